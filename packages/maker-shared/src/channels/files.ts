@@ -1,0 +1,52 @@
+import { request } from './define'
+
+export interface OpenFileFilter {
+  readonly name: string
+  readonly extensions: readonly string[]
+}
+
+export type OpenPathResult = { success: true } | { success: false; error: string; failureKind?: 'ipc_lifecycle' }
+export type PickedPath = { success: true; path: string | null }
+export type PickedResource =
+  { success: true; path: string; kind: 'file' | 'directory' } | { success: true; path: null; kind: null }
+
+export interface FileHeader {
+  readonly success: boolean
+  /** The bytes in Base64. */
+  readonly data?: string
+  readonly actualBytes: number
+  readonly totalSize: number
+  readonly error?: string
+}
+
+export interface TextPreview {
+  readonly success: boolean
+  readonly data?: string
+  readonly size: number
+  readonly limitMb: number
+  readonly reason?: 'forbidden' | 'not_found' | 'oversize' | 'read_failed'
+  readonly error?: string
+}
+
+/** Files, folders and addresses on this computer: picking, looking, opening. */
+export const fileChannels = {
+  dialog: {
+    showOpenDirectory:
+      request<(options: { defaultPath?: string; writableGrantScope?: string }) => PickedPath>(
+        'dialog:show-open-directory',
+      ),
+    showOpenFile:
+      request<(options: { defaultPath?: string; filters?: readonly OpenFileFilter[] }) => PickedPath>(
+        'dialog:show-open-file',
+      ),
+    showOpenResource: request<(options: { defaultPath?: string }) => PickedResource>('dialog:show-open-resource'),
+  },
+  openPath: request<(path: string) => OpenPathResult>('shell:open-path'),
+  openFileInBrowser: request<(target: string) => { success: true }>('shell:open-file-in-browser'),
+  openExternal: request<(address: string) => { success: boolean }>('shell:open-external'),
+  showItemInFolder:
+    request<(item: { filePath: string }) => { success: boolean; error?: string }>('shell:show-item-in-folder'),
+  peekFileHeader: request<(file: { filePath: string; bytes?: number }) => FileHeader>('peek-file-header'),
+  readTextPreview: request<(file: { filePath: string }) => TextPreview>('text-file:read-preview'),
+  copyText: request<(value: { text: string }) => void>('clipboard:copy-text'),
+}

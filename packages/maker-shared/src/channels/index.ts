@@ -1,0 +1,46 @@
+import { type BridgeOf, type ChannelTree, isChannel } from './define'
+import { fileChannels } from './files'
+import { settingsChannels } from './settings'
+import { windowChannels } from './window'
+
+export * from './define'
+export * from './files'
+export * from './settings'
+export * from './window'
+
+/** Every family, each a part of the one bridge object. Families may share a namespace but never a member. */
+const families = [windowChannels, fileChannels, settingsChannels] as const
+
+type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]
+  ? BridgeOf<First> & Intersection<Rest>
+  : unknown
+
+/** What stands on the bridge object beside the channels. */
+export interface BridgeFacts {
+  readonly platform: 'darwin' | 'win32' | 'linux'
+  readonly appVersion: string
+  /** The operating system's locale tag as the host reads it. */
+  readonly systemLocale: string
+  /** The id of the window that this page lives in. */
+  readonly windowId: number
+  /** The path of a file that was dropped or chosen in the page, or undefined when it has none. */
+  getFilePath(file: object): Promise<string | undefined>
+}
+
+export type HostBridge = BridgeFacts & Intersection<typeof families>
+
+/** The families merged into one tree, from which bridge and router are built. */
+export const hostChannels: ChannelTree = mergeTrees(families)
+
+function mergeTrees(trees: readonly ChannelTree[]): ChannelTree {
+  const merged: Record<string, ChannelTree[string]> = {}
+  for (const tree of trees) {
+    for (const [member, node] of Object.entries(tree)) {
+      const present = merged[member]
+      if (present === undefined) merged[member] = node
+      else if (isChannel(present) || isChannel(node)) throw new Error(`two channels for the bridge member ${member}`)
+      else merged[member] = mergeTrees([present, node])
+    }
+  }
+  return merged
+}

@@ -1,0 +1,47 @@
+import { request, sync } from './define'
+
+/** A group of settings with what the user changed of it. */
+export type CustomizableSettings<T> = T & {
+  readonly isCustomized: boolean
+  readonly customizedKeys: readonly string[]
+  readonly defaults: T
+}
+
+export interface AgentResourceSettings {
+  readonly maxConcurrentCommands: number
+  readonly processPriority: 'normal' | 'low' | 'lowest'
+  readonly capToolchainThreads: boolean
+}
+
+/** Facts about this installation that the settings page shows. */
+export interface InstallationFacts {
+  readonly userDataDir: string
+  readonly logsDir: string
+  /** Where the key of stored secrets lives. */
+  readonly secretStore: 'os-key-store' | 'key-file' | 'unavailable'
+  readonly trayAvailable: boolean
+}
+
+/** Small settings groups of the whole app. */
+export const settingsChannels = {
+  agentResources: {
+    get: request<() => CustomizableSettings<AgentResourceSettings>>('agent-resources:get'),
+    set: request<
+      (change: { key: keyof AgentResourceSettings; value: unknown }) => CustomizableSettings<AgentResourceSettings>
+    >('agent-resources:set'),
+    reset: request<() => CustomizableSettings<AgentResourceSettings>>('agent-resources:reset'),
+  },
+  appLanguage: {
+    /** The language that the user chose, or null to follow the system. */
+    getSync: sync<() => { language: string | null }>(
+      'app-language:get-sync',
+      (value) =>
+        typeof value === 'object' && value !== null && 'language' in value
+          ? (value as { language: string | null })
+          : undefined,
+      { language: null },
+    ),
+    set: request<(language: string | null) => void>('app-language:set'),
+  },
+  getInstallationFacts: request<() => InstallationFacts>('app:get-installation-facts'),
+}

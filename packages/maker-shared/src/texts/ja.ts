@@ -1,0 +1,12 @@
+import chat from '../../../../resources/texts/ja/chat.json'
+import composer from '../../../../resources/texts/ja/composer.json'
+import database from '../../../../resources/texts/ja/database.json'
+import errors from '../../../../resources/texts/ja/errors.json'
+import frame from '../../../../resources/texts/ja/frame.json'
+import providers from '../../../../resources/texts/ja/providers.json'
+import sessions from '../../../../resources/texts/ja/sessions.json'
+import settings from '../../../../resources/texts/ja/settings.json'
+import window from '../../../../resources/texts/ja/window.json'
+import { mergeTexts } from './merge'
+
+export default mergeTexts(errors, frame, window, settings, providers, sessions, chat, composer, database)

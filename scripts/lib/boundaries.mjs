@@ -1,0 +1,42 @@
+// Which room of the house may import which. An import against the table is an error of `npm run check`.
+import fs from 'node:fs'
+import path from 'node:path'
+import { root } from './run.mjs'
+
+const shared = ['packages/maker-shared']
+const rooms = {
+  'src/main': ['src/main', 'src/shell', 'packages'],
+  'src/shell': ['src/shell', 'packages'],
+  'src/bridge': ['src/bridge', ...shared],
+  'src/workers': ['src/workers', 'src/main', 'packages'],
+  'src/pages': ['src/pages', 'resources', ...shared],
+  packages: ['packages', 'resources'],
+}
+
+const importPattern =
+  /(?:^|\n)\s*(?:import|export)\s[^'"\n]*?(?:\n[^'"]*?)?from\s*['"]([^'"]+)['"]|import\(\s*['"]([^'"]+)['"]\s*\)/g
+
+/** The imports of these files that cross a border they may not cross, as "file: import" lines. */
+export function findForbiddenImports(files) {
+  const found = []
+  for (const file of files.filter((name) => /\.[mc]?tsx?$/.test(name) && !/\.test\.tsx?$/.test(name))) {
+    const home = Object.keys(rooms).find((room) => file.startsWith(`${room}/`))
+    if (!home) continue
+    const text = fs.readFileSync(path.join(root, file), 'utf8')
+    for (const match of text.matchAll(importPattern)) {
+      const wanted = match[1] ?? match[2]
+      const target = wanted.startsWith('.')
+        ? path.relative(root, path.resolve(root, path.dirname(file), wanted))
+        : wanted.replace(/^@marnu\//, 'packages/')
+      if (!/^(src|packages|resources)\//.test(target)) continue
+      const subsystem = /^src\/main\/([^/]+)\//
+      const [, from] = file.match(subsystem) ?? []
+      const [, to] = target.match(subsystem) ?? []
+      const deep = from && to && from !== to && to !== 'foundation' && !/^src\/main\/[^/]+\/(index|types)$/.test(target)
+      if (!rooms[home].some((allowed) => target.startsWith(`${allowed}/`)))
+        found.push(`${file}: may not import ${wanted}`)
+      else if (deep) found.push(`${file}: import only the index of another subsystem, not ${wanted}`)
+    }
+  }
+  return found
+}

@@ -1,0 +1,270 @@
+/**
+ * What the desktop shell gives to the rest of the host. Nothing outside this folder knows that windows are Chromium.
+ * What a platform can't do is answered as "unsupported", never faked.
+ */
+
+export type Unsubscribe = () => void
+
+export interface ShellFacts {
+  readonly platform: 'darwin' | 'win32' | 'linux'
+  readonly version: string
+  /** True for the app that `npm start` builds and runs. */
+  readonly packaged: boolean
+  /** The system's locale tag. */
+  readonly locale: string
+}
+
+export interface ShellPaths {
+  readonly userData: string
+  readonly logs: string
+  readonly crashDumps: string
+  /** The root of the app: `dist` and `resources` lie below it. */
+  readonly app: string
+  readonly resources: string
+  readonly temp: string
+  readonly home: string
+  readonly desktop: string
+  readonly downloads: string
+  /** The user's configuration directory, outside the user data. */
+  readonly config: string
+}
+
+export interface Rectangle {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface WindowOptions {
+  /** Names the window in logs: "main", "secondary" … */
+  readonly label: string
+  /** Path, query and hash on the app's own origin, such as "/?secondaryWindow=1#/cc-agent/new". */
+  readonly route: string
+  readonly bounds?: Rectangle
+  readonly minimized?: boolean
+  readonly fullscreen?: boolean
+  readonly backgroundColor?: string
+}
+
+export interface AppWindow {
+  readonly id: number
+  readonly label: string
+  /** The page's process, or null while it is unknown. */
+  readonly pageProcessId: number | null
+  isAlive(): boolean
+  isFocused(): boolean
+  isMinimized(): boolean
+  isFullscreen(): boolean
+  /** The last known place on the screen. */
+  bounds(): Rectangle | null
+  /** The page's address below the origin as it was last reported, so that the window can be built anew there. */
+  route(): string
+  focus(): Promise<void>
+  minimize(): Promise<void>
+  setFullscreen(on: boolean): Promise<void>
+  reload(): Promise<void>
+  /** Closes without asking; "closed" follows with `byUser` false. */
+  close(): Promise<void>
+  /** Sends an event to this window's page, in order. Dropped when the window is gone. */
+  push(channel: string, ...values: readonly unknown[]): void
+  on<K extends keyof WindowEvents>(event: K, listener: WindowEvents[K]): Unsubscribe
+}
+
+export interface WindowEvents {
+  /** The page has connected its bridge and shows itself. */
+  ready: () => void
+  focus: () => void
+  blur: () => void
+  fullscreen: (on: boolean) => void
+  unresponsive: () => void
+  responsive: () => void
+  /** The page's process ended. The shell has already begun to load it anew. */
+  crashed: () => void
+  /** The window is gone. With `byUser` the user closed it and nothing in the host asked for that. */
+  closed: (byUser: boolean) => void
+}
+
+export interface ShellWindows {
+  open(options: WindowOptions): Promise<AppWindow>
+  all(): readonly AppWindow[]
+  byId(id: number): AppWindow | undefined
+  focused(): AppWindow | undefined
+  on(event: 'opened', listener: (window: AppWindow) => void): Unsubscribe
+}
+
+/** Where a request came from. Only top frames of the app's own pages have a bridge at all. */
+export interface BridgeSender {
+  readonly window: AppWindow
+}
+
+export interface BridgeCall {
+  readonly kind: 'request' | 'send' | 'sync'
+  readonly channel: string
+  readonly args: readonly unknown[]
+  readonly sender: BridgeSender
+}
+
+export interface ShellBridge {
+  /** The one place where calls of the pages arrive. A rejected promise reaches the page as an error. */
+  onCall(handler: (call: BridgeCall) => unknown): Unsubscribe
+  /** Serves files of the page's origin below a path, such as "/media/". The answer null means "not found". */
+  serve(prefix: string, handler: (request: PageFileRequest) => Promise<PageFileAnswer | null>): Unsubscribe
+}
+
+export interface PageFileRequest {
+  /** The decoded path after the prefix. */
+  readonly path: string
+  readonly query: URLSearchParams
+  readonly range?: string
+}
+
+export interface PageFileAnswer {
+  readonly status?: number
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: Uint8Array | NodeJS.ReadableStream
+}
+
+export interface ShellLifecycle {
+  /** Begins to quit: "before-quit" listeners run and are awaited, the windows close, "will-quit" runs, the process ends. */
+  quit(): void
+  isQuitting(): boolean
+  /** Ends at once, without the quit listeners. */
+  exit(code: number): never
+  /** Starts the app again as soon as this process has ended. */
+  relaunch(args?: readonly string[]): void
+  onBeforeQuit(listener: () => void | Promise<void>): Unsubscribe
+  onWillQuit(listener: () => void | Promise<void>): Unsubscribe
+  /** Arguments that a second start handed over before it ended itself. */
+  onSecondInstance(listener: (args: readonly string[], workingDir: string) => void): Unsubscribe
+}
+
+export interface MessageBox {
+  readonly type: 'info' | 'question' | 'warning' | 'error'
+  readonly title?: string
+  readonly message: string
+  readonly detail?: string
+  readonly buttons: readonly string[]
+  readonly defaultId?: number
+  /** The answer when the box is closed without a button. */
+  readonly cancelId?: number
+  readonly parent?: AppWindow
+}
+
+export interface FileDialog {
+  readonly title?: string
+  readonly defaultPath?: string
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[]
+  readonly parent?: AppWindow
+}
+
+export interface ShellDialogs {
+  /** The index of the chosen button. Works before there is any window, too. */
+  showMessageBox(box: MessageBox): Promise<number>
+  openFile(dialog: FileDialog): Promise<string | null>
+  openDirectory(dialog: FileDialog): Promise<string | null>
+  saveFile(dialog: FileDialog): Promise<string | null>
+}
+
+export interface ShellOpener {
+  /** Opens a file or folder with the system's program for it; the answer is an error text, empty on success. */
+  openPath(path: string): Promise<string>
+  openExternal(address: string): Promise<void>
+  showItemInFolder(path: string): Promise<void>
+  trashItem(path: string): Promise<void>
+}
+
+export interface ShellClipboard {
+  writeText(text: string): Promise<void>
+  readText(): Promise<string>
+  writePng(png: Uint8Array): Promise<void>
+}
+
+export interface NotificationOptions {
+  readonly title: string
+  readonly body: string
+  readonly silent?: boolean
+  readonly onClick?: () => void
+}
+
+export interface ShellNotifications {
+  /** False when the desktop shows none. */
+  show(notification: NotificationOptions): Promise<boolean>
+}
+
+export interface MenuItem {
+  readonly label?: string
+  readonly type?: 'normal' | 'separator'
+  readonly enabled?: boolean
+  readonly onClick?: () => void
+}
+
+export interface Tray {
+  isAlive(): boolean
+  setMenu(items: readonly MenuItem[]): void
+  destroy(): void
+}
+
+export interface ShellTray {
+  /** Null where the desktop has no place for a tray icon. */
+  create(options: { iconPath: string; toolTip: string; onClick: () => void }): Promise<Tray | null>
+}
+
+export interface ShellAppearance {
+  /** Null while no page and no desktop setting has told it. */
+  isDark(): boolean | null
+  onDarkChange(listener: (dark: boolean) => void): Unsubscribe
+}
+
+export type IdleState = 'active' | 'idle' | 'locked' | 'unknown'
+export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
+
+export interface ShellPower {
+  idleState(thresholdSeconds: number): Promise<IdleState>
+  /** Null where the system doesn't tell. */
+  idleSeconds(): Promise<number | null>
+  on(event: PowerEvent, listener: () => void): Unsubscribe
+}
+
+export interface StringEncryption {
+  /** Where the key lives. */
+  readonly keyHome: 'os-key-store' | 'key-file' | 'unavailable'
+  isAvailable(): boolean
+  encrypt(text: string): Uint8Array
+  /** Throws when the bytes were not written with this key. */
+  decrypt(bytes: Uint8Array): string
+}
+
+export interface HelperOptions {
+  readonly serviceName: string
+  readonly workingDir?: string
+  /** The whole environment of the helper; nothing is inherited. */
+  readonly env: Readonly<Record<string, string>>
+  readonly args?: readonly string[]
+}
+
+export interface Helper {
+  readonly pid: number | undefined
+  send(message: unknown): void
+  on(event: 'message', listener: (message: unknown) => void): Unsubscribe
+  on(event: 'exit', listener: (code: number | null) => void): Unsubscribe
+  kill(): void
+}
+
+export interface Shell {
+  readonly facts: ShellFacts
+  readonly paths: ShellPaths
+  readonly lifecycle: ShellLifecycle
+  readonly windows: ShellWindows
+  readonly bridge: ShellBridge
+  readonly dialogs: ShellDialogs
+  readonly opener: ShellOpener
+  readonly clipboard: ShellClipboard
+  readonly notifications: ShellNotifications
+  readonly tray: ShellTray
+  readonly appearance: ShellAppearance
+  readonly power: ShellPower
+  readonly encryption: StringEncryption
+  /** Starts a script of `dist/workers` as a process of its own, without standard streams. */
+  startHelper(script: string, options: HelperOptions): Helper
+}
