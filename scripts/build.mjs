@@ -1,53 +1,33 @@
 // npm run build: host, workers and bridge script with esbuild, the pages with Vite, all into dist/.
 import fs from 'node:fs'
 import path from 'node:path'
+import { build as bundle } from 'esbuild'
+import { build as buildPages } from 'vite'
+import { forNode } from './lib/bundle.mjs'
 import { root } from './lib/run.mjs'
 
-const [{ build: bundle }, { build: buildPages }] = await Promise.all([import('esbuild'), import('vite')])
+const node = { ...forNode, absWorkingDir: root }
+const workers = fs.readdirSync(path.join(root, 'src/workers')).filter((name) => /^[^.]+\.ts$/.test(name))
+const migrations = path.join(root, 'dist/migrations')
 
-const entries = (folder) =>
-  fs.existsSync(path.join(root, folder))
-    ? fs.readdirSync(path.join(root, folder)).filter((name) => /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name))
-    : []
-
-const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: 'warning', legalComments: 'none' }
-// Packages of the workspace are part of the bundle; installed ones are loaded from node_modules.
-const installed = {
-  name: 'installed-packages',
-  setup(build) {
-    build.onResolve({ filter: /^[^./]/ }, ({ path: name, kind }) =>
-      kind === 'entry-point' || name.startsWith('@marnu/') ? undefined : { path: name, external: true },
-    )
-  },
-}
-
+fs.rmSync(migrations, { recursive: true, force: true })
+fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, { recursive: true })
 await Promise.all([
   bundle({
-    ...common,
-    platform: 'node',
-    format: 'esm',
-    target: 'node20.19',
+    ...node,
     splitting: true,
-    plugins: [installed],
-    entryPoints: { start: 'src/main/start.ts' },
+    entryPoints: { start: 'src/main/start.ts', findBrowser: 'src/shell/findBrowser.ts' },
     outdir: 'dist/main',
   }),
+  bundle({ ...node, entryPoints: workers.map((name) => `src/workers/${name}`), outdir: 'dist/workers' }),
   bundle({
-    ...common,
-    platform: 'node',
-    format: 'esm',
-    target: 'node20.19',
-    plugins: [installed],
-    entryPoints: entries('src/workers').map((name) => `src/workers/${name}`),
-    outdir: 'dist/workers',
-  }),
-  bundle({
-    ...common,
+    absWorkingDir: root,
+    bundle: true,
     platform: 'browser',
     format: 'iife',
-    sourcemap: false,
     minify: true,
     target: 'chrome120',
+    logLevel: 'warning',
     entryPoints: { bridge: 'src/bridge/main.ts' },
     outdir: 'dist/bridge',
   }),

@@ -72,7 +72,7 @@ async function unitTests() {
 }
 
 await lint()
-await Promise.all([types(), unitTests()])
+await Promise.all([types(), process.env.MARNU_CHECK_WITHOUT_TESTS ? undefined : unitTests()])
 const seconds = Math.round((Date.now() - started) / 1000)
 if (failures.length) {
   process.stdout.write(`${failures.join('\n\n')}\n\ncheck failed after ${seconds} s\n`)

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { root } from './run.mjs'
 
-const shared = ['packages/maker-shared']
+const shared = ['packages/maker-shared', 'packages/model-providers']
 const rooms = {
   'src/main': ['src/main', 'src/shell', 'packages'],
   'src/shell': ['src/shell', 'packages'],

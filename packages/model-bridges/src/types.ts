@@ -1,0 +1,75 @@
+import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
+
+export type JsonObject = { [key: string]: unknown }
+
+/** One request of an agent that the proxy answers itself instead of forwarding it. */
+export interface LocalHandlerContext {
+  readonly reqId: string
+  readonly method: string
+  /** The request target as it was received, without the secret of the base address. */
+  readonly url: string
+  /** Lower-case names. */
+  readonly headers: IncomingHttpHeaders
+  /** The parsed JSON body, or undefined when there is none. */
+  readonly body: unknown
+  /** The handler writes the whole answer here. */
+  readonly res: ServerResponse
+  /** Aborted when the agent goes away. */
+  readonly signal: AbortSignal
+}
+
+export type LocalHandler = (context: LocalHandlerContext) => Promise<void>
+
+/** How a translator reaches its upstream: the host's outbound path. */
+export type FetchFunction = (
+  address: string,
+  init: {
+    readonly method: string
+    readonly headers: Readonly<Record<string, string>>
+    readonly body?: string | Uint8Array
+    readonly signal?: AbortSignal
+  },
+) => Promise<UpstreamResponse>
+
+export interface UpstreamResponse {
+  readonly status: number
+  readonly headers: { get(name: string): string | null }
+  readonly body: AsyncIterable<Uint8Array> | null
+}
+
+export interface BridgeLogger {
+  debug(message: string, fields?: unknown): void
+  info(message: string, fields?: unknown): void
+  warn(message: string, fields?: unknown): void
+  error(message: string, fields?: unknown): void
+}
+
+/**
+ * What the proxy does with one request. Every field is optional; an absent decision forwards the request to the
+ * proxy's default upstream.
+ */
+export interface RouteDecision {
+  readonly upstreamOverride?: string
+  readonly pathOverride?: string
+  /** The route's own credentials travel here. */
+  readonly headerOverride?: Readonly<Record<string, string>>
+  readonly headerDelete?: readonly string[]
+  readonly localHandler?: LocalHandler
+  /** Asked just before dispatch; false refuses the request. */
+  readonly dispatchGenerationValid?: () => boolean
+}
+
+export interface TransformContext {
+  readonly reqId: string
+  readonly method: string
+  readonly url: string
+  readonly headers: IncomingHttpHeaders
+  readonly upstreamBase?: string
+}
+
+/** Gives a replacement for the body, or undefined to leave it as it is. Never changes its input. */
+export interface RequestTransform {
+  (body: JsonObject, context: TransformContext): JsonObject | undefined | Promise<JsonObject | undefined>
+  /** A transform that must not be skipped fails the request when it fails. */
+  readonly errorMode?: 'reject-request'
+}

@@ -1,0 +1,102 @@
+// What `npm start` and `npm test` need before they can work on a fresh clone. Node's own modules only.
+import crypto from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { root, run } from './run.mjs'
+
+/** Ends with one sentence instead of a stack. */
+export function fail(sentence) {
+  process.stderr.write(`${sentence}\n`)
+  process.exit(1)
+}
+
+export function requireNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) {
+    fail(
+      `Marnu needs Node.js 20.19 or newer, and this is ${process.versions.node}: install a newer one and start again.`,
+    )
+  }
+}
+
+/** Installs the packages when they are missing or when the lock file has changed since. */
+export async function installPackages() {
+  const stamp = path.join(root, 'node_modules/.installed')
+  const manifests = fs.readdirSync(path.join(root, 'packages')).map((name) => `packages/${name}/package.json`)
+  const wanted = digest(['package.json', 'package-lock.json', ...manifests].map((file) => readText(file)))
+  if (readText('node_modules/.installed') === wanted) return
+  const command = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  const result = await withProgress('Installing packages', () => run(npm(), command))
+  if (result.code !== 0) {
+    fail(`${tail(result.output)}\nThe packages could not be installed: look at the lines above, then start again.`)
+  }
+  fs.writeFileSync(stamp, wanted)
+}
+
+/** Builds host, workers, bridge and pages when a source has changed since the last build. */
+export async function build() {
+  const sources = ['src', 'packages', 'resources', 'scripts/build.mjs', 'package-lock.json']
+  const wanted = digest(sources.flatMap((source) => describe(path.join(root, source))))
+  if (readText('dist/.built') === wanted) return
+  fs.rmSync(path.join(root, 'dist/.built'), { force: true })
+  const result = await withProgress('Building', () => run(process.execPath, [path.join(root, 'scripts/build.mjs')]))
+  if (result.code !== 0) fail(`${tail(result.output)}\nThe build failed: look at the lines above.`)
+  fs.writeFileSync(path.join(root, 'dist/.built'), wanted)
+}
+
+/** Finds the browser that shows the windows, or installs one where that is possible without asking. */
+export async function requireBrowser() {
+  const { findBrowser } = await import(path.join(root, 'dist/main/findBrowser.js'))
+  if (await findBrowser()) return
+  if (await installDebianPackages(['chromium'])) return
+  fail(
+    'Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them, for example with "sudo apt install chromium".',
+  )
+}
+
+/** True when the packages are there afterwards. Only root on a Debian-like system can install without asking. */
+export async function installDebianPackages(names) {
+  if (process.getuid?.() !== 0 || !fs.existsSync('/usr/bin/apt-get')) return false
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const result = await withProgress(`Installing ${names.join(', ')}`, async () => {
+    await run('apt-get', ['update', '-qq'], { env })
+    return run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], { env })
+  })
+  if (result.code !== 0) process.stderr.write(`${tail(result.output)}\n`)
+  return result.code === 0
+}
+
+/** Says what is going on, and how long it has taken when it takes long. */
+export async function withProgress(what, work) {
+  const started = Date.now()
+  const seconds = () => Math.round((Date.now() - started) / 1000)
+  process.stderr.write(`${what} …\n`)
+  const timer = setInterval(() => process.stderr.write(`${what} … ${seconds()} s\n`), 10_000)
+  try {
+    return await work()
+  } finally {
+    clearInterval(timer)
+  }
+}
+
+const npm = () => (process.platform === 'win32' ? 'npm.cmd' : 'npm')
+const tail = (output) => output.trimEnd().split('\n').slice(-25).join('\n')
+const digest = (parts) => crypto.createHash('sha256').update(parts.join('\0')).digest('hex')
+
+function readText(file) {
+  try {
+    return fs.readFileSync(path.join(root, file), 'utf8')
+  } catch {
+    return '' // missing counts as different from everything
+  }
+}
+
+/** Path, size and time of every file below a path. */
+function describe(target) {
+  const stat = fs.statSync(target)
+  if (!stat.isDirectory()) return [`${target} ${stat.size} ${stat.mtimeMs}`]
+  return fs
+    .readdirSync(target)
+    .filter((name) => name !== 'node_modules' && !/\.test\.tsx?$/.test(name))
+    .flatMap((name) => describe(path.join(target, name)))
+}
