@@ -1,0 +1,71 @@
+/** Something a running turn asks the user. */
+export type InteractionRequest = PermissionRequest | UserQuestionRequest | PlanReviewRequest
+
+interface RequestBase {
+  /** Unique within the session. */
+  readonly requestId: string
+  readonly toolUseId?: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+export interface PermissionRequest extends RequestBase {
+  readonly kind: 'permission'
+  readonly toolName: string
+  readonly input: Readonly<Record<string, unknown>>
+  readonly title?: string
+  readonly description?: string
+  /** Permission updates that the user may accept for the rest of the session. */
+  readonly suggestions?: readonly PermissionUpdate[]
+}
+
+export interface UserQuestionRequest extends RequestBase {
+  readonly kind: 'ask_user_question'
+  readonly questions: readonly UserQuestion[]
+  /** An asynchronous question does not hold the turn. */
+  readonly delivery?: 'async'
+}
+
+export interface UserQuestion {
+  readonly question: string
+  readonly header?: string
+  readonly id?: string
+  readonly options?: readonly { readonly label: string; readonly description?: string }[]
+  readonly multiSelect?: boolean
+  /** The answer is a secret: pages mask it, and no row and no search text holds it. */
+  readonly isSecret?: boolean
+}
+
+export interface PlanReviewRequest extends RequestBase {
+  readonly kind: 'plan_review'
+  readonly plan: string
+  readonly planFilePath: string
+}
+
+export interface PermissionUpdate {
+  readonly type: string
+  readonly rules?: readonly { readonly toolName: string; readonly ruleContent?: string }[]
+  readonly behavior?: 'allow' | 'deny' | 'ask'
+  readonly destination?: string
+  readonly [field: string]: unknown
+}
+
+export type InteractionDecision =
+  | {
+      readonly kind: 'permission'
+      readonly behavior: 'allow'
+      readonly updatedInput?: Readonly<Record<string, unknown>>
+      readonly permissionUpdates?: readonly PermissionUpdate[]
+    }
+  | { readonly kind: 'permission'; readonly behavior: 'deny'; readonly reason?: string }
+  | {
+      readonly kind: 'ask_user_question'
+      /** Maps the question's text to the chosen label or the typed answer. */
+      readonly answers: Readonly<Record<string, string>>
+      readonly dismissed?: boolean
+    }
+  | {
+      readonly kind: 'plan_review'
+      readonly behavior: 'allow' | 'deny'
+      readonly reason?: string
+      readonly dismissed?: boolean
+    }

@@ -1,0 +1,49 @@
+import type { StoredAgentKind } from './agentKinds'
+
+export type SessionStatus = 'active' | 'archived' | 'deleted'
+
+/** A stored session as the pages hold it. Times are ISO texts. */
+export interface SessionRow {
+  readonly id: string
+  readonly title: string | null
+  readonly workingDir: string
+  readonly workspaceKind: 'project' | 'dialogue'
+  readonly model: string
+  readonly effort: string | null
+  readonly permissionMode: string
+  readonly providerId: string | null
+  readonly status: SessionStatus
+  readonly agentKind: StoredAgentKind
+  readonly sdkSessionId: string | null
+  readonly fastMode: boolean
+  readonly planMode: boolean
+  readonly source: string
+  readonly contextTokens: number
+  readonly contextWindow: number
+  readonly turnStartedAt: string | null
+  readonly turnEndedAt: string | null
+  readonly pinnedAt: string | null
+  readonly lastUserSendAt: string | null
+  readonly createdAt: string
+  readonly updatedAt: string
+}
+
+/** A message of a session as the pages hold it; the client id is its identity on both sides. */
+export interface SessionMessage {
+  readonly clientId: string
+  readonly id?: string
+  readonly role: string
+  readonly content: string
+  readonly createdAt: string
+  readonly isStreaming?: boolean
+  readonly toolUseId?: string
+  readonly parentToolUseId?: string
+  readonly agentMeta?: Readonly<Record<string, unknown>>
+  /** The JSON text of a `PersistedUserContent`. */
+  readonly persistedContent?: string
+  /** Shown before the host has stored it. */
+  readonly isPendingPersist?: boolean
+  readonly localSendPrecedingClientIds?: readonly string[]
+  readonly thinkingFinishedAtMs?: number
+  readonly thinkingDurationMs?: number
+}
