@@ -33,7 +33,7 @@ export function findForbiddenImports(files) {
       const [, from] = file.match(subsystem) ?? []
       const [, to] = target.match(subsystem) ?? []
       const deep = from && to && from !== to && to !== 'foundation' && !/^src\/main\/[^/]+\/(index|types)$/.test(target)
-      if (!rooms[home].some((allowed) => target.startsWith(`${allowed}/`)))
+      if (!rooms[home].some((allowed) => `${target}/`.startsWith(`${allowed}/`)))
         found.push(`${file}: may not import ${wanted}`)
       else if (deep) found.push(`${file}: import only the index of another subsystem, not ${wanted}`)
     }

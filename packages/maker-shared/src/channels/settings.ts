@@ -19,7 +19,6 @@ export interface InstallationFacts {
   readonly logsDir: string
   /** Where the key of stored secrets lives. */
   readonly secretStore: 'os-key-store' | 'key-file' | 'unavailable'
-  readonly trayAvailable: boolean
 }
 
 /** Small settings groups of the whole app. */

@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import type { Database } from 'better-sqlite3'
+import { openWithPragmas } from '../src/main/localDb/connection'
+import { createLocalDb } from '../src/main/localDb/index'
+import { rebuildFts } from '../src/main/localDb/search'
+import { buildWorkers, migrationsDir } from '../src/main/localDb/testing/workers'
+import { runNamedTransaction } from '../src/main/localDb/transactions'
+
+// What the way through the worker costs against the same work on a bare connection.
+
+const LONG_SESSION_MESSAGES = 100_000
+const ALL_MESSAGES = 1_000_000
+
+const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-bench-'))
+const workersDir = await buildWorkers()
+const silent = () => undefined
+const logger = { debug: silent, info: silent, warn: silent, error: console.error, fatal: silent }
+const localDb = createLocalDb({ userDataDir, migrationsDir, workersDir, text: (key) => key, logger })
+const dbPath = path.join(userDataDir, 'marnu-local.db')
+
+try {
+  await ensureReady()
+  await localDb.close()
+  fillMessages()
+  await measureStartup()
+  const bare = openWithPragmas(dbPath)
+  await measureTransaction(bare)
+  await measureNewestPage(bare)
+  await measureSearch(bare)
+  bare.close()
+} finally {
+  await localDb.dispose()
+  for (const directory of [userDataDir, workersDir]) fs.rmSync(directory, { recursive: true })
+}
+
+async function ensureReady() {
+  const result = await localDb.ensureReady('local')
+  if (!result.ready) throw new Error(result.error.message)
+}
+
+/** One long session and many short ones, in Chinese and English, each message with a few words of its own. */
+function fillMessages() {
+  const connection = openWithPragmas(dbPath)
+  const insert = connection.prepare(
+    "INSERT INTO messages (id, session_id, client_id, role, content, agent_kind, created_at) VALUES (?, ?, ?, ?, ?, 'cc', ?)",
+  )
+  connection.exec('DROP TRIGGER temp.messages_fts_insert_cjk')
+  connection.transaction(() => {
+    for (let index = 0; index < ALL_MESSAGES; index++) {
+      const session = index < LONG_SESSION_MESSAGES ? 'long' : `session ${index % 5000}`
+      const text = index % 2 ? `please fix parser number${index % 9973} today` : `请修复第${index % 9973}个解析器的问题`
+      const role = index % 4 < 2 ? 'user' : 'assistant'
+      insert.run(`m${index}`, session, `c${index}`, role, JSON.stringify(text), index)
+    }
+    rebuildFts(connection)
+  })()
+  connection.close()
+}
+
+async function measureStartup() {
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  await ensureReady()
+  delay.disable()
+  // The histogram counts the timer's own period.
+  print('database start: longest pause of the event loop, ms', delay.max / 1e6 - 1, undefined, { atMost: 10 })
+}
+
+async function measureTransaction(bare: Database) {
+  const args = () => ({
+    sessionId: randomUUID(),
+    clientIdPrefix: 'bench:',
+    messages: Array.from({ length: 100 }, (_, index) => ({
+      id: randomUUID(),
+      clientId: `bench:${index}`,
+      role: index % 2 ? 'assistant' : 'user',
+      content: JSON.stringify(`Message ${index} of an import. ${'Some words that an agent might say. '.repeat(8)}`),
+      toolUseId: null,
+      agentMeta: null,
+      agentKind: 'cc',
+      createdAt: Date.now() + index * 3_600_000,
+    })),
+  })
+  const client = localDb.getDbClient()
+  const { ours, theirs } = await compare(
+    200,
+    args,
+    (given) => client.tx('message.import', given),
+    (given) => runNamedTransaction(bare, 'message.import', given),
+  )
+  print('transaction of 100 messages, ms', ours, theirs, { ratioAtLeast: 0.7 })
+}
+
+async function measureNewestPage(bare: Database) {
+  const sql = "SELECT * FROM messages WHERE session_id = 'long' ORDER BY created_at DESC LIMIT 50"
+  const statement = bare.prepare(sql)
+  const client = localDb.getDbClient()
+  const { ours, theirs } = await compare(
+    1000,
+    () => undefined,
+    () => client.query(sql),
+    () => statement.all(),
+  )
+  print('newest page of a session with 100,000 messages, ms', ours, theirs, { above: 1 })
+}
+
+async function measureSearch(bare: Database) {
+  const sql = `SELECT message_id, session_id FROM messages_fts WHERE messages_fts MATCH ? ORDER BY rank LIMIT 20`
+  const statement = bare.prepare(sql)
+  const client = localDb.getDbClient()
+  const words = { English: (index: number) => `number${index}`, Chinese: (index: number) => `"第 ${index} 个"` }
+  for (const [language, word] of Object.entries(words)) {
+    let next = 1
+    const { ours, theirs } = await compare(
+      300,
+      () => word(next++),
+      (text) => client.query(sql, [text]),
+      (text) => statement.all(text),
+    )
+    print(`search in 1,000,000 messages, ${language}, ms`, ours, theirs, { above: 1 })
+  }
+}
+
+/** The medians of two ways, taken in turns so that both see the same machine. */
+async function compare<T>(
+  rounds: number,
+  prepare: () => T,
+  ourWay: (given: T) => Promise<unknown>,
+  bareWay: (given: T) => unknown,
+) {
+  const ours: number[] = []
+  const theirs: number[] = []
+  for (let round = 0; round < rounds; round++) {
+    const [first, second] = [prepare(), prepare()]
+    const started = performance.now()
+    await ourWay(first)
+    const between = performance.now()
+    bareWay(second)
+    ours.push(between - started)
+    theirs.push(performance.now() - between)
+  }
+  return { ours: median(ours), theirs: median(theirs) }
+}
+
+function median(values: number[]): number {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}
+
+interface Limit {
+  readonly atMost?: number
+  /** How much more than the baseline it may take. */
+  readonly above?: number
+  readonly ratioAtLeast?: number
+}
+
+function print(name: string, value: number, baseline: number | undefined, limit: Limit) {
+  const ratio = baseline === undefined ? undefined : baseline / value
+  const ok =
+    value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
+    value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
+    (ratio ?? 1) >= (limit.ratioAtLeast ?? 0)
+  const text = Object.entries(limit)
+    .map(([kind, number]) => `${kind} ${number}`)
+    .join(', ')
+  process.stdout.write(`${JSON.stringify({ name, value, baseline, ratio, limit: text, ok })}\n`)
+}

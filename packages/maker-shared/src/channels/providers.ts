@@ -1,0 +1,165 @@
+import type { AgentKind } from '../agentKinds'
+import type {
+  AuthStrategy,
+  CatalogModel,
+  ModelRoute,
+  ProviderAccess,
+  ProviderAuth,
+  ProviderPreset,
+  ProviderRouting,
+  UserModelConfig,
+  WireProtocol,
+} from '../modelCatalog'
+import type { DataOwnerPushStamp } from '../owner'
+import { push, request } from './define'
+
+/** A provider as windows and linked devices see it. It never holds a key. */
+export interface ProviderView {
+  readonly id: string
+  readonly name: string
+  readonly source: 'builtin' | 'user' | 'organization'
+  readonly agents: readonly AgentKind[]
+  /** The provider has working credentials. */
+  readonly connected: boolean
+  /** The user has switched it off. */
+  readonly suspended: boolean
+  readonly auth: ProviderAuth
+  readonly access?: ProviderAccess
+  readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>
+  readonly routing: Readonly<Partial<Record<AgentKind, Partial<ProviderRouting>>>>
+  readonly remoteInvocationEnabled?: boolean
+  readonly sortOrder?: number
+}
+
+export interface ProviderList extends DataOwnerPushStamp {
+  readonly providers: readonly ProviderView[]
+  readonly modelVisibilityOverrides?: Readonly<Record<string, boolean>>
+}
+
+/** A model of a provider that the user added, for one agent. */
+export interface CustomProviderModel extends UserModelConfig {
+  readonly id: string
+  readonly name: string
+  readonly contextWindowMax?: number
+  readonly mode?: string
+  readonly modalities?: { readonly input: readonly string[]; readonly output: readonly string[] }
+  readonly api?: string
+  readonly piApi?: string
+  readonly defaultEnabled?: boolean
+  readonly route?: ModelRoute
+}
+
+export interface CustomProviderRuntime {
+  readonly baseUrl: string
+  readonly wireProtocol?: WireProtocol
+  readonly requestPath?: string
+  readonly modelsUrl?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly headersState?: 'configured' | 'unknown'
+  readonly piCatalogProviderId?: string
+  readonly catalogPresetId?: string
+  readonly supportsImageGeneration?: boolean
+  readonly models: readonly CustomProviderModel[]
+}
+
+/** A provider that the user configures, as it is stored and edited. */
+export interface CustomProviderConfig {
+  readonly id: string
+  readonly name: string
+  readonly auth?: { readonly method: 'apiKey' | 'none' | 'oauth' }
+  readonly runtimes: Readonly<Partial<Record<AgentKind, CustomProviderRuntime>>>
+}
+
+/** What a save carries beside the configuration: new keys by agent. An absent key keeps the stored one. */
+export interface CustomProviderSave {
+  readonly provider: CustomProviderConfig
+  readonly apiKeys?: Readonly<Partial<Record<AgentKind, string>>>
+  readonly options?: { readonly source?: 'manual-settings'; readonly codexImageGenerationRestartPolicy?: 'interrupt' }
+}
+
+export type CustomProviderSaved =
+  | { readonly ok: true; readonly id: string }
+  | { readonly ok: false; readonly confirmationRequired: 'codex-image-generation-reload'; readonly busyCount: number }
+
+/** Enough of a provider to try it or to ask for its models before it is saved. */
+export interface ProviderProbe {
+  /** A stored provider whose key and headers are used where none are given. */
+  readonly providerId?: string
+  readonly agent: AgentKind
+  readonly baseUrl: string
+  readonly wireProtocol?: WireProtocol
+  readonly requestPath?: string
+  readonly modelsUrl?: string
+  readonly authStrategy?: AuthStrategy
+  readonly apiKey?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly modelId?: string
+}
+
+/** Why a provider can't be reached or refuses; each has a text of its own in the pages. */
+export type ProviderProbeCode =
+  | 'AUTH_INVALID'
+  | 'ADDRESS_INVALID'
+  | 'UNREACHABLE'
+  | 'TIMEOUT'
+  | 'NOT_FOUND'
+  | 'MODEL_NOT_FOUND'
+  | 'RATE_LIMITED'
+  | 'SERVER_ERROR'
+  | 'INVALID_RESPONSE'
+  | 'UNKNOWN'
+
+export type ProviderProbeResult =
+  | { readonly ok: true; readonly latencyMs: number }
+  | { readonly ok: false; readonly code: ProviderProbeCode; readonly status?: number; readonly detail?: string }
+
+export type ProviderModelsResult =
+  | { readonly ok: true; readonly models: readonly CustomProviderModel[] }
+  | { readonly ok: false; readonly code: ProviderProbeCode; readonly status?: number; readonly detail?: string }
+
+export interface LocalCliRow {
+  readonly cli: 'claude-cli' | 'codex-cli'
+  readonly providerId: string
+  readonly installed: boolean
+  readonly loggedIn: boolean
+  readonly sharedWithMarnu: boolean
+}
+
+/** Model providers, their models and what the user may set about them. */
+export const providerChannels = {
+  maker: {
+    listProviders: request<(options?: { capabilities?: readonly string[] }) => ProviderList>('maker:provider:list', {
+      callers: 'app-or-device',
+    }),
+    onProvidersChanged: push('maker:provider:changed'),
+    listProviderPresets: request<() => readonly ProviderPreset[]>('maker:provider:list-presets'),
+    getCustomProvider: request<(providerId: string) => CustomProviderConfig | null>('maker:provider:get-custom'),
+    saveCustomProvider: request<(save: CustomProviderSave) => CustomProviderSaved>('maker:provider:save-custom'),
+    disconnectCustomProvider: request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>(
+      'maker:provider:disconnect-custom',
+    ),
+    storeBuiltinApiKey: request<(providerId: string, key: string) => { ok: true }>('maker:provider:store-builtin-key'),
+    removeBuiltinApiKey: request<(providerId: string) => { ok: true }>('builtin-api-key-remove'),
+    setProviderSuspended: request<(providerId: string, suspended: boolean) => void>('maker:provider:set-suspended'),
+    probeProvider: request<(probe: ProviderProbe) => ProviderProbeResult>('maker:provider:probe'),
+    fetchProviderModels: request<(probe: ProviderProbe) => ProviderModelsResult>('maker:provider:fetch-models'),
+    refreshProviderModels: request<(providerId: string) => { ok: true }>('maker:provider:refresh-models'),
+    scanLocalClis: request<() => readonly LocalCliRow[]>('maker:provider:scan-local-clis'),
+    syncModelVisibility: request<
+      (
+        owner: DataOwnerPushStamp,
+        overrides: Readonly<Record<string, boolean>>,
+        options: { followCatalogKeys?: readonly string[]; pending?: boolean; fallback?: boolean },
+      ) => void
+    >('maker:provider:sync-model-visibility'),
+    getModelContextLimit: request<
+      (target: { agent: AgentKind; providerId: string; modelId: string }) => {
+        limit: number | null
+        window: number | null
+      }
+    >('maker:provider:get-context-limit'),
+    setModelContextLimit: request<
+      (target: { agent: AgentKind; providerId: string; modelId: string }, limit: number | null) => void
+    >('maker:provider:set-context-limit'),
+  },
+}

@@ -1,0 +1,25 @@
+/** The roles of stored messages. A reader meets others too: peers and older versions write their own. */
+export const MESSAGE_ROLES = [
+  'user',
+  'assistant',
+  'thinking',
+  'tool_use',
+  'tool_result',
+  'ask_user',
+  'plan_review',
+  'error',
+  'agent_switch',
+  'context_rebuild',
+  'message_tombstone',
+  'lease',
+] as const
+
+export type MessageRole = (typeof MESSAGE_ROLES)[number]
+
+/** Roles whose text a conversation search looks through. */
+export const SEARCHED_MESSAGE_ROLES = ['user', 'assistant', 'ask_user', 'plan_review'] as const satisfies MessageRole[]
+
+/** Roles that can be a session's preview in lists. */
+export function isPreviewRole(role: string): role is 'user' | 'assistant' {
+  return role === 'user' || role === 'assistant'
+}

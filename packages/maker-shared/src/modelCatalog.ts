@@ -1,0 +1,166 @@
+import type { AgentKind } from './agentKinds'
+
+/** How requests of a model are spoken. */
+export type WireProtocol = 'anthropic-messages' | 'openai-responses' | 'openai-chat' | 'google-generative-ai'
+
+export type AuthStrategy = 'api-key-header' | 'oauth-token' | 'provider-oauth-header' | 'oauth-passthrough' | 'none'
+
+export const REASONING_EFFORTS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
+export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
+
+/** The merged, active catalog: immutable once installed, replaced whole. */
+export interface ModelCatalog {
+  readonly providers: readonly CatalogProvider[]
+  readonly presets: readonly ProviderPreset[]
+  readonly modelRegistry?: ModelRegistry
+}
+
+export interface CatalogProvider {
+  readonly id: string
+  readonly name: string
+  readonly source: 'builtin' | 'user' | 'organization'
+  readonly agents: readonly AgentKind[]
+  readonly auth: ProviderAuth
+  readonly access?: ProviderAccess
+  readonly routing: Readonly<Partial<Record<AgentKind, ProviderRouting>>>
+  readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>
+  readonly imageModels?: readonly CatalogModel[]
+  readonly videoModels?: readonly CatalogModel[]
+}
+
+export interface ProviderAuth {
+  readonly method: 'apiKey' | 'oauth' | 'none' | 'managed'
+  readonly native?: 'claude' | 'codex' | 'xai'
+}
+
+export interface ProviderAccess {
+  readonly kind: 'subscription' | 'api' | 'managed'
+  readonly product?: string
+}
+
+/** How one agent reaches one provider. */
+export interface ProviderRouting {
+  readonly upstream: string
+  readonly authStrategy: AuthStrategy
+  /** Missing means the agent's default: "anthropic-messages" for Claude Code, "openai-responses" for Codex. */
+  readonly wireProtocol?: WireProtocol
+  readonly requestPath?: string
+  readonly headerOverride?: Readonly<Record<string, string>>
+  readonly headerOverrideState?: 'configured' | 'unknown'
+  readonly modelsUrl?: string
+  readonly piCatalogProviderId?: string
+  readonly modelIdRewrite?: { readonly stripPrefix: string }
+  readonly supportsResponsesCustomTools?: boolean
+  readonly supportsImageGeneration?: boolean
+  readonly disabled?: boolean
+}
+
+export interface ModelCost {
+  /** Each per million tokens. */
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number
+  readonly cacheWrite?: number
+}
+
+export interface ModelRoute {
+  readonly baseUrl: string
+  readonly wireProtocol?: WireProtocol
+  readonly requestPath?: string
+}
+
+/** What is known of a model, whoever says it. */
+export interface ModelMetadata {
+  readonly name?: string
+  readonly group?: string
+  readonly description?: string
+  readonly sortOrder?: number
+  readonly contextWindow?: number
+  readonly contextWindowMax?: number
+  readonly maxOutputTokens?: number
+  readonly efforts?: readonly ReasoningEffort[]
+  readonly defaultEffort?: ReasoningEffort | null
+  readonly supportsFastMode?: boolean
+  readonly supportsImageInput?: boolean
+  readonly modalities?: { readonly input: readonly string[]; readonly output: readonly string[] }
+  readonly mode?: string
+  /** The context window was copied from an older generation and is not verified. */
+  readonly contextWindowInherited?: boolean
+}
+
+export interface CatalogModel {
+  readonly id: string
+  readonly name: string
+  readonly group?: string
+  readonly description?: string
+  readonly sortOrder?: number
+  readonly contextWindow?: number
+  readonly contextWindowVerified?: boolean
+  readonly contextWindowMax?: number
+  readonly maxOutput?: number
+  readonly efforts: readonly ReasoningEffort[]
+  readonly defaultEffort?: ReasoningEffort | null
+  readonly effortsUnknown?: boolean
+  readonly effortDisplayNames?: Readonly<Record<string, string>>
+  readonly supportsFastMode?: boolean
+  readonly supportsImageInput?: boolean
+  readonly modalities?: { readonly input: readonly string[]; readonly output: readonly string[] }
+  readonly status?: 'alpha' | 'deprecated' | 'retired'
+  readonly defaultEnabled?: boolean
+  readonly newSessionDefault?: readonly AgentKind[]
+  readonly mode?: string
+  readonly cost?: ModelCost
+  /** The wire API that the pi agent uses for this model. */
+  readonly api?: string
+  readonly route?: ModelRoute
+  readonly discoveredMetadata?: ModelMetadata
+  readonly discoveredCost?: ModelCost
+  readonly userModelConfig?: UserModelConfig
+  readonly nameExplicit?: boolean
+}
+
+/** The user's own settings for a model of a provider that the user added. */
+export interface UserModelConfig {
+  readonly name?: string
+  readonly nameExplicit?: boolean
+  readonly discoveredMetadata?: ModelMetadata
+  readonly contextWindow?: number
+  readonly supportsImageInput?: boolean
+  /** False: the model takes no effort. */
+  readonly reasoning?: boolean
+  readonly reasoningEfforts?: readonly ReasoningEffort[]
+  readonly reasoningDefaultEffort?: ReasoningEffort
+}
+
+export interface ProviderPreset {
+  readonly id: string
+  readonly name: string
+  readonly nameEn?: string
+  readonly nameZhTW?: string
+  readonly regionHint?: 'cn' | 'global'
+  readonly runtimes: Readonly<Partial<Record<AgentKind, PresetRuntime>>>
+}
+
+export interface PresetRuntime {
+  /** May hold `{name}` placeholders that are bound from the address the user enters. */
+  readonly baseUrl: string
+  readonly wireProtocol?: WireProtocol
+  readonly modelsUrl?: string
+  readonly modelDiscovery?: readonly { readonly baseUrl: string; readonly modelsUrl?: string }[]
+  readonly models?: readonly PresetModel[]
+}
+
+export interface PresetModel extends ModelMetadata {
+  readonly id: string
+  readonly route?: ModelRoute
+  readonly api?: string
+}
+
+/** The registry document, shipped and refreshed; its entries are looked at one by one when the catalog is merged. */
+export interface ModelRegistry {
+  readonly schemaVersion: number
+  readonly updatedAt: string
+  readonly models: readonly Readonly<Record<string, unknown>>[]
+  readonly baseModels?: readonly Readonly<Record<string, unknown>>[]
+  readonly localModels?: readonly Readonly<Record<string, unknown>>[]
+}

@@ -1,0 +1,117 @@
+import {
+  type BridgeFacts,
+  type Channel,
+  type ChannelTree,
+  type HostBridge,
+  isChannel,
+  type PushChannel,
+  type SyncChannel,
+} from '@marnu/maker-shared/channels'
+import { parseDataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import type { HostConnection } from './connection'
+
+type Host = Pick<HostConnection, 'request' | 'send' | 'readSync' | 'on'>
+type Member = (...args: never[]) => unknown
+
+/** Builds the one object through which a page reaches the host. */
+export function buildHostBridge(
+  channels: ChannelTree,
+  host: Host,
+  facts: Omit<BridgeFacts, 'getFilePath'>,
+): HostBridge {
+  const special: Readonly<Record<string, Member>> = {
+    'shell:open-path': (path: string) => openPath(host, path),
+    ...accessibilitySupport(channels, host),
+  }
+  const members = buildMembers(channels, host, special)
+  return Object.freeze({ ...members, ...facts, getFilePath: (file: object) => getFilePath(host, file) }) as HostBridge
+}
+
+function buildMembers(tree: ChannelTree, host: Host, special: Readonly<Record<string, Member>>): object {
+  const members = Object.entries(tree).map(([name, node]) => [
+    name,
+    isChannel(node) ? (special[node.name] ?? buildMember(node, host)) : buildMembers(node, host, special),
+  ])
+  return Object.freeze(Object.fromEntries(members))
+}
+
+function buildMember(channel: Channel, host: Host): Member {
+  switch (channel.kind) {
+    case 'request':
+      return (...args) => host.request(channel.name, args)
+    case 'send':
+      return (...args) => host.send(channel.name, args)
+    case 'sync':
+      return (...args) => readSync(channel, host, args)
+    case 'push':
+      return (listener: Member) => subscribe(channel, host, listener as (...values: unknown[]) => void)
+  }
+}
+
+function readSync(channel: SyncChannel, host: Host, args: readonly unknown[]): unknown {
+  try {
+    return channel.parse(host.readSync(channel.name, args)) ?? channel.empty
+  } catch {
+    return channel.empty // start-up values are never an error for the page
+  }
+}
+
+function subscribe(channel: PushChannel, host: Host, listener: (...values: unknown[]) => void): () => void {
+  return host.on(channel.name, (value, ownerStamp) => {
+    const payload = channel.parse ? channel.parse(value) : value
+    if (channel.parse && payload === undefined) return
+    const stamp = parseDataOwnerPushStamp(ownerStamp)
+    if (stamp) listener(payload, stamp)
+    else listener(payload)
+  })
+}
+
+/** The flag is read once and kept; a new listener hears it at once. */
+function accessibilitySupport(channels: ChannelTree, host: Host): Record<string, Member> {
+  const { getSync, onChanged } = (channels.accessibilitySupport ?? {}) as ChannelTree
+  if (!getSync || !onChanged || !isChannel(getSync) || !isChannel(onChanged)) return {}
+  if (getSync.kind !== 'sync' || onChanged.kind !== 'push') return {}
+  let supported: unknown
+  const current = () => {
+    supported ??= readSync(getSync, host, [])
+    return supported
+  }
+  subscribe(onChanged, host, (now) => {
+    supported = now
+  })
+  return {
+    [getSync.name]: current,
+    [onChanged.name]: (listener: (supported: unknown) => void) => {
+      const stop = subscribe(onChanged, host, listener)
+      listener(current())
+      return stop
+    },
+  }
+}
+
+const NEVER_ANSWERED =
+  /^(reply was never sent|Render frame was disposed( before WebFrameMain could be accessed)?)[.!]?$/
+
+async function openPath(host: Host, path: string): Promise<unknown> {
+  try {
+    return await host.request('shell:open-path', [path])
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure)
+    const reason = error.replace(/^.*['"]shell:open-path['"]:? ?(Error: )?/, '')
+    return { success: false, error, ...(NEVER_ANSWERED.test(reason) && { failureKind: 'ipc_lifecycle' }) }
+  }
+}
+
+/** The shell reads the path from the file object itself, which it finds under a name that nobody can guess. */
+async function getFilePath(host: Host, file: object): Promise<string | undefined> {
+  if (!(file instanceof File)) return undefined
+  const name = crypto.randomUUID()
+  const key = Symbol.for(name)
+  Object.defineProperty(globalThis, key, { value: file, configurable: true })
+  try {
+    const path = await host.request('@file-path', [name])
+    return typeof path === 'string' ? path : undefined
+  } finally {
+    Reflect.deleteProperty(globalThis, key)
+  }
+}

@@ -1,0 +1,58 @@
+import type { StringEncryption } from '../../shell/types'
+import { createLogger } from '../foundation/logger'
+import { createAppSessions } from './appSession'
+import { startLocalOwner } from './localOwner'
+import { createOwnerBoundary } from './ownerBoundary'
+import { createOwnerFolders } from './ownerFolders'
+import { createPersistedAppSession } from './persistedSession'
+import { createSecrets } from './secrets'
+import type { Accounts, PostCommitReason } from './types'
+
+export { AuthApiError } from './authApiError'
+export { dataOwnerStorageKey, ownerOfScopeKey } from './ownerFolders'
+export { hasPersistedSessionHint } from './persistedSession'
+export { readGhostSecretTailFromIo } from './secrets/ghostSecrets'
+export { isCustomProviderRuntimeKeyStorageKey, parseCustomProviderHeaders } from './secrets/providerSecrets'
+export * from './types'
+
+export interface AccountsOptions {
+  readonly userDataDir: string
+  readonly encryption: StringEncryption
+  /** True for a second instance on the same user data. It never rewrites what the first one persists. */
+  readonly passive?: boolean
+}
+
+/** Whose data the host works on, where it lies, and the secrets that belong to it. */
+export function createAccounts({ userDataDir, encryption, passive = false }: AccountsOptions): Accounts {
+  const log = createLogger('accounts')
+  const persisted = createPersistedAppSession(userDataDir)
+  const sessions = createAppSessions({ persistMode: persisted.writeMode, log })
+  const boundary = createOwnerBoundary({ userDataDir, passive, log })
+  const listeners = new Set<(reason: PostCommitReason) => void>()
+
+  function requestStableOwnerPostCommit(reason: PostCommitReason) {
+    for (const listener of listeners) {
+      try {
+        listener(reason)
+      } catch (error) {
+        // One subsystem's follow-up never keeps the others from theirs.
+        log.error('a step after the owner commit failed', { reason, error })
+      }
+    }
+  }
+
+  return {
+    ...sessions,
+    ...createOwnerFolders(userDataDir, () => sessions.getActiveAppSession().dataOwnerId),
+    ...boundary,
+    secrets: createSecrets({ userDataDir, encryption, session: sessions, log }),
+    startLocalOwner: () =>
+      startLocalOwner({ sessions, boundary, passive, requestPostCommit: requestStableOwnerPostCommit, log }),
+    requestStableOwnerPostCommit,
+    onStableOwnerPostCommit(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    dispose: () => listeners.clear(),
+  }
+}

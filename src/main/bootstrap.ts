@@ -1,0 +1,106 @@
+import path from 'node:path'
+import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import type { Shell } from '../shell'
+import { createAccounts, LOCAL_DATA_OWNER_ID } from './accounts'
+import {
+  initStartupDiagnostics,
+  installPowerEventDiagnostics,
+  installWindowResponsivenessDiagnostics,
+} from './foundation/diagnostics'
+import { createHostTexts } from './foundation/hostTexts'
+import { closeLogging, createLogger } from './foundation/logger'
+import { createNetwork } from './foundation/network'
+import { createReadySteps } from './foundation/ready/readySteps'
+import { registerHostRequests } from './foundation/requests'
+import { registerInstallationFacts } from './foundation/requests/installationFacts'
+import { registerPageLog } from './foundation/requests/pageLog'
+import { createRouter } from './foundation/router'
+import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from './foundation/settings'
+import type { DesktopStartupStatus } from './foundation/startup/startupStatus'
+import { registerAppShortcutRequests } from './foundation/window/appShortcutRequests'
+import { registerLayoutRequests } from './foundation/window/layoutRequests'
+import { createMainWindow } from './foundation/window/mainWindow'
+import { registerMenuRequests } from './foundation/window/menuRequests'
+import { createQuit } from './foundation/window/quit'
+import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning } from './localDb'
+
+/** The one list that builds the app and connects its subsystems. */
+export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
+  const { paths, facts, lifecycle } = shell
+  const userDataDir = paths.userData
+  const log = createLogger('bootstrap')
+
+  // Foundation
+  const accounts = createAccounts({ userDataDir, encryption: shell.encryption })
+  const activeOwner = () => accounts.getActiveAppSession().dataOwnerId
+  const settings = createSmallSettings({
+    userDataDir,
+    ownerDir: () => {
+      const owner = activeOwner()
+      return owner === null ? null : accounts.ownerDir(owner)
+    },
+  })
+  const language = settings.appLanguage.read().language
+  const texts = createHostTexts({ locale: language ?? facts.locale })
+  const quit = createQuit({ shell, t: texts.t })
+  const diagnostics = initStartupDiagnostics({
+    userDataDir,
+    appVersion: facts.version,
+    crashDumpsDir: () => paths.crashDumps,
+  })
+  quit.watchShutdown({ began: diagnostics.noteShutdownBegin, completed: diagnostics.noteQuitDisposersCompleted })
+  installPowerEventDiagnostics(shell.power)
+  shell.windows.on('opened', (window) => installWindowResponsivenessDiagnostics(window))
+  const router = createRouter(shell)
+  const readySteps = createReadySteps()
+  const network = createNetwork({ userDataDir })
+  quit.onQuit('network', () => network.dispose(), { last: true })
+
+  // What windows ask of the host
+  registerPageLog(router)
+  registerAppLanguageRequests(router, settings.appLanguage, (chosen) => texts.setLocale(chosen ?? facts.locale))
+  registerAgentResourceRequests(router, settings.agentResources)
+  registerInstallationFacts({ shell, router })
+  registerMenuRequests({ router, texts, systemLocale: facts.locale })
+  registerLayoutRequests({ router, userDataDir })
+  registerAppShortcutRequests({ router, userDataDir, platform: facts.platform })
+  registerHostRequests({
+    shell,
+    router,
+    secretFolders: [
+      path.join(userDataDir, 'safe-storage'),
+      path.join(userDataDir, 'browser'),
+      path.join(paths.config, `${brandExecutableName(CURRENT_MARNU_REGION)}.key`),
+    ],
+  })
+
+  // The owner's database
+  const localDb = createLocalDb({
+    userDataDir,
+    migrationsDir: path.join(paths.app, 'dist/migrations'),
+    workersDir: path.join(paths.app, 'dist/workers'),
+    text: texts.t,
+  })
+  registerDatabaseSizeWarning(router, localDb.sizeWarning)
+  quit.onQuit('database', () => localDb.dispose(), { last: true })
+
+  const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
+  mainWindow.onReady((window) => {
+    status.markDesktopDevWindowReady(window.pageProcessId)
+    void readySteps.run()
+  })
+  lifecycle.onWillQuit(closeLogging)
+
+  const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
+  async function openOwnerData(): Promise<void> {
+    await accounts.startLocalOwner()
+    const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)
+    status.recordDesktopDevLocalDbStartupResult(result)
+    if (!result.ready) {
+      await showFatalDialog(result.error)
+      return lifecycle.quit()
+    }
+    accounts.requestStableOwnerPostCommit('auth-initialize')
+  }
+  await Promise.all([mainWindow.open(), openOwnerData()])
+}

@@ -1,0 +1,97 @@
+import path from 'node:path'
+import { createLogger } from '../logger'
+import type { Logger } from '../types'
+import { logCrashDumpScan } from './crashDumps'
+import { isAbnormalEnd, type PreviousRunReport, RunMarkerStore } from './runMarkers'
+
+export { type CrashDump, scanCrashDumps } from './crashDumps'
+export {
+  getRenderWatchdogContext,
+  installPowerEventDiagnostics,
+  installVoiceInputPowerRelease,
+  installWindowResponsivenessDiagnostics,
+} from './powerAndWindows'
+export type { PreviousRunReport, RunEnd, RunMarker } from './runMarkers'
+
+const HEARTBEAT_MS = 60_000
+
+export interface StartupDiagnosticsOptions {
+  readonly userDataDir: string
+  readonly appVersion: string
+  readonly crashDumpsDir: () => string
+  /** Switches crash dumps on, for the local disk only. */
+  readonly startCrashReporter?: () => void
+  readonly log?: Logger
+}
+
+export interface StartupDiagnostics {
+  /** Settles when earlier runs have been looked at; the start need not wait for it. It never fails. */
+  readonly ready: Promise<void>
+  getPreviousRunReports(): readonly PreviousRunReport[]
+  noteShutdownBegin(reason: string): void
+  noteQuitDisposersCompleted(): void
+  dispose(): void
+}
+
+/** Tells from what earlier runs left how they ended, and leaves the same trail for the next start. */
+export function initStartupDiagnostics(options: StartupDiagnosticsOptions): StartupDiagnostics {
+  const log = options.log ?? createLogger('startup-diagnostics')
+  const store = new RunMarkerStore({
+    directory: path.join(options.userDataDir, 'diagnostics', 'run-markers'),
+    appVersion: options.appVersion,
+  })
+  let reports: readonly PreviousRunReport[] = []
+  let timer: NodeJS.Timeout | undefined
+  let disposed = false
+
+  /** No fault of the diagnostics may stop the host. */
+  const attempt = (step: () => void) => {
+    try {
+      step()
+    } catch (error) {
+      log.warn('run marker could not be written (non-fatal)', error)
+    }
+  }
+  const onExit = (code: number) => attempt(() => store.markExited(code))
+
+  async function start(): Promise<void> {
+    try {
+      options.startCrashReporter?.()
+      log.info(`crashReporter started (local-only), dumps dir: ${options.crashDumpsDir()}`)
+    } catch (error) {
+      log.warn('crashReporter.start failed (non-fatal)', error)
+    }
+    try {
+      reports = await store.analyzePreviousRuns()
+      for (const report of reports) logReport(report, log)
+      await store.begin()
+      if (disposed) return
+      timer = setInterval(() => attempt(() => store.heartbeat()), HEARTBEAT_MS).unref()
+      process.once('exit', onExit)
+      const abnormal = reports.some(({ kind }) => isAbnormalEnd(kind))
+      await logCrashDumpScan(abnormal, options.crashDumpsDir, log)
+    } catch (error) {
+      log.warn('startup diagnostics init failed (non-fatal)', error)
+    }
+  }
+
+  return {
+    ready: start(),
+    getPreviousRunReports: () => reports,
+    noteShutdownBegin: (reason) => attempt(() => store.noteShutdownBegin(reason)),
+    noteQuitDisposersCompleted: () => attempt(() => store.noteQuitDisposersCompleted()),
+    dispose() {
+      disposed = true
+      clearInterval(timer)
+      process.off('exit', onExit)
+    },
+  }
+}
+
+function logReport({ kind, marker }: PreviousRunReport, log: Logger): void {
+  const { pid, appVersion, shutdown, exit } = marker
+  const lastSeen = new Date(marker.heartbeatAt).toISOString()
+  const fields = { pid, appVersion, lastSeen, ...(shutdown ? { shutdown } : {}), ...(exit ? { exit } : {}) }
+  if (isAbnormalEnd(kind)) log.warn(`[exit-diagnosis] an earlier run ended abnormally: ${kind}`, fields)
+  else log.info('the previous run ended cleanly', fields)
+}

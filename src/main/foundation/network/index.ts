@@ -1,0 +1,158 @@
+import type http from 'node:http'
+import type { Dispatcher } from 'undici'
+import { errorCode, errorText } from '../errorCode'
+import { createLogger } from '../logger'
+import { Socks5HttpAgent, Socks5HttpsAgent, TunnelHttpsAgent } from './agents'
+import { createTrust } from './certificates'
+import { type ClientEndpointOptions, type ClientEndpoints, createClientEndpoints } from './clientEndpoints'
+import { createDispatchers, type DispatcherOptions } from './dispatchers'
+import type { FetchTextResult } from './endpointManifest'
+import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname, isSecure } from './envProxy'
+import { createGuardedFetch, type GuardedFetchOptions, type GuardedResponse } from './guardedFetch'
+import { createOutboundFetch } from './outboundFetch'
+import { type Decision, type OutboundPathEntry, OutboundPaths } from './outboundPath'
+import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, redactProxy } from './proxyAddress'
+import type { LookupAll } from './publicAddress'
+import { createSystemProxy, type SystemProxy } from './systemProxy'
+
+export type { ClientEndpointKey, ClientEndpoints } from './clientEndpoints'
+export type { DispatcherOptions } from './dispatchers'
+export { classifyEndpointManifestFailure, type Realm } from './endpointManifest'
+export { createEnvOutboundProxyResolver, isLoopbackHostname, noProxyMatches } from './envProxy'
+export type { DownloadApproval, GuardedFetchOptions, GuardedResponse } from './guardedFetch'
+export type { OutboundPathEntry } from './outboundPath'
+export { redactProxy } from './proxyAddress'
+export { isPublicAddress, resolvePinnedHostname, SsrFBlockedError } from './publicAddress'
+export { describeUpstreamRequestFailure, UPSTREAM_LOOPBACK_REFUSED_CODE } from './upstreamFailure'
+
+const SYSTEM_PROXY_RESOLVE_TIMEOUT_MS = 3000
+
+export interface NetworkOptions extends ClientEndpointOptions {
+  readonly env?: Environment
+  readonly systemProxy?: SystemProxy
+  /** PEM texts that are trusted beside the system's. */
+  readonly extraCertificates?: readonly string[]
+  readonly lookup?: LookupAll
+}
+
+/**
+ * The one way out of the host. It honours the proxy of the environment, else of the desktop; what can't be resolved goes
+ * direct. Targets on this computer always do.
+ */
+export interface Network extends ClientEndpoints {
+  readonly fetch: typeof globalThis.fetch
+  /** The proxy's address for a target, with its credentials (`redactProxy` for logs), or null for a direct connection. */
+  resolveProxy(url: string, signal?: AbortSignal | null): Promise<string | null>
+  /** For requests that undici sends; also for direct ones, since it trusts the system's certificates. */
+  dispatcherFor(url: string, options?: DispatcherOptions, signal?: AbortSignal | null): Promise<Dispatcher>
+  /** For WebSockets and others on Node's own HTTP. Nothing means a direct connection. */
+  createOutboundHttpAgent(url: string): Promise<http.Agent | undefined>
+  /** One request to an address from outside, never into the local network, no redirect followed. */
+  guardedOutboundFetch(
+    url: string,
+    init?: Parameters<ReturnType<typeof createGuardedFetch>>[1],
+    options?: GuardedFetchOptions,
+  ): Promise<GuardedResponse>
+  /** The way that the last request to any of these addresses took. */
+  getOutboundPathSnapshotFor(urls: readonly string[]): OutboundPathEntry | undefined
+  dispose(): void
+}
+
+export function createNetwork(options: NetworkOptions): Network {
+  const { env = process.env, systemProxy = createSystemProxy(), extraCertificates, lookup } = options
+  const log = createLogger('network')
+  const paths = new OutboundPaths(log)
+  const trust = createTrust(extraCertificates)
+  const dispatchers = createDispatchers(trust)
+  const envProxy = createEnvOutboundProxyResolver(env)
+
+  async function decide(url: URL): Promise<Decision> {
+    if (hasEnvProxy(env)) return { source: 'environment', proxy: envProxy(url.href) }
+    try {
+      const text = await inTime(systemProxy(url), SYSTEM_PROXY_RESOLVE_TIMEOUT_MS)
+      const { url: proxy, skippedUnsupported } = parseChromiumProxyResult(text)
+      return { source: 'system', proxy, skippedUnsupported }
+    } catch (error) {
+      paths.warnOnce('outbound proxy resolution failed — using direct connection', url.origin, {
+        err: errorText(error),
+      })
+      return { source: 'system', proxy: null, unknownReason: errorText(error) }
+    }
+  }
+
+  async function resolveProxy(url: URL, signal?: AbortSignal | null): Promise<string | null> {
+    signal?.throwIfAborted()
+    if (isLoopbackHostname(url.hostname)) return null
+    const decision = await abortable(decide(url), signal)
+    paths.record(url.origin, decision)
+    return decision.proxy
+  }
+
+  async function resolveProxyTarget(url: URL, signal?: AbortSignal | null): Promise<OutboundProxy | null> {
+    const raw = await resolveProxy(url, signal)
+    const proxy = raw === null ? null : parseOutboundProxyUrl(raw)
+    if (raw !== null && !proxy) paths.warnOnce('unsupported-proxy-scheme', url.origin, { proxy: redactProxy(raw) })
+    return proxy
+  }
+
+  const dispatcherFor = async (url: URL, dispatcherOptions?: DispatcherOptions, signal?: AbortSignal | null) =>
+    dispatchers.get(await resolveProxyTarget(url, signal), isSecure(url), dispatcherOptions)
+
+  const fetch = createOutboundFetch((url, signal) => dispatcherFor(url, undefined, signal))
+
+  return {
+    ...createClientEndpoints(options, { fetchText: createFetchText(fetch), log }),
+    fetch,
+    resolveProxy: (url, signal) => resolveProxy(new URL(url), signal),
+    dispatcherFor: (url, dispatcherOptions, signal) => dispatcherFor(new URL(url), dispatcherOptions, signal),
+
+    async createOutboundHttpAgent(address) {
+      const url = new URL(address)
+      const proxy = await resolveProxyTarget(url)
+      if (!proxy) return undefined
+      const secure = isSecure(url)
+      if (proxy.kind === 'socks5') {
+        return secure ? new Socks5HttpsAgent(proxy, {}, { secureContext: trust() }) : new Socks5HttpAgent(proxy)
+      }
+      if (secure) return new TunnelHttpsAgent(proxy, {}, { secureContext: trust() })
+      paths.warnOnce('plaintext-upstream-unsupported', url.origin)
+      return undefined
+    },
+
+    guardedOutboundFetch: createGuardedFetch({ resolveProxyTarget, trust, lookup }),
+    getOutboundPathSnapshotFor: (urls) => paths.snapshotFor(urls),
+    dispose: () => dispatchers.destroy(),
+  }
+}
+
+function createFetchText(fetch: typeof globalThis.fetch) {
+  return async (url: string, timeoutMs: number): Promise<FetchTextResult> => {
+    try {
+      const response = await fetch(url, { signal: AbortSignal.timeout(timeoutMs) })
+      if (response.status === 200) return { ok: true, text: await response.text() }
+      await response.body?.cancel()
+      return { ok: false, detail: `http-${response.status}` }
+    } catch (error) {
+      if ((error as Error).name === 'TimeoutError') return { ok: false, detail: `timeout-${timeoutMs}ms` }
+      const cause = (error as Error).cause ?? error
+      return { ok: false, detail: errorCode(cause) ?? 'network-error', raw: errorText(cause) }
+    }
+  }
+}
+
+function inTime<T>(work: Promise<T>, milliseconds: number): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const late = setTimeout(() => reject(new Error('resolution-timed-out')), milliseconds).unref()
+    work.then(resolve, reject).finally(() => clearTimeout(late))
+  })
+}
+
+/** Ends the wait as soon as the caller gives up; the work itself may go on. */
+function abortable<T>(work: Promise<T>, signal?: AbortSignal | null): Promise<T> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason)
+    signal.addEventListener('abort', abort, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
+  })
+}

@@ -1,0 +1,95 @@
+import type { AgentResourceSettings, CustomizableSettings } from '@marnu/maker-shared/channels'
+import { settingsChannels } from '@marnu/maker-shared/channels'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { requireObject } from '../arguments'
+import { createLogger } from '../logger'
+import type { OverrideSettingsFile } from '../overrideSettings'
+import type { Router } from '../router'
+import { clampedIntegerOr, membersOf, oneOfOr } from './values'
+
+export const MAX_CONCURRENT_COMMANDS_CAP = 32
+export const PROCESS_PRIORITY_TIERS = ['normal', 'low', 'lowest'] as const
+
+export const AGENT_RESOURCE_DEFAULTS: AgentResourceSettings = {
+  /** No limit. */
+  maxConcurrentCommands: 0,
+  processPriority: 'normal',
+  capToolchainThreads: false,
+}
+
+export function normalizeAgentResourceSettings(value: unknown): AgentResourceSettings {
+  const { maxConcurrentCommands, processPriority, capToolchainThreads } = membersOf(value)
+  const defaults = AGENT_RESOURCE_DEFAULTS
+  return {
+    maxConcurrentCommands: clampedIntegerOr(
+      maxConcurrentCommands,
+      0,
+      MAX_CONCURRENT_COMMANDS_CAP,
+      defaults.maxConcurrentCommands,
+    ),
+    processPriority: oneOfOr(processPriority, PROCESS_PRIORITY_TIERS, defaults.processPriority),
+    capToolchainThreads: capToolchainThreads === true,
+  }
+}
+
+/** A value from the settings page. Unlike a stored one it is refused, not mended, when it does not fit. */
+export function validateAgentResourceSettingValue(key: keyof AgentResourceSettings, value: unknown): void {
+  const refuse = (message: string) => throwIpcError('INVALID_PARAMS', message)
+  if (key === 'maxConcurrentCommands') {
+    if (typeof value !== 'number' || !Number.isInteger(value)) refuse(`${key} must be an integer`)
+    else if (value < 0) refuse(`${key} must be >= 0`)
+    else if (value > MAX_CONCURRENT_COMMANDS_CAP) refuse(`${key} must be <= ${MAX_CONCURRENT_COMMANDS_CAP}`)
+  } else if (key === 'processPriority') {
+    const tiers: readonly unknown[] = PROCESS_PRIORITY_TIERS
+    if (!tiers.includes(value)) refuse(`${key} must be one of ${PROCESS_PRIORITY_TIERS.join('/')}`)
+  } else if (typeof value !== 'boolean') refuse(`${key} must be a boolean`)
+}
+
+type AgentResourceStore = Pick<
+  OverrideSettingsFile<AgentResourceSettings>,
+  'readState' | 'write' | 'reset' | 'invalidateIfChanged'
+>
+
+/** The answer takes the handlers away again. */
+export function registerAgentResourceRequests(router: Pick<Router, 'handle'>, store: AgentResourceStore): () => void {
+  const channels = settingsChannels.agentResources
+  const state = (): CustomizableSettings<AgentResourceSettings> => {
+    const { value, ...rest } = store.readState()
+    return { ...value, ...rest }
+  }
+  const stops = [
+    router.handle(channels.get, () => {
+      store.invalidateIfChanged()
+      return state()
+    }),
+    router.handle(channels.set, (_caller, change) => {
+      const { key, value } = requireObject(change, 'change')
+      if (typeof key !== 'string' || !key) throwIpcError('INVALID_PARAMS', 'key required')
+      if (!isAgentResourceKey(key)) throwIpcError('INVALID_PARAMS', `unknown key: ${key}`)
+      validateAgentResourceSettingValue(key, value)
+      reportFailure('agent resource settings write failed', () => store.write(key, value as never))
+      return state()
+    }),
+    router.handle(channels.reset, () => {
+      reportFailure('agent resource settings reset failed', () => store.reset())
+      return state()
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+function isAgentResourceKey(key: string): key is keyof AgentResourceSettings {
+  return Object.hasOwn(AGENT_RESOURCE_DEFAULTS, key)
+}
+
+function reportFailure(message: string, change: () => void): void {
+  try {
+    change()
+  } catch (error) {
+    if (isIpcError(error)) throw error
+    createLogger('agent-resource-settings').error(message, error)
+    throwIpcError('INTERNAL', message)
+  }
+}

@@ -1,0 +1,111 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { atomicWriteFileSync, readAtomicFileSync } from '../atomicFiles'
+import { errorText } from '../errorCode'
+import { createLogger } from '../logger'
+import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
+import { clampedIntegerOr, membersOf } from './values'
+
+// At which part of the context window the agents compact their context on their own, in percent.
+
+export const DEFAULT_AUTO_COMPACT_PCT = 80
+export const MIN_AUTO_COMPACT_PCT = 20
+export const MAX_AUTO_COMPACT_PCT = 95
+
+export interface ClaudeCodeCompactionSettings {
+  readonly claudeCodeAutoCompactPct: number
+}
+
+export interface PiCompactionSettings {
+  readonly piAutoCompactPct: number
+}
+
+export interface CompactionPlace {
+  /** The active owner's directory, or the one that everybody uses while there is no owner. */
+  readonly directory: () => string
+  readonly scopeKey?: (() => string) | undefined
+}
+
+export function createClaudeCodeCompaction(place: CompactionPlace): OverrideSettingsFile<ClaudeCodeCompactionSettings> {
+  return createOverrideSettingsFile<ClaudeCodeCompactionSettings>({
+    filePath: () => path.join(place.directory(), 'compaction-settings.json'),
+    defaults: { claudeCodeAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
+    normalize: (value) => ({ claudeCodeAutoCompactPct: percentOf(membersOf(value).claudeCodeAutoCompactPct) }),
+    log: createLogger('settings'),
+    label: 'compaction',
+    ...(place.scopeKey ? { scopeKey: place.scopeKey } : {}),
+  })
+}
+
+/** An owner who had set Claude Code's threshold before pi had its own starts with the same one for pi. */
+export function createPiCompaction(
+  place: CompactionPlace,
+  claudeCode: OverrideSettingsFile<ClaudeCodeCompactionSettings>,
+): OverrideSettingsFile<PiCompactionSettings> {
+  const migrated = new Set<string>()
+  return createOverrideSettingsFile<PiCompactionSettings>({
+    filePath() {
+      const directory = place.directory()
+      if (!migrated.has(directory)) {
+        migrated.add(directory)
+        migratePiCompaction(directory, claudeCode)
+      }
+      return piFileIn(directory)
+    },
+    defaults: { piAutoCompactPct: DEFAULT_AUTO_COMPACT_PCT },
+    normalize: (value) => ({ piAutoCompactPct: percentOf(membersOf(value).piAutoCompactPct) }),
+    log: createLogger('settings'),
+    label: 'pi-compaction',
+    ...(place.scopeKey ? { scopeKey: place.scopeKey } : {}),
+  })
+}
+
+function migratePiCompaction(
+  directory: string,
+  claudeCode: Pick<OverrideSettingsFile<ClaudeCodeCompactionSettings>, 'readState'>,
+): void {
+  const log = createLogger('settings')
+  const marker = path.join(directory, 'pi-compaction-migrated.json')
+  const piFile = piFileIn(directory)
+  try {
+    // Without the directory there is nothing to carry over, and this must not make it.
+    if (!fs.existsSync(directory) || readJsonObject(marker)) return
+    const { value, isCustomized } = claudeCode.readState()
+    if (storedPiPercent(piFile) === undefined && isCustomized) {
+      const pct = value.claudeCodeAutoCompactPct
+      atomicWriteFileSync(piFile, `${JSON.stringify({ piAutoCompactPct: pct })}\n`)
+      if (storedPiPercent(piFile) === undefined) {
+        log.warn('pi compaction migration wrote an unreadable override; will retry next start', { pct })
+        return
+      }
+      log.info('pi compaction migrated from customized claude setting', { pct })
+    }
+    atomicWriteFileSync(marker, `${JSON.stringify({ migratedAt: Date.now() })}\n`)
+  } catch (error) {
+    log.warn('pi compaction migration failed; will retry next start', errorText(error))
+  }
+}
+
+function storedPiPercent(file: string): number | undefined {
+  const stored = readJsonObject(file)?.piAutoCompactPct
+  return typeof stored === 'number' && Number.isFinite(stored) ? stored : undefined
+}
+
+function piFileIn(directory: string): string {
+  return path.join(directory, 'pi-compaction-settings.json')
+}
+
+function percentOf(value: unknown): number {
+  return clampedIntegerOr(value, MIN_AUTO_COMPACT_PCT, MAX_AUTO_COMPACT_PCT, DEFAULT_AUTO_COMPACT_PCT)
+}
+
+function readJsonObject(file: string): Readonly<Record<string, unknown>> | undefined {
+  const text = readAtomicFileSync(file)
+  if (text === null) return undefined
+  try {
+    const parsed: unknown = JSON.parse(text)
+    return typeof parsed === 'object' && parsed !== null ? membersOf(parsed) : undefined
+  } catch {
+    return undefined // Cut in half: as good as none.
+  }
+}

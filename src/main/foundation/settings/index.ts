@@ -1,0 +1,112 @@
+import path from 'node:path'
+import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
+import { createLogger } from '../logger'
+import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
+import { AGENT_RESOURCE_DEFAULTS, normalizeAgentResourceSettings } from './agentResources'
+import { type AppLanguageSettings, normalizeAppLanguage } from './appLanguage'
+import {
+  type ClaudeCodeCompactionSettings,
+  createClaudeCodeCompaction,
+  createPiCompaction,
+  type PiCompactionSettings,
+} from './compaction'
+import { createLspModeReader, type LspModeSettings } from './languageServers'
+import {
+  normalizeSubagentModelSettings,
+  readSubagentModelSettingsState,
+  SUBAGENT_MODEL_DEFAULTS,
+  type SubagentModelSettings,
+} from './subagentModels'
+import { booleanOr, membersOf, oneOfOr } from './values'
+
+export { MAX_CONCURRENT_COMMANDS_CAP, registerAgentResourceRequests } from './agentResources'
+export { type AppLanguageSettings, registerAppLanguageRequests } from './appLanguage'
+export { parseSubagentModelPatch, type SubagentModelSettings } from './subagentModels'
+
+export interface AgentSwitchSettings {
+  readonly maker: boolean
+  readonly claudeCode: boolean
+  readonly codex: boolean
+  readonly pi: boolean
+}
+
+export interface WindowBehaviorSettings {
+  /** Swallows the click that brings the window to the front. */
+  readonly swallowActivationClick: boolean
+  /** Null asks the user at the first close. */
+  readonly windowsCloseBehavior: 'tray' | 'quit' | null
+  readonly linuxCloseBehavior: 'minimize' | 'quit' | null
+}
+
+export interface SmallSettings {
+  readonly agentResources: OverrideSettingsFile<AgentResourceSettings>
+  readonly claudeCodeCompaction: OverrideSettingsFile<ClaudeCodeCompactionSettings>
+  readonly piCompaction: OverrideSettingsFile<PiCompactionSettings>
+  readonly subagentModels: OverrideSettingsFile<SubagentModelSettings>
+  readonly agentSwitches: OverrideSettingsFile<AgentSwitchSettings>
+  readonly windowBehavior: OverrideSettingsFile<WindowBehaviorSettings>
+  readonly appLanguage: OverrideSettingsFile<AppLanguageSettings>
+  readSubagentModelSettingsState(): ReturnType<typeof readSubagentModelSettingsState>
+  readLspModeSettings(): LspModeSettings
+}
+
+export interface SmallSettingsOptions {
+  readonly userDataDir: string
+  /** The active owner's directory, or null without an owner. */
+  readonly ownerDir: () => string | null
+  readonly ownerScopeKey?: () => string
+}
+
+/** The small groups of preferences, each a file of its own. Nothing is read before it is asked for. */
+export function createSmallSettings({ userDataDir, ownerDir, ownerScopeKey }: SmallSettingsOptions): SmallSettings {
+  const group = <T extends object>(label: string, defaults: T, normalize: (value: unknown) => T) =>
+    createOverrideSettingsFile<T>({
+      filePath: () => path.join(userDataDir, `${label}-settings.json`),
+      defaults,
+      normalize,
+      log: createLogger('settings'),
+      label,
+    })
+
+  const place = { directory: () => ownerDir() ?? userDataDir, scopeKey: ownerScopeKey }
+  const claudeCodeCompaction = createClaudeCodeCompaction(place)
+  const subagentModels = group('subagent-model', SUBAGENT_MODEL_DEFAULTS, normalizeSubagentModelSettings)
+  return {
+    agentResources: group('agent-resource', AGENT_RESOURCE_DEFAULTS, normalizeAgentResourceSettings),
+    claudeCodeCompaction,
+    piCompaction: createPiCompaction(place, claudeCodeCompaction),
+    subagentModels,
+    agentSwitches: group('agent-switch', AGENT_SWITCH_DEFAULTS, normalizeAgentSwitches),
+    windowBehavior: group('window-behavior', WINDOW_BEHAVIOR_DEFAULTS, normalizeWindowBehavior),
+    appLanguage: group<AppLanguageSettings>('app-language', { language: null }, normalizeAppLanguage),
+    readSubagentModelSettingsState: () => readSubagentModelSettingsState(subagentModels),
+    readLspModeSettings: createLspModeReader(path.join(userDataDir, 'lsp-mode-settings.json')),
+  }
+}
+
+const AGENT_SWITCH_DEFAULTS: AgentSwitchSettings = { maker: true, claudeCode: true, codex: true, pi: true }
+
+function normalizeAgentSwitches(value: unknown): AgentSwitchSettings {
+  const { maker, claudeCode, codex, pi } = membersOf(value)
+  return {
+    maker: booleanOr(maker, true),
+    claudeCode: booleanOr(claudeCode, true),
+    codex: booleanOr(codex, true),
+    pi: booleanOr(pi, true),
+  }
+}
+
+const WINDOW_BEHAVIOR_DEFAULTS: WindowBehaviorSettings = {
+  swallowActivationClick: false,
+  windowsCloseBehavior: null,
+  linuxCloseBehavior: null,
+}
+
+function normalizeWindowBehavior(value: unknown): WindowBehaviorSettings {
+  const { swallowActivationClick, windowsCloseBehavior, linuxCloseBehavior } = membersOf(value)
+  return {
+    swallowActivationClick: booleanOr(swallowActivationClick, false),
+    windowsCloseBehavior: oneOfOr(windowsCloseBehavior, ['tray', 'quit'], null),
+    linuxCloseBehavior: oneOfOr(linuxCloseBehavior, ['minimize', 'quit'], null),
+  }
+}

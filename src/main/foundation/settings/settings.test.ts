@@ -1,0 +1,112 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { settingsChannels } from '@marnu/maker-shared/channels'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Router } from '../router'
+import { makeTestDir } from '../testProcesses'
+import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from '.'
+
+let directory: string
+beforeEach(() => {
+  directory = makeTestDir()
+})
+afterEach(() => fs.rmSync(directory, { recursive: true, force: true }))
+
+const store = (name: string, content: unknown) =>
+  fs.writeFileSync(path.join(directory, name), typeof content === 'string' ? content : JSON.stringify(content))
+
+const open = (ownerDir: () => string | null = () => null) => createSmallSettings({ userDataDir: directory, ownerDir })
+
+it('mends stored values that do not fit', () => {
+  store('agent-resource-settings.json', {
+    maxConcurrentCommands: 1e9,
+    processPriority: 'high',
+    capToolchainThreads: 'true',
+  })
+  store('window-behavior-settings.json', { linuxCloseBehavior: 'tray', windowsCloseBehavior: 'tray' })
+  const settings = open()
+  expect(settings.agentResources.read()).toEqual({
+    maxConcurrentCommands: 32,
+    processPriority: 'normal',
+    capToolchainThreads: false,
+  })
+  expect(settings.windowBehavior.read()).toMatchObject({ linuxCloseBehavior: null, windowsCloseBehavior: 'tray' })
+})
+
+it("starts pi with an owner's own threshold of Claude Code, once", () => {
+  let owner = 'ann'
+  const ownerDir = () => path.join(directory, owner)
+  for (const name of ['ann', 'bob']) fs.mkdirSync(path.join(directory, name))
+  const settings = open(ownerDir)
+  settings.claudeCodeCompaction.write('claudeCodeAutoCompactPct', 55)
+  expect(settings.piCompaction.read()).toEqual({ piAutoCompactPct: 55 })
+  settings.claudeCodeCompaction.write('claudeCodeAutoCompactPct', 66)
+  expect(open(ownerDir).piCompaction.read()).toEqual({ piAutoCompactPct: 55 })
+  owner = 'bob'
+  expect(settings.piCompaction.readState()).toMatchObject({ value: { piAutoCompactPct: 80 }, isCustomized: false })
+  settings.claudeCodeCompaction.write('claudeCodeAutoCompactPct', 40)
+  expect(open(ownerDir).piCompaction.read()).toEqual({ piAutoCompactPct: 80 })
+})
+
+it('tidies up a subagent provider without a model', () => {
+  store('subagent-model-settings.json', { claudeCodeProviderId: 'x', codexSmartSubagentRouting: true, gone: 1 })
+  expect(open().readSubagentModelSettingsState().customizedKeys).toEqual(['codexSmartSubagentRouting'])
+  expect(open().subagentModels.readState().customizedKeys).toEqual(['codexSmartSubagentRouting'])
+})
+
+it('deletes a broken language-server file and keeps its answer', () => {
+  store('lsp-mode-settings.json', '{"mode":')
+  const settings = open()
+  expect(settings.readLspModeSettings()).toEqual({ mode: 'auto' })
+  store('lsp-mode-settings.json', { mode: 'off' })
+  expect(settings.readLspModeSettings()).toEqual({ mode: 'auto' })
+  expect(open().readLspModeSettings()).toEqual({ mode: 'off' })
+})
+
+describe('requests', () => {
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  const router = {
+    handle(channel: { name: string }, handler: (...args: unknown[]) => unknown) {
+      handlers.set(channel.name, handler)
+      return () => handlers.delete(channel.name)
+    },
+  } as unknown as Router
+  const call = (channel: { name: string }, ...args: unknown[]) => handlers.get(channel.name)?.({}, ...args)
+
+  it('change agent resources and refuse what does not fit', () => {
+    const stop = registerAgentResourceRequests(router, open().agentResources)
+    const { get, set, reset } = settingsChannels.agentResources
+    expect(call(set, { key: 'maxConcurrentCommands', value: 4 })).toMatchObject({
+      maxConcurrentCommands: 4,
+      isCustomized: true,
+      customizedKeys: ['maxConcurrentCommands'],
+      defaults: { maxConcurrentCommands: 0 },
+    })
+    for (const [key, value, message] of [
+      ['', 1, 'key required'],
+      ['toString', 1, 'unknown key: toString'],
+      ['maxConcurrentCommands', 2.5, 'maxConcurrentCommands must be an integer'],
+      ['maxConcurrentCommands', 33, 'maxConcurrentCommands must be <= 32'],
+      ['processPriority', 'high', 'processPriority must be one of normal/low/lowest'],
+      ['capToolchainThreads', 1, 'capToolchainThreads must be a boolean'],
+    ]) {
+      expect(() => call(set, { key, value })).toThrow(`[INVALID_PARAMS] ${message}`)
+    }
+    expect(call(get)).toMatchObject({ maxConcurrentCommands: 4 })
+    expect(call(reset)).toMatchObject({ maxConcurrentCommands: 0, isCustomized: false })
+    stop()
+    expect(handlers.size).toBe(0)
+  })
+
+  it('keep the language of the app', () => {
+    const onChange = vi.fn()
+    registerAppLanguageRequests(router, open().appLanguage, onChange)
+    const { getSync, set } = settingsChannels.appLanguage
+    call(set, 'ja')
+    expect(open().appLanguage.read()).toEqual({ language: 'ja' })
+    expect(() => call(set, 'fr')).toThrow('INVALID_PARAMS')
+    call(set, null)
+    expect(call(getSync)).toEqual({ language: null })
+    expect(onChange.mock.calls).toEqual([['ja'], [null]])
+  })
+})

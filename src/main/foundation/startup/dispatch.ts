@@ -1,0 +1,40 @@
+import { createLogger } from '../logger'
+import { beginDesktopDevInstance, type DesktopDevInstanceOptions } from './devInstance'
+import { createDesktopStartupStatus, type DesktopStartupStatus } from './startupStatus'
+
+export interface HostMainModule {
+  bootstrapHost(status: DesktopStartupStatus): Promise<void>
+}
+
+export interface DispatchOptions {
+  /** Loads the main module. It is asked for only when this process really starts the app. */
+  readonly loadMain: () => Promise<HostMainModule>
+  /** True when a personal version has taken the start over. Without it none is selected. */
+  readonly dispatchMarnuVersionStartup?: () => Promise<boolean>
+  /** For runs whose start the developers' tools follow. */
+  readonly devInstance?: () => Promise<DesktopDevInstanceOptions>
+  readonly onWillQuit: (listener: () => void) => unknown
+}
+
+/** The start of the host, up to its one list of subsystems. Answers false when the start was handed over. */
+export async function dispatch(options: DispatchOptions): Promise<boolean> {
+  if (await options.dispatchMarnuVersionStartup?.()) return false
+  const record = options.devInstance && (await beginInstance(options.devInstance))
+  if (record) {
+    process.once('exit', record.remove)
+    options.onWillQuit(record.remove)
+  }
+  const status = createDesktopStartupStatus(record)
+  const main = await options.loadMain()
+  await main.bootstrapHost(status)
+  return true
+}
+
+async function beginInstance(options: () => Promise<DesktopDevInstanceOptions>) {
+  try {
+    return await beginDesktopDevInstance(options)
+  } catch (error) {
+    createLogger('startup').warn('no instance record', error)
+    return undefined
+  }
+}

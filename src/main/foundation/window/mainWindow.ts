@@ -1,0 +1,201 @@
+import path from 'node:path'
+import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
+import { windowChannels } from '@marnu/maker-shared/channels'
+import type { MenuAction } from '@marnu/maker-shared/menuActions'
+import type { AppWindow, MenuItem, Shell, Unsubscribe } from '../../../shell/types'
+import { errorText } from '../errorCode'
+import type { HostTexts } from '../hostTexts'
+import { createLogger } from '../logger'
+import type { Router } from '../router'
+import type { Logger } from '../types'
+import { createCloseBehavior, type WindowBehaviorStore } from './closeBehavior'
+import { installWindowFullscreenStateBroadcast, registerFullscreenRequests } from './fullscreen'
+import type { Quit } from './quit'
+import { createTrayController } from './tray'
+import { createWindowPlace } from './windowPlace'
+import { createWindowTheme } from './windowTheme'
+
+export interface MainWindowOptions {
+  readonly shell: Shell
+  readonly router: Router
+  readonly texts: HostTexts
+  readonly settings: WindowBehaviorStore
+  readonly quit: Pick<Quit, 'quitFromTray'>
+  readonly log?: Logger
+}
+
+/**
+ * The one main window. The shell can't keep a window whose close button was pressed, so "closed" stands for the wish to
+ * close: whoever wants the app to keep running gets the window built anew, minimised, where it was.
+ */
+export function createMainWindow(options: MainWindowOptions) {
+  const { shell, router, texts, log = createLogger('main-window') } = options
+  const { windows, lifecycle } = shell
+  const place = createWindowPlace(shell.paths.userData, log)
+  const theme = createWindowTheme({ shell, router, log })
+  const readyListeners = new Set<(window: AppWindow) => void>()
+  const focusListeners = new Set<(window: AppWindow) => void>()
+
+  let current: AppWindow | undefined
+  let opening: Promise<AppWindow> | undefined
+  let isPageReady = false
+  let waitingCommands: MenuAction[] = []
+
+  const tray = createTrayController({
+    createTray: () =>
+      shell.tray.create({
+        iconPath: path.join(shell.paths.resources, 'icon.png'),
+        toolTip: BRAND_NAME,
+        onClick: () => void bringForward(),
+      }),
+    buildMenu: buildTrayMenu,
+    onError: (error) => log.error('tray icon failed', { error: errorText(error) }),
+  })
+
+  const closeBehavior = createCloseBehavior({
+    ...options,
+    t: texts.t,
+    log,
+    keepRunning: () => void keepRunning(),
+    bringForward: () => void bringForward(),
+    mainWindow: () => current,
+  })
+
+  async function buildWindow(minimized: boolean): Promise<AppWindow> {
+    const { bounds, fullscreen, route } = place.read()
+    const window = await windows.open({
+      label: 'main',
+      route,
+      minimized,
+      fullscreen: fullscreen && !minimized,
+      backgroundColor: theme.backgroundColor(),
+      ...(bounds ? { bounds } : {}),
+    })
+    current = window
+    closeBehavior.mainWindowOpened()
+    watchMainWindow(window)
+    return window
+  }
+
+  function watchMainWindow(window: AppWindow): void {
+    let wasReady = false
+    const remember = () => place.remember(window)
+    window.on('ready', () => {
+      isPageReady = true
+      const commands = waitingCommands
+      waitingCommands = []
+      for (const command of commands) router.pushTo(window, windowChannels.appMenu.onCommand, command)
+      if (!wasReady) for (const listener of readyListeners) listener(window)
+      wasReady = true
+    })
+    window.on('crashed', () => {
+      isPageReady = false
+    })
+    window.on('blur', remember)
+    window.on('fullscreen', remember)
+    window.on('closed', (byUser) => {
+      remember()
+      current = undefined
+      isPageReady = false
+      if (byUser && !lifecycle.isQuitting()) closeBehavior.mainWindowClosed()
+    })
+  }
+
+  /** Every window of the app, the main one among them. */
+  function watchWindow(window: AppWindow): void {
+    installWindowFullscreenStateBroadcast(router, window)
+    window.on('focus', () => {
+      for (const listener of focusListeners) listener(window)
+    })
+    window.on('closed', () => {
+      if (!lifecycle.isQuitting()) closeBehavior.otherWindowClosed()
+    })
+  }
+
+  /** Opens the window where it last was, unless it is there. */
+  function open({ minimized = false }: { readonly minimized?: boolean } = {}): Promise<AppWindow> {
+    if (current?.isAlive()) return Promise.resolve(current)
+    opening ??= buildWindow(minimized).finally(() => {
+      opening = undefined
+    })
+    return opening
+  }
+
+  async function keepRunning(): Promise<void> {
+    void tray.ensure()
+    try {
+      const window = await open({ minimized: true })
+      if (!window.isMinimized()) await window.minimize()
+    } catch (error) {
+      log.error('the main window could not be built anew', { error: errorText(error) })
+      // Without any window nobody could reach the app any more.
+      if (!windows.all().length) lifecycle.quit()
+    }
+  }
+
+  async function bringForward(): Promise<void> {
+    try {
+      const window = await open()
+      await window.focus()
+    } catch (error) {
+      log.error('the main window could not be shown', { error: errorText(error) })
+    }
+  }
+
+  /** Hands a command to the window's page, which gets it once it has loaded. */
+  async function dispatchMenuCommand(command: MenuAction, { activateWindow = true } = {}): Promise<void> {
+    if (activateWindow) await bringForward()
+    if (!current?.isAlive()) return
+    if (isPageReady) router.pushTo(current, windowChannels.appMenu.onCommand, command)
+    else waitingCommands.push(command)
+  }
+
+  function buildTrayMenu(): MenuItem[] {
+    return [
+      { label: texts.t('tray.show'), onClick: () => void bringForward() },
+      { label: texts.t('tray.newTask'), onClick: () => void dispatchMenuCommand('new-maker') },
+      { label: texts.t('tray.settings'), onClick: () => void dispatchMenuCommand('open-settings') },
+      { type: 'separator' },
+      { label: texts.t('tray.quit'), onClick: () => void options.quit.quitFromTray() },
+    ]
+  }
+
+  for (const window of windows.all()) watchWindow(window)
+  const stops: readonly Unsubscribe[] = [
+    windows.on('opened', watchWindow),
+    lifecycle.onSecondInstance(() => void bringForward()),
+    lifecycle.onBeforeQuit(() => {
+      if (current?.isAlive()) place.remember(current)
+      closeBehavior.endQuestion()
+      tray.dispose()
+    }),
+    texts.onLocaleChange(tray.refreshMenu),
+    registerFullscreenRequests(router),
+    closeBehavior.dispose,
+    tray.dispose,
+    theme.dispose,
+  ]
+
+  return {
+    open,
+    bringForward,
+    current: () => (current?.isAlive() ? current : undefined),
+    dispatchMenuCommand,
+    /** True when a tray icon stands there afterwards. */
+    ensureTray: tray.ensure,
+    /** Each time that the window was built and its page shows itself. */
+    onReady: (listener: (window: AppWindow) => void) => listen(readyListeners, listener),
+    /** Whenever any window of the app gets the focus. */
+    onAppFocus: (listener: (window: AppWindow) => void) => listen(focusListeners, listener),
+    dispose() {
+      for (const stop of stops) stop()
+    },
+  }
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>
+
+function listen<T>(listeners: Set<T>, listener: T): Unsubscribe {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}

@@ -1,0 +1,59 @@
+import path from 'node:path'
+import type { AppWindow, Rectangle } from '../../../shell/types'
+import { errorText } from '../errorCode'
+import { createOverrideSettingsFile } from '../overrideSettings'
+import type { Logger } from '../types'
+
+const MAX_ROUTE_LENGTH = 2048
+const SMALLEST = { width: 400, height: 300 }
+
+/** Where a window stood and what it showed, to build it anew there. */
+export interface WindowPlace {
+  readonly bounds: Rectangle | null
+  readonly fullscreen: boolean
+  readonly route: string
+}
+
+/** Keeps the place of the main window over restarts. */
+export function createWindowPlace(userDataDir: string, log: Logger) {
+  const file = createOverrideSettingsFile<WindowPlace>({
+    filePath: () => path.join(userDataDir, 'main-window.json'),
+    defaults: { bounds: null, fullscreen: false, route: '/' },
+    normalize: normalizePlace,
+    log,
+    label: 'main window',
+    maxBytes: 16 * 1024,
+    logLoadedValue: false,
+  })
+  return {
+    read: file.read,
+    remember(window: AppWindow): void {
+      const before = file.read()
+      const place = normalizePlace({
+        bounds: window.bounds() ?? before.bounds,
+        // A closed window has no shape any more; the last one it told holds.
+        fullscreen: window.isAlive() ? window.isFullscreen() : before.fullscreen,
+        route: window.route(),
+      })
+      if (JSON.stringify(place) === JSON.stringify(before)) return
+      try {
+        file.writePatch(place)
+      } catch (error) {
+        log.warn('the place of the main window could not be kept', { error: errorText(error) })
+      }
+    },
+  }
+}
+
+function normalizePlace(value: unknown): WindowPlace {
+  const { bounds, fullscreen, route } = (value ?? {}) as Record<string, unknown>
+  const isRoute = typeof route === 'string' && /^\/(?!\/)/.test(route) && route.length <= MAX_ROUTE_LENGTH
+  return { bounds: parseBounds(bounds), fullscreen: fullscreen === true, route: isRoute ? route : '/' }
+}
+
+function parseBounds(value: unknown): Rectangle | null {
+  const { x, y, width, height } = (value ?? {}) as Record<string, unknown>
+  if (![x, y, width, height].every(Number.isFinite)) return null
+  const bounds = { x, y, width, height } as Rectangle
+  return bounds.width >= SMALLEST.width && bounds.height >= SMALLEST.height ? bounds : null
+}

@@ -1,0 +1,93 @@
+import { buildMatchExpression } from './matchExpression'
+
+export interface MessageSearchRequest {
+  readonly query: string
+  /** The matches that are ranked: the newest ones. A common word has far too many to rank them all. */
+  readonly poolLimit: number
+  readonly sessionIds?: readonly string[]
+  readonly sessionStatuses?: readonly string[]
+  readonly sessionSources?: readonly string[]
+  readonly workingDir?: string
+  /** As stored: "cc", "codex" or "pi". */
+  readonly agentKind?: string
+  readonly roles?: readonly string[]
+  readonly fromMs?: number
+  readonly toMs?: number
+  /** Leaves out what was cleared from its session. */
+  readonly excludeCleared?: boolean
+}
+
+export interface MessageSearchHit {
+  readonly rowid: number
+  readonly id: string
+  readonly sessionId: string
+  readonly clientId: string
+  readonly role: string
+  readonly content: string
+  readonly createdAt: number
+  /** Higher is better. */
+  readonly score: number
+}
+
+export interface Statement {
+  readonly sql: string
+  readonly params: readonly unknown[]
+}
+
+/** The statement that answers `MessageSearchHit`s, best first; null when the query holds nothing to search for. */
+export function messageSearchStatement(request: MessageSearchRequest): Statement | null {
+  const match = buildMatchExpression(request.query)
+  if (!match) return null
+  const index = new Conditions(['messages_fts MATCH ?'], [match])
+  const sessions = new Conditions()
+  sessions.add('status IN (SELECT value FROM json_each(?))', request.sessionStatuses)
+  sessions.add('source IN (SELECT value FROM json_each(?))', request.sessionSources)
+  sessions.add('working_dir = ?', request.workingDir)
+  sessions.add('agent_kind = ?', request.agentKind)
+  // What the index itself can tell comes first: it spares the look-up of the message.
+  index.add('messages_fts.session_id IN (SELECT value FROM json_each(?))', request.sessionIds)
+  index.add('messages_fts.role IN (SELECT value FROM json_each(?))', request.roles)
+  if (sessions.sql.length) {
+    index.sql.push(`messages_fts.session_id IN (SELECT id FROM sessions WHERE ${sessions})`)
+    index.params.push(...sessions.params)
+  }
+  index.add('messages.created_at >= ?', request.fromMs)
+  index.add('messages.created_at <= ?', request.toMs)
+  if (request.excludeCleared) {
+    index.sql.push(
+      'messages.created_at > (SELECT coalesce(cleared_at, -1) FROM sessions WHERE id = messages.session_id)',
+    )
+  }
+  // CROSS JOIN keeps the order of the loops: newest match first, and done once the pool is full.
+  return {
+    sql: `
+      SELECT messages.rowid AS rowid, id, session_id AS sessionId, client_id AS clientId, role, content,
+        created_at AS createdAt, score
+      FROM (
+        SELECT messages.rowid AS message_rowid, -bm25(messages_fts) AS score
+        FROM messages_fts CROSS JOIN messages ON messages.id = messages_fts.message_id
+        WHERE ${index}
+        ORDER BY messages_fts.rowid DESC LIMIT ?
+      ) JOIN messages ON messages.rowid = message_rowid
+      ORDER BY score DESC, created_at DESC`,
+    params: [...index.params, request.poolLimit],
+  }
+}
+
+class Conditions {
+  constructor(
+    readonly sql: string[] = [],
+    readonly params: unknown[] = [],
+  ) {}
+
+  /** Skips what the request leaves open. A list goes in as one JSON parameter. */
+  add(condition: string, value: unknown): void {
+    if (value === undefined) return
+    this.sql.push(condition)
+    this.params.push(Array.isArray(value) ? JSON.stringify(value) : value)
+  }
+
+  toString(): string {
+    return this.sql.join(' AND ')
+  }
+}

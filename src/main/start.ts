@@ -1,0 +1,43 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { createShell } from '../shell'
+import { closeLogging, configureLogging, createLogger } from './foundation/logger'
+import { dispatch } from './foundation/startup/dispatch'
+import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
+
+// The entry of the host process, built to dist/main/start.js.
+const appRoot = path.resolve(import.meta.dirname, '../..')
+const { version } = JSON.parse(fs.readFileSync(path.join(appRoot, 'package.json'), 'utf8')) as { version: string }
+
+ensureMacPackageManagerPath(process.env, process.platform)
+ensureSystemBinPathForMachineId(process.env, process.platform)
+
+// The list of subsystems loads while the shell looks for its browser.
+const main = import('./bootstrap')
+main.catch(() => {}) // told below, where it is awaited
+const shellLog = createLogger('shell')
+const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
+if (!shell) process.exit(0)
+
+configureLogging({ logsDir: shell.paths.logs })
+process.on('unhandledRejection', (error) => createLogger('host').error('unhandled rejection', error))
+process.on('uncaughtException', (error) => {
+  createLogger('host').fatal('uncaught exception', error)
+  process.exitCode = 1
+  shell.lifecycle.quit()
+})
+
+try {
+  await dispatch({
+    loadMain: async () => {
+      const { bootstrapHost } = await main
+      return { bootstrapHost: (status) => bootstrapHost(shell, status) }
+    },
+    onWillQuit: shell.lifecycle.onWillQuit,
+  })
+} catch (error) {
+  createLogger('host').fatal('the start failed', error)
+  process.stderr.write(`Marnu could not start: ${error instanceof Error ? error.message : String(error)}\n`)
+  await closeLogging()
+  shell.lifecycle.exit(1)
+}

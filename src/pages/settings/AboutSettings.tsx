@@ -1,0 +1,45 @@
+import type { InstallationFacts } from '@marnu/maker-shared/channels'
+import { FolderOpen } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../host'
+import { describeFailure, useText } from '../texts'
+import { IconButton } from '../ui/IconButton'
+import { notices } from '../ui/notices'
+import { SettingGroup, SettingRow } from '../ui/SettingRow'
+
+export function AboutSettings() {
+  const t = useText()
+  const [facts, setFacts] = useState<InstallationFacts>()
+  useEffect(() => {
+    hostBridge.getInstallationFacts().then(setFacts, (failure: unknown) => notices.error(describeFailure(failure)))
+  }, [])
+  return (
+    <SettingGroup>
+      <SettingRow label={t('settings.about.version')}>
+        {() => <span data-selectable>{hostBridge.appVersion}</span>}
+      </SettingRow>
+      {facts && (
+        <>
+          <FolderRow label={t('settings.about.userData')} path={facts.userDataDir} />
+          <FolderRow label={t('settings.about.logs')} path={facts.logsDir} />
+          <SettingRow label={t('settings.about.secrets')} hint={t(`settings.about.secretStores.${facts.secretStore}`)}>
+            {() => null}
+          </SettingRow>
+        </>
+      )}
+    </SettingGroup>
+  )
+}
+
+function FolderRow({ label, path }: { readonly label: string; readonly path: string }) {
+  const t = useText()
+  const show = async () => {
+    const { success } = await hostBridge.showItemInFolder({ filePath: path }).catch(() => ({ success: false }))
+    if (!success) notices.error(t('settings.about.showFailed'))
+  }
+  return (
+    <SettingRow label={label} hint={<span data-selectable>{path}</span>}>
+      {() => <IconButton label={t('settings.about.showInFolder')} icon={<FolderOpen size={16} />} onClick={show} />}
+    </SettingRow>
+  )
+}

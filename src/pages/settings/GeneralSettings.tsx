@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react'
+import { type CloseBehavior, closeBehaviorControl } from '../shell/closeBehavior'
+import { appearancePreference, BASE_UI_SIZE } from '../shell/theme/appearance'
+import { useStore } from '../stores/useStore'
+import { describeFailure, useText } from '../texts'
+import { notices } from '../ui/notices'
+import { Select } from '../ui/Select'
+import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import { LanguageSelect, ThemeControl } from './preferenceControls'
+
+export function GeneralSettings() {
+  const t = useText()
+  return (
+    <>
+      <SettingGroup title={t('settings.general.appearance')}>
+        <SettingRow label={t('settings.general.language')}>
+          {(label) => <LanguageSelect labelledBy={label} />}
+        </SettingRow>
+        <SettingRow label={t('settings.general.theme')}>{(label) => <ThemeControl labelledBy={label} />}</SettingRow>
+        <SettingRow label={t('settings.general.textSize')}>
+          {(label) => <TextSizeSelect labelledBy={label} />}
+        </SettingRow>
+      </SettingGroup>
+      <CloseBehaviorGroup />
+    </>
+  )
+}
+
+const textSizes = { small: 12, standard: BASE_UI_SIZE, large: 15, largest: 17 } as const
+type TextSize = keyof typeof textSizes
+
+function TextSizeSelect({ labelledBy }: { readonly labelledBy: string }) {
+  const t = useText()
+  const appearance = useStore(appearancePreference)
+  const names = Object.keys(textSizes) as TextSize[]
+  return (
+    <Select
+      aria-labelledby={labelledBy}
+      value={names.find((name) => textSizes[name] >= appearance.uiSize) ?? 'largest'}
+      onValueChange={(name) => appearancePreference.set({ ...appearance, uiSize: textSizes[name] })}
+      options={names.map((value) => ({ value, label: t(`settings.general.textSizes.${value}`) }))}
+    />
+  )
+}
+
+const closeBehavior = closeBehaviorControl()
+
+function CloseBehaviorGroup() {
+  const t = useText()
+  const [chosen, setChosen] = useState<CloseBehavior | 'ask'>()
+  useEffect(() => {
+    closeBehavior?.get().then(
+      (behavior) => setChosen(behavior ?? 'ask'),
+      (failure: unknown) => notices.error(describeFailure(failure)),
+    )
+  }, [])
+  if (!closeBehavior) return null
+
+  const choose = async (behavior: CloseBehavior | 'ask') => {
+    setChosen(behavior)
+    try {
+      await closeBehavior.set(behavior === 'ask' ? null : behavior)
+    } catch (failure) {
+      setChosen(chosen)
+      notices.error(describeFailure(failure))
+    }
+  }
+  return (
+    <SettingGroup title={t('settings.general.window')}>
+      <SettingRow label={t('settings.general.onClose')} hint={t('settings.general.onCloseHint')}>
+        {(label) => (
+          <Select
+            aria-labelledby={label}
+            value={chosen}
+            onValueChange={choose}
+            options={(['ask', closeBehavior.stay, 'quit'] as const).map((value) => ({
+              value,
+              label: t(
+                value === 'ask' ? 'settings.general.askOnClose' : `settings.windowBehavior.closeBehavior.${value}`,
+              ),
+            }))}
+          />
+        )}
+      </SettingRow>
+    </SettingGroup>
+  )
+}

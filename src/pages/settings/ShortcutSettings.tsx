@@ -1,0 +1,155 @@
+import {
+  APP_SHORTCUT_DEFINITIONS,
+  type AppShortcutId,
+  findAppShortcutConflict,
+  judgeAppShortcutBinding,
+  type ShortcutCombo,
+} from '@marnu/maker-shared/appShortcuts'
+import type { TextKey } from '@marnu/maker-shared/texts'
+import { RotateCcw, X } from 'lucide-react'
+import { useState } from 'react'
+import { hostBridge } from '../host'
+import { comboKeys } from '../shell/shortcutLabels'
+import { appShortcuts } from '../shell/shortcuts'
+import { useStore } from '../stores/useStore'
+import { describeFailure, type Translate, useText } from '../texts'
+import { Button } from '../ui/Button'
+import { confirm } from '../ui/confirm'
+import { IconButton } from '../ui/IconButton'
+import { Kbd } from '../ui/Kbd'
+import { notices } from '../ui/notices'
+import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import styles from './ShortcutSettings.module.css'
+import { useShortcutRecorder } from './useShortcutRecorder'
+
+/** The shortcuts that something answers to. One that gets its screen later gets its line here then. */
+const names: Readonly<Partial<Record<AppShortcutId, TextKey>>> = {
+  'new-maker': 'settings.shortcuts.names.newSession',
+  'open-settings': 'settings.shortcuts.names.openSettings',
+  'toggle-sidebar': 'settings.shortcuts.names.toggleSidebar',
+  'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar',
+}
+
+export function ShortcutSettings() {
+  const t = useText()
+  const { overrides } = useStore(appShortcuts)
+  const resetAll = async () => {
+    const confirmed = await confirm({
+      title: t('settings.shortcuts.resetAllQuestion'),
+      description: t('settings.shortcuts.resetAllText'),
+      confirmText: t('settings.shortcuts.resetAll'),
+    })
+    if (confirmed) await store(hostBridge.appShortcuts.reset())
+  }
+  return (
+    <SettingGroup
+      hint={t('settings.shortcuts.text')}
+      action={
+        Object.keys(overrides).length > 0 && (
+          <Button size="small" variant="quiet" onClick={resetAll}>
+            {t('settings.shortcuts.resetAll')}
+          </Button>
+        )
+      }
+    >
+      {APP_SHORTCUT_DEFINITIONS.map(({ id, rebindable }) => {
+        const name = names[id]
+        return name && <ShortcutRow key={id} id={id} name={t(name)} rebindable={rebindable} />
+      })}
+    </SettingGroup>
+  )
+}
+
+interface ShortcutRowProps {
+  readonly id: AppShortcutId
+  readonly name: string
+  readonly rebindable: boolean
+}
+
+function ShortcutRow({ id, name, rebindable }: ShortcutRowProps) {
+  const t = useText()
+  const { effective, overrides, platform } = useStore(appShortcuts)
+  const [refusal, setRefusal] = useState<string>()
+  const recorder = useShortcutRecorder((combo) => {
+    const refused = refusalText(t, id, combo)
+    setRefusal(refused)
+    if (!refused) void store(hostBridge.appShortcuts.set(id, combo))
+  })
+  const combos = effective[id] ?? []
+  const keys = combos.length ? (
+    combos.map((combo) => <Kbd key={combo.code} keys={comboKeys(combo, platform)} />)
+  ) : (
+    <span className={styles.unbound}>{t('settings.shortcuts.unbound')}</span>
+  )
+  const change = (answer: ReturnType<typeof hostBridge.appShortcuts.set>) => {
+    setRefusal(undefined)
+    void store(answer)
+  }
+
+  if (!rebindable) {
+    return (
+      <SettingRow label={name} hint={t('settings.shortcuts.fixed')}>
+        {() => <span className={styles.fixed}>{keys}</span>}
+      </SettingRow>
+    )
+  }
+  return (
+    <SettingRow
+      label={name}
+      error={refusal}
+      actions={
+        <>
+          {overrides[id] !== undefined && (
+            <IconButton
+              label={t('settings.shortcuts.reset')}
+              icon={<RotateCcw size={14} />}
+              onClick={() => change(hostBridge.appShortcuts.reset(id))}
+            />
+          )}
+          {combos.length > 0 && (
+            <IconButton
+              label={t('settings.shortcuts.unbind')}
+              icon={<X size={14} />}
+              onClick={() => change(hostBridge.appShortcuts.set(id, null))}
+            />
+          )}
+        </>
+      }
+    >
+      {() => (
+        <button
+          type="button"
+          aria-label={t('settings.shortcuts.change', { name })}
+          aria-pressed={recorder.isRecording}
+          className={styles.keys}
+          {...recorder.attributes}
+        >
+          {recorder.isRecording ? t('settings.shortcuts.recording') : keys}
+        </button>
+      )}
+    </SettingRow>
+  )
+}
+
+async function store(answer: ReturnType<typeof hostBridge.appShortcuts.set>): Promise<void> {
+  try {
+    appShortcuts.accept((await answer).overrides)
+  } catch (failure) {
+    notices.error(describeFailure(failure))
+  }
+}
+
+/** Why the keys can't be taken, in words, or undefined when they can. */
+function refusalText(t: Translate, id: AppShortcutId, combo: ShortcutCombo): string | undefined {
+  const { overrides, platform } = appShortcuts.getSnapshot()
+  const verdict = judgeAppShortcutBinding(id, combo, overrides, platform)
+  if (!('rejection' in verdict)) return undefined
+  const keys = comboKeys(combo, platform).join(platform === 'darwin' ? '' : '+')
+  if (verdict.rejection === 'conflict') {
+    const other = findAppShortcutConflict(id, combo, overrides, platform)
+    const name = other && names[other]
+    return name ? t('settings.shortcuts.conflict', { keys, name: t(name) }) : t('settings.shortcuts.inUse', { keys })
+  }
+  if (verdict.rejection === 'system-reserved') return t('settings.shortcuts.systemReserved', { keys })
+  return t('settings.shortcuts.notBindable')
+}

@@ -1,0 +1,13 @@
+import { Bot, Info, Keyboard, SlidersHorizontal } from 'lucide-react'
+import { AboutSettings } from './AboutSettings'
+import { AgentSettings } from './AgentSettings'
+import { GeneralSettings } from './GeneralSettings'
+import { ShortcutSettings } from './ShortcutSettings'
+
+/** The tabs of the settings in their order. A new one is one line here; give it a component that loads on demand if it is large. */
+export const SETTINGS_SECTIONS = [
+  { id: 'general', titleKey: 'settings.general.title', icon: SlidersHorizontal, Panel: GeneralSettings },
+  { id: 'shortcuts', titleKey: 'settings.shortcuts.title', icon: Keyboard, Panel: ShortcutSettings },
+  { id: 'agents', titleKey: 'settings.agents.title', icon: Bot, Panel: AgentSettings },
+  { id: 'about', titleKey: 'settings.about.title', icon: Info, Panel: AboutSettings },
+] as const

@@ -1,0 +1,65 @@
+import { useState } from 'react'
+import { Outlet } from 'react-router'
+import { useStore } from '../../stores/useStore'
+import { useText } from '../../texts'
+import { SplitHandle } from '../../ui/SplitHandle'
+import { chatSection, useRememberedSection } from '../boot/RouteHistory'
+import { useAppShortcut } from '../shortcuts'
+import { useRouteSelectionSync } from '../useRouteSelectionSync'
+import { ContentHeader, HeaderSlotContext } from './ContentHeader'
+import styles from './Frame.module.css'
+import { frameState, SIDEBAR_WIDTH } from './frameState'
+import { LeftSidebar } from './LeftSidebar'
+import { RightSidebar } from './RightSidebar'
+import { RouteFade } from './RouteFade'
+import { Workspace } from './Workspace'
+
+/** The main window: sidebar, content header, and below it the workspace with its panes. */
+export function Frame() {
+  const t = useText()
+  const { sidebarCollapsed, sidebarWidth, rightSidebarOpen } = useStore(frameState)
+  const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
+
+  useRememberedSection(chatSection)
+  useRouteSelectionSync()
+  useAppShortcut('toggle-sidebar', () => {
+    frameState.toggleSidebar()
+    return true
+  })
+  useAppShortcut('toggle-right-sidebar', () => {
+    frameState.toggleRightSidebar()
+    return true
+  })
+
+  return (
+    <div className={styles.frame}>
+      {!sidebarCollapsed && (
+        <>
+          <LeftSidebar width={sidebarWidth} />
+          <SplitHandle
+            label={t('sidebar.resize')}
+            value={((sidebarWidth - SIDEBAR_WIDTH.min) / (SIDEBAR_WIDTH.max - SIDEBAR_WIDTH.min)) * 100}
+            onMove={(pixels) => frameState.setSidebarWidth(frameState.getSnapshot().sidebarWidth + pixels)}
+            onReset={() => frameState.setSidebarWidth(SIDEBAR_WIDTH.standard)}
+          />
+        </>
+      )}
+      <div className={styles.content}>
+        <ContentHeader slotRef={setHeaderSlot} />
+        <HeaderSlotContext value={headerSlot}>
+          <Workspace
+            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebarOpen)}
+            panels={{
+              'chat-main': (
+                <RouteFade>
+                  <Outlet />
+                </RouteFade>
+              ),
+              'right-tabs': <RightSidebar />,
+            }}
+          />
+        </HeaderSlotContext>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { createHashRouter, Navigate, useParams, useRouteError } from 'react-router'
+import { settingsPath } from '../settings/path'
+import { AppRoot } from './AppRoot'
+import { CrashView, toCrash } from './boot/CrashView'
+import { Frame } from './frame/Frame'
+import { StartView } from './frame/StartView'
+
+/** Every screen of the main window. Screens that are not the first to be seen load on demand with `lazy`. */
+export function createAppRouter() {
+  return createHashRouter([
+    {
+      element: <AppRoot />,
+      errorElement: <RouteCrash />,
+      children: [
+        {
+          element: <Frame />,
+          children: [
+            { path: '/cc-agent', element: <StartView /> },
+            { path: '/cc-agent/new', element: <StartView /> },
+          ],
+        },
+        {
+          path: '/settings',
+          lazy: async () => ({ Component: (await import('../settings/SettingsScreen')).SettingsScreen }),
+        },
+        { path: '/settings/:section', element: <SettingsSection /> },
+        { path: '*', element: <Navigate to="/cc-agent" replace /> },
+      ],
+    },
+  ])
+}
+
+/** The short form of the address of a settings tab. */
+function SettingsSection() {
+  const { section = '' } = useParams()
+  return <Navigate to={settingsPath(section)} replace />
+}
+
+function RouteCrash() {
+  return <CrashView crash={toCrash(useRouteError())} />
+}

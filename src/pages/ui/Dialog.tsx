@@ -1,0 +1,49 @@
+import { X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import type { ReactNode } from 'react'
+import { useText } from '../texts'
+import styles from './Dialog.module.css'
+import { IconButton } from './IconButton'
+import type { DialogExit } from './useDialogExit'
+
+export interface DialogProps {
+  readonly exit: DialogExit
+  readonly title: ReactNode
+  readonly description?: ReactNode
+  readonly children?: ReactNode
+  /** The buttons at the bottom, the main one last. */
+  readonly actions?: ReactNode
+  readonly width?: number
+  /** Runs after Escape, the close button or a click outside have closed the dialog. */
+  readonly onDismissed: () => void
+}
+
+/** A dialog that is mounted to be shown; its owner unmounts it when it has closed. */
+export function Dialog({ exit, title, description, children, actions, width = 440, onDismissed }: DialogProps) {
+  const t = useText()
+  return (
+    <Radix.Root open={exit.open} onOpenChange={(open) => !open && exit.close(onDismissed)}>
+      <Radix.Portal>
+        <Radix.Overlay className={styles.overlay}>
+          <Radix.Content
+            data-blocks-shortcuts
+            className={styles.dialog}
+            style={{ width }}
+            onOpenAutoFocus={exit.onOpenAutoFocus}
+            onCloseAutoFocus={exit.onCloseAutoFocus}
+            {...(description ? {} : { 'aria-describedby': undefined })}
+          >
+            <Radix.Title className={styles.title}>{title}</Radix.Title>
+            {description && <Radix.Description className={styles.description}>{description}</Radix.Description>}
+            {children && <div className={styles.body}>{children}</div>}
+            {actions && <footer className={styles.actions}>{actions}</footer>}
+            {/* The last in the order of the keyboard: the focus begins with what the dialog is about. */}
+            <Radix.Close asChild>
+              <IconButton className={styles.close} label={t('ui.close')} icon={<X size={16} />} />
+            </Radix.Close>
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}

@@ -1,0 +1,19 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+export default defineConfig({
+  root: import.meta.dirname,
+  // Every page lives at the root of the app's own origin.
+  base: '/',
+  plugins: [react()],
+  build: {
+    outDir: '../../dist/pages',
+    emptyOutDir: true,
+    target: 'chrome120',
+    // The content policy of the pages forbids data addresses for scripts and fonts.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    // Pages come from this computer, so a few large files load faster than many small ones.
+    chunkSizeWarningLimit: 1500,
+  },
+})

@@ -1,0 +1,99 @@
+import { WebSocketServer } from 'ws'
+import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
+import { type PageServer, readBody, refuse } from './pageServer'
+import type { AppWindow, BridgeCall, ShellBridge } from './types'
+
+const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
+const MAX_SYNC_BYTES = 1024 * 1024
+const HANDLER_LIMIT_MS = 60_000
+
+export interface BridgeServer {
+  readonly bridge: ShellBridge
+  /** Opens the bridge of a window. Calls whose channel begins with "@" are the shell's own. */
+  connect(window: AppWindow, own: (channel: string, args: readonly unknown[]) => unknown): PageConnection
+  disconnect(connection: PageConnection): void
+  dispose(): void
+}
+
+export function createBridgeServer(server: PageServer, log: (text: string) => void): BridgeServer {
+  const connections = new Map<string, PageConnection>()
+  let handler: ((call: BridgeCall) => unknown) | null = null
+  const waitingForHandler = new Set<() => void>()
+
+  // Pages load while the host still starts: their first calls wait for it.
+  const handlerReady = () =>
+    new Promise<void>((resolve, reject) => {
+      const timer = setTimeout(() => {
+        waitingForHandler.delete(done)
+        reject(new Error('the host does not answer yet'))
+      }, HANDLER_LIMIT_MS)
+      const done = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+      waitingForHandler.add(done)
+    })
+
+  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
+  server.onUpgrade((request, socket, head) => {
+    const url = new URL(request.url ?? '', 'http://host')
+    const connection = connections.get(url.searchParams.get('token') ?? '')
+    if (url.pathname !== '/bridge' || !connection) {
+      return void socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+    }
+    sockets.handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
+  })
+
+  const stopSync = server.route('/bridge/sync', async (request, response) => {
+    const token = request.headers['x-marnu-window']
+    const connection = typeof token === 'string' ? connections.get(token) : undefined
+    if (!connection || request.method !== 'POST') return refuse(response, 403)
+    const body = await readBody(request, MAX_SYNC_BYTES)
+    if (body === null) return refuse(response, 413)
+    const [status, text] = await connection.answerSync(body).then(
+      (answer) => [200, answer],
+      (error) => [500, errorText(error)],
+    )
+    response.writeHead(status as number, { 'content-type': 'application/json', 'cache-control': 'no-store' })
+    response.end(text)
+  })
+
+  return {
+    bridge: {
+      onCall(wanted) {
+        if (handler) throw new Error('the calls of the pages have a handler already')
+        handler = wanted
+        for (const done of waitingForHandler) done()
+        waitingForHandler.clear()
+        return () => {
+          if (handler === wanted) handler = null
+        }
+      },
+      serve: server.serveFiles,
+    },
+    connect(window, own) {
+      const call: PageConnectionOptions['call'] = (kind, channel, args) => {
+        if (channel.startsWith('@')) return own(channel, args)
+        const toHandler = () => handler?.({ kind, channel, args, sender: { window } })
+        return handler ? toHandler() : handlerReady().then(toHandler)
+      }
+      const connection = new PageConnection({
+        call,
+        onFault: (text) => log(`a message of window ${window.id} failed: ${text}`),
+        onOverflow: () => void window.reload(),
+      })
+      connections.set(connection.token, connection)
+      return connection
+    },
+    disconnect(connection) {
+      connections.delete(connection.token)
+      connection.dispose()
+    },
+    dispose() {
+      stopSync()
+      for (const connection of connections.values()) connection.dispose()
+      connections.clear()
+      sockets.close()
+    },
+  }
+}

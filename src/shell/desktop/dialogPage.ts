@@ -1,0 +1,167 @@
+import path from 'node:path'
+import type { MessageBox } from '../types'
+import type { FileRequest } from './dialogFiles'
+import type { DialogWords } from './dialogWords'
+
+/** A message box as a page. It posts {type: 'button', index} or {type: 'cancel'}. */
+export function messagePage(box: MessageBox, buttons: readonly string[], locale: string): string {
+  const choices = buttons.map((label, index) => {
+    const isDefault = index === (box.defaultId ?? 0)
+    return `<button type="button" data-index="${index}"${isDefault ? ' class="main" autofocus' : ''}>${escapeHtml(label)}</button>`
+  })
+  const detail = box.detail ? `<p id="detail">${escapeHtml(box.detail)}</p>` : ''
+  const body = `<main role="alertdialog" aria-labelledby="message"${detail ? ' aria-describedby="detail"' : ''} class="message">
+<div class="text"><h1 id="message">${escapeHtml(box.message)}</h1>${detail}</div>
+<footer>${choices.join('')}</footer></main>`
+  return pageOf({ locale, title: box.title || box.message, body, script: MESSAGE_SCRIPT, data: {} })
+}
+
+/** A file dialog as a page. The requests that it posts are listed in `fileDialogHost.ts`. */
+export function filePage(request: FileRequest, words: DialogWords, locale: string): string {
+  const { kind, title, folder, name, filters } = request
+  const accept = kind === 'save' ? words.save : kind === 'directory' ? words.choose : words.open
+  const text = (key: keyof DialogWords) => escapeHtml(words[key])
+  const types = filters.map((filter, index) => `<option value="${index}">${escapeHtml(filter.name)}</option>`)
+  const body = `<main role="dialog" aria-label="${escapeHtml(title || accept)}">
+<form id="go" class="row"><button type="button" id="up" aria-label="${text('up')}" title="${text('up')}">↑</button>
+<input id="folder" aria-label="${text('folder')}" spellcheck="false"></form>
+<select id="entries" size="12" aria-label="${text('content')}"></select>
+<p id="note" role="status"></p>
+<form id="accept">
+${kind === 'save' ? `<label class="row">${text('name')} <input id="name" value="${escapeHtml(name)}" spellcheck="false"></label>` : ''}
+<div class="row"><label><input type="checkbox" id="hidden"> ${text('hidden')}</label>
+${types.length ? `<select id="filter" aria-label="${text('fileType')}">${types.join('')}</select>` : ''}</div>
+<footer>${kind === 'file' ? '' : `<button type="button" id="new">${text('newFolder')}</button><span class="gap"></span>`}
+<button type="button" id="cancel">${text('cancel')}</button><button class="main" id="ok">${escapeHtml(accept)}</button></footer></form>
+<form id="create" class="row" hidden><input id="newName" aria-label="${text('newFolder')}" placeholder="${text('newFolder')}" spellcheck="false">
+<button class="main">${text('create')}</button></form></main>`
+  const data = {
+    kind,
+    folder,
+    separator: path.sep,
+    accept,
+    exists: words.exists,
+    replace: words.replace,
+    cut: words.cut,
+  }
+  return pageOf({ locale, title: title || accept, body, script: FILE_SCRIPT, data })
+}
+
+interface PageParts {
+  readonly locale: string
+  readonly title: string
+  readonly body: string
+  readonly script: string
+  readonly data: unknown
+}
+
+function pageOf({ locale, title, body, script, data }: PageParts): string {
+  return `<!doctype html>
+<html lang="${escapeHtml(locale.replace('_', '-'))}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head>
+<body>${body}<script type="application/json" id="data">${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>
+<script>${COMMON_SCRIPT}${script}</script></body></html>`
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+}
+
+const STYLE = `
+:root { color-scheme: light dark; --back: light-dark(#fafafa, #1f1f1f); --line: light-dark(#cfcfcf, #4a4a4a);
+  --field: light-dark(#fff, #2a2a2a); --main: light-dark(#2563eb, #3b82f6) }
+* { box-sizing: border-box; font: inherit }
+body { margin: 0; font: 14px/1.45 system-ui, sans-serif; background: var(--back) }
+main { display: flex; flex-direction: column; gap: 10px; height: 100vh; padding: 16px }
+h1 { margin: 0; font-size: 15px; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
+p { margin: 6px 0 0; white-space: pre-wrap; overflow-wrap: anywhere }
+.text { flex: 1; overflow: auto }
+footer, .row { display: flex; gap: 8px; align-items: center; flex-wrap: wrap }
+footer { justify-content: flex-end }
+#accept { display: flex; flex-direction: column; gap: 10px }
+.row input:not([type=checkbox]) { flex: 1; min-width: 0 }
+.row select { margin-left: auto }
+.gap { flex: 1 }
+button, input, select { border: 1px solid var(--line); border-radius: 6px; background: var(--field); padding: 5px 12px }
+button.main { background: var(--main); border-color: var(--main); color: #fff }
+:focus-visible { outline: 2px solid var(--main); outline-offset: 1px }
+#entries { flex: 1; min-height: 0; padding: 4px; overflow: auto }
+#entries option { padding: 3px 6px }
+#entries option::before { content: '▸' / ''; display: inline-block; width: 1.2em }
+#entries option.file::before { visibility: hidden }
+#note { margin: 0 }
+#note:empty, [hidden] { display: none !important }
+`
+
+const COMMON_SCRIPT = `
+const data = JSON.parse(document.getElementById('data').textContent)
+const at = (id) => document.getElementById(id)
+const post = async (request) => {
+  const body = JSON.stringify(request)
+  const response = await fetch(location.href, { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+  return response.json()
+}
+addEventListener('keydown', (event) => { if (event.key === 'Escape') post({ type: 'cancel' }) })
+`
+
+const MESSAGE_SCRIPT = `
+for (const button of document.querySelectorAll('button'))
+  button.onclick = () => post({ type: 'button', index: Number(button.dataset.index) })
+`
+
+const FILE_SCRIPT = `
+const saves = data.kind === 'save'
+let folder = data.folder, parent = null, replaces = false
+const note = (text) => { at('note').textContent = text ?? '' }
+const askAgain = () => { replaces = false; at('ok').textContent = data.accept; note() }
+async function list(wanted) {
+  const answer = await post({ type: 'list', folder: wanted, hidden: at('hidden').checked, filter: Number(at('filter')?.value ?? 0) })
+  if (answer.error) return note(answer.error)
+  askAgain()
+  ;({ folder, parent } = answer)
+  at('folder').value = folder
+  at('up').disabled = parent === null
+  at('entries').replaceChildren(...answer.entries.map((entry) => {
+    const option = new Option(entry.name, entry.name)
+    option.folder = entry.folder
+    option.className = entry.folder ? 'folder' : 'file'
+    return option
+  }))
+  if (answer.cut) note(data.cut)
+}
+const selected = () => at('entries').selectedOptions[0]
+const join = (name) => folder + (folder.endsWith(data.separator) ? '' : data.separator) + name
+async function choose(name) {
+  const answer = await post({ type: 'choose', folder, name, replace: replaces })
+  if (answer.enter) return list(answer.enter)
+  if (answer.exists) { replaces = true; at('ok').textContent = data.replace; return note(data.exists) }
+  note(answer.error)
+}
+function enter() {
+  const entry = selected()
+  if (entry?.folder) list(join(entry.value))
+  else if (entry) choose(entry.value)
+}
+at('entries').ondblclick = enter
+at('entries').onkeydown = (event) => {
+  if (event.key === 'Enter') { event.preventDefault(); enter() }
+  if (event.key === 'Backspace' && parent !== null) list(parent)
+}
+at('entries').onchange = () => { if (saves && !selected().folder) { at('name').value = selected().value; askAgain() } }
+at('up').onclick = () => list(parent)
+at('go').onsubmit = (event) => { event.preventDefault(); list(at('folder').value) }
+at('hidden').onchange = () => list(folder)
+if (at('filter')) at('filter').onchange = () => list(folder)
+if (saves) at('name').oninput = askAgain
+at('accept').onsubmit = (event) => { event.preventDefault(); choose(saves ? at('name').value : selected()?.value ?? '') }
+at('cancel').onclick = () => post({ type: 'cancel' })
+if (at('new')) at('new').onclick = () => { at('create').hidden = false; at('newName').focus() }
+at('create').onsubmit = async (event) => {
+  event.preventDefault()
+  const answer = await post({ type: 'create', folder, name: at('newName').value })
+  if (answer.error) return note(answer.error)
+  at('create').hidden = true
+  at('newName').value = ''
+  list(answer.folder)
+}
+list(folder).then(() => (saves ? at('name') : at('entries')).focus())
+`

@@ -1,0 +1,139 @@
+import { existsSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { json } from 'node:stream/consumers'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { MessageBox } from '../types'
+import { createBuses } from './buses'
+import { createDialogs } from './dialogs'
+import { createPrograms } from './programs'
+import { temporaryFolder, testDeps } from './testDesktop'
+import type { DesktopDeps, DialogPage } from './types'
+
+let root: string
+beforeEach(async () => {
+  root = await temporaryFolder()
+})
+afterEach(() => rm(root, { recursive: true }))
+
+const dialogsWith = (deps: DesktopDeps) => createDialogs(deps, createPrograms(deps.env), createBuses(deps))
+const box: MessageBox = {
+  type: 'question',
+  message: 'Delete <b>all</b> of "C:\\new"?',
+  detail: 'It can not be undone.',
+  buttons: ['Delete', 'Keep', 'Ask later'],
+  defaultId: 1,
+  cancelId: 2,
+}
+
+describe('a message box without a browser', () => {
+  test.each([
+    { name: 'the chosen button', script: 'echo Keep; exit 1', expected: 1 },
+    { name: 'the cancel button when it is closed', script: 'exit 1', expected: 2 },
+    { name: 'an error without a screen', script: 'echo "cannot open display: :9" >&2; exit 1', expected: null },
+    {
+      name: 'an error where Enter would take the wrong button',
+      script: 'echo Delete; exit 1',
+      defaultId: 1,
+      expected: null,
+    },
+  ])('answers $name', async ({ script, defaultId, expected }) => {
+    await writeFile(path.join(root, 'zenity'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    const answer = dialogsWith(testDeps({ root, env: { PATH: root, DISPLAY: ':9' } })).showMessageBox({
+      ...box,
+      defaultId,
+    })
+    if (expected === null) await expect(answer).rejects.toThrow('no page is open')
+    else expect(await answer).toBe(expected)
+  })
+})
+
+const executablePath = ['/usr/bin/chromium', '/usr/bin/google-chrome'].find(existsSync)
+
+describe.skipIf(!executablePath)('with a page of our own', () => {
+  let browser: Browser
+  beforeAll(async () => {
+    browser = await chromium.launch({ executablePath, args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] })
+  })
+  afterAll(() => browser.close())
+
+  /** Serves the dialog as the shell does, lets the user act, and closes when the dialog wishes so. */
+  function userWho(act: (page: Page) => Promise<void>): DesktopDeps {
+    const showDialogPage = async (dialog: DialogPage) => {
+      const server = http.createServer(async (request, response) => {
+        if (request.method !== 'POST') return response.setHeader('content-type', 'text/html').end(dialog.html)
+        return response.end(JSON.stringify(await dialog.answer(await json(request))))
+      })
+      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+      const page = await browser.newPage({ viewport: { width: dialog.width, height: dialog.height } })
+      await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+      const closed = new Promise((resolve) => dialog.closed.addEventListener('abort', resolve))
+      await act(page)
+      if (!page.isClosed()) await closed
+      await page.close()
+      server.close()
+    }
+    return testDeps({ root, showDialogPage })
+  }
+
+  test.each([
+    { name: 'Enter takes the default', act: (page: Page) => page.keyboard.press('Enter'), expected: 1 },
+    { name: 'Escape cancels', act: (page: Page) => page.keyboard.press('Escape'), expected: 2 },
+    { name: 'closing the window cancels', act: (page: Page) => page.close(), expected: 2 },
+    { name: 'a click', act: (page: Page) => page.getByRole('button', { name: 'Delete' }).click(), expected: 0 },
+  ])('message box: $name', async ({ act, expected }) => {
+    const answer = dialogsWith(
+      userWho(async (page) => {
+        expect(await page.getByRole('alertdialog', { name: box.message }).count()).toBe(1)
+        await act(page)
+      }),
+    ).showMessageBox(box)
+    expect(await answer).toBe(expected)
+  })
+
+  test('a file is found through its folders with the keyboard', async () => {
+    await mkdir(path.join(root, 'pictures/<old>'), { recursive: true })
+    for (const name of ['b.PNG', 'a.txt', '.hidden.png']) await writeFile(path.join(root, 'pictures', name), '')
+    const deps = userWho(async (page) => {
+      const entries = page.getByRole('listbox', { name: 'Content' })
+      await entries.getByRole('option', { name: 'pictures' }).waitFor()
+      await page.keyboard.press('p')
+      await page.keyboard.press('Enter')
+      await entries.getByRole('option', { name: 'b.PNG' }).waitFor()
+      expect(await entries.getByRole('option').allTextContents()).toEqual(['<old>', 'b.PNG'])
+      await entries.selectOption('b.PNG')
+      await page.getByRole('button', { name: 'Open' }).click()
+    })
+    const filters = [{ name: 'Pictures', extensions: ['png'] }]
+    expect(await dialogsWith(deps).openFile({ filters })).toBe(path.join(root, 'pictures/b.PNG'))
+  })
+
+  test('saving over a file asks first, and a new folder can be chosen', async () => {
+    const file = path.join(root, 'notes.md')
+    await writeFile(file, '')
+    const saving = userWho(async (page) => {
+      await page.getByRole('button', { name: 'Save' }).click()
+      await page.getByRole('status').filter({ hasText: 'already exists' }).waitFor()
+      await page.getByRole('button', { name: 'Replace' }).click()
+    })
+    expect(await dialogsWith(saving).saveFile({ defaultPath: file })).toBe(file)
+
+    const choosing = userWho(async (page) => {
+      await page.getByRole('button', { name: 'New folder' }).click()
+      const name = page.getByRole('textbox', { name: 'New folder' })
+      await name.fill('../outside')
+      await name.press('Enter')
+      await page.getByRole('status').filter({ hasText: 'Not a name' }).waitFor()
+      await name.fill('project')
+      await name.press('Enter')
+      await expect
+        .poll(() => page.getByRole('textbox', { name: 'Folder', exact: true }).inputValue())
+        .toMatch(/project$/)
+      await page.getByRole('button', { name: 'Choose folder' }).click()
+    })
+    expect(await dialogsWith(choosing).openDirectory({ defaultPath: root })).toBe(path.join(root, 'project'))
+  })
+})

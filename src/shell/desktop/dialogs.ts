@@ -1,0 +1,84 @@
+import { z } from 'zod'
+import type { FileDialog, MessageBox, ShellDialogs } from '../types'
+import type { Buses } from './buses'
+import { type FileRequest, fileRequest } from './dialogFiles'
+import { filePage, messagePage } from './dialogPage'
+import { askWithProgram, choosePathWithProgram } from './dialogPrograms'
+import { dialogWords } from './dialogWords'
+import { choosePathInPortal } from './fileChooserPortal'
+import { fileDialogHost } from './fileDialogHost'
+import type { Programs } from './programs'
+import type { DesktopDeps, DialogPage } from './types'
+
+const messageAnswer = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('button'), index: z.number().int().nonnegative() }),
+  z.object({ type: z.literal('cancel') }),
+])
+
+/** Message boxes are small pages of our own; file dialogs are the desktop's where it has them, else pages too. */
+export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): ShellDialogs {
+  const { locale } = deps.facts
+  const words = dialogWords(locale)
+
+  /** Shows the page until it has settled the question, or is closed: then the answer is null. */
+  async function showPage<T>(
+    page: Omit<DialogPage, 'answer' | 'closed'>,
+    host: (settle: (value: T | null) => void) => DialogPage['answer'],
+  ): Promise<T | null> {
+    const closing = new AbortController()
+    let result: T | null = null
+    const answer = host((value) => {
+      if (closing.signal.aborted) return
+      result = value
+      closing.abort()
+    })
+    await deps.showDialogPage({ ...page, answer, closed: closing.signal }).catch((error: unknown) => {
+      // What goes wrong after the answer doesn't take it back.
+      if (!closing.signal.aborted) throw error
+    })
+    return result
+  }
+
+  async function showMessageBox(box: MessageBox): Promise<number> {
+    const buttons = box.buttons.length ? box.buttons : [words.close]
+    const closed = box.cancelId ?? 0
+    const lines = Math.ceil((box.message.length + (box.detail?.length ?? 0)) / 50)
+    const page = {
+      title: box.title || deps.applicationName,
+      width: 480,
+      height: Math.min(560, 180 + 20 * lines),
+      html: messagePage(box, buttons, locale),
+      parent: box.parent,
+    }
+    try {
+      const answer = await showPage<number>(page, (settle) => async (message) => {
+        const asked = messageAnswer.parse(message)
+        settle(asked.type === 'button' && asked.index < buttons.length ? asked.index : null)
+        return {}
+      })
+      return answer ?? closed
+    } catch (error) {
+      const answer = await askWithProgram(deps, programs, { ...box, buttons })
+      if (answer === undefined) throw error
+      return answer ?? closed
+    }
+  }
+
+  async function choosePath(kind: FileRequest['kind'], dialog: FileDialog): Promise<string | null> {
+    const request = await fileRequest(kind, dialog, deps.paths.home)
+    const fromPortal = await choosePathInPortal(buses, request)
+    if (fromPortal !== undefined) return fromPortal
+    const fromProgram = await choosePathWithProgram(deps, programs, request)
+    if (fromProgram !== undefined) return fromProgram
+    const title = request.title || deps.applicationName
+    const page = { title, width: 640, height: 520, html: filePage(request, words, locale), parent: dialog.parent }
+    return showPage<string>(page, (settle) => fileDialogHost(request, settle))
+  }
+
+  return {
+    showMessageBox,
+    openFile: (dialog) => choosePath('file', dialog),
+    openDirectory: (dialog) => choosePath('directory', dialog),
+    saveFile: (dialog) => choosePath('save', dialog),
+  }
+}

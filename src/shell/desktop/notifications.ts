@@ -1,0 +1,87 @@
+import type { NotificationOptions, ShellNotifications } from '../types'
+import type { Buses } from './buses'
+import type { Bus } from './dbus'
+import type { Programs } from './programs'
+import type { DesktopDeps } from './types'
+
+const service = {
+  destination: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+}
+/** Desktops that never say that a notification was closed must not fill the memory. */
+const MAX_WAITING_CLICKS = 100
+
+export function createNotifications(deps: DesktopDeps, programs: Programs, buses: Buses): ShellNotifications {
+  const clicks = new Map<number, () => void>()
+  let listening: Bus | null = null
+
+  function listen(bus: Bus): void {
+    if (listening === bus) return
+    listening = bus
+    clicks.clear()
+    const match = { sender: service.destination, path: service.path, interface: service.interface }
+    bus.listen({ ...match, member: 'ActionInvoked' }, ([id]) => clicks.get(Number(id))?.())
+    bus.listen({ ...match, member: 'NotificationClosed' }, ([id]) => clicks.delete(Number(id)))
+  }
+
+  async function showOnLinux(options: NotificationOptions): Promise<boolean> {
+    const bus = await buses.session()
+    if (!bus) return false
+    listen(bus)
+    const body = (await understandsMarkup(bus)) ? escapeMarkup(options.body) : options.body
+    const actions = options.onClick ? ['default', ''] : []
+    const hints = options.silent ? [['suppress-sound', ['b', true]]] : []
+    try {
+      const [id] = await bus.call({
+        ...service,
+        member: 'Notify',
+        signature: 'susssasa{sv}i',
+        body: [deps.applicationName, 0, '', clean(options.title), clean(body), actions, hints, -1],
+      })
+      if (options.onClick) remember(Number(id), options.onClick)
+      return true
+    } catch {
+      // Nobody shows notifications here; the caller is told.
+      return false
+    }
+  }
+
+  function remember(id: number, onClick: () => void): void {
+    clicks.set(id, onClick)
+    const [oldest] = clicks.keys()
+    if (clicks.size > MAX_WAITING_CLICKS && oldest !== undefined) clicks.delete(oldest)
+  }
+
+  return {
+    async show(options) {
+      if (deps.facts.platform === 'linux') return showOnLinux(options)
+      if (deps.facts.platform !== 'darwin') return false
+      const args = ['-e', MACOS_SCRIPT, options.title, options.body]
+      const result = await programs.run('/usr/bin/osascript', args, { limitMs: 5000 })
+      return result.code === 0
+    },
+  }
+}
+
+const MACOS_SCRIPT = `on run argv
+  display notification (item 2 of argv) with title (item 1 of argv)
+end run`
+
+async function understandsMarkup(bus: Bus): Promise<boolean> {
+  try {
+    const [capabilities] = await bus.call({ ...service, member: 'GetCapabilities' })
+    return Array.isArray(capabilities) && capabilities.includes('body-markup')
+  } catch {
+    return false
+  }
+}
+
+function escapeMarkup(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+}
+
+/** The bus takes no text with a zero character. */
+function clean(text: string): string {
+  return text.replaceAll('\0', '')
+}

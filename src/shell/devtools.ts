@@ -1,0 +1,135 @@
+import type { Readable, Writable } from 'node:stream'
+
+export type BrowserWindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+
+export interface BrowserBounds {
+  readonly left?: number
+  readonly top?: number
+  readonly width?: number
+  readonly height?: number
+  readonly windowState?: BrowserWindowState
+}
+
+export interface TargetInfo {
+  readonly targetId: string
+  readonly type: string
+  readonly url: string
+}
+
+type Nothing = Record<string, never>
+
+/** The commands that the shell uses, each with its parameters and its answer. */
+interface Commands {
+  'Browser.close': [Nothing, unknown]
+  'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: BrowserBounds }]
+  'Browser.setPermission': [{ origin: string; permission: { name: string }; setting: 'granted' }, unknown]
+  'Browser.setWindowBounds': [{ windowId: number; bounds: BrowserBounds }, unknown]
+  'DOM.getFileInfo': [{ objectId: string }, { path: string }]
+  'Emulation.setDefaultBackgroundColorOverride': [{ color: { r: number; g: number; b: number; a: number } }, unknown]
+  'Fetch.continueRequest': [{ requestId: string }, unknown]
+  'Fetch.enable': [{ patterns: readonly { urlPattern?: string; resourceType?: string }[] }, unknown]
+  'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, unknown]
+  'Inspector.enable': [Nothing, unknown]
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string }, unknown]
+  'Page.bringToFront': [Nothing, unknown]
+  'Page.enable': [Nothing, unknown]
+  'Page.navigate': [{ url: string }, unknown]
+  'Page.reload': [Nothing, unknown]
+  'Runtime.evaluate': [
+    { expression: string; returnByValue?: boolean; awaitPromise?: boolean; userGesture?: boolean },
+    { result: { value?: unknown; objectId?: string }; exceptionDetails?: { text: string } },
+  ]
+  'Runtime.runIfWaitingForDebugger': [Nothing, unknown]
+  'Storage.setCookies': [{ cookies: readonly Cookie[] }, unknown]
+  'SystemInfo.getProcessInfo': [Nothing, { processInfo: readonly { type: string; id: number; cpuTime: number }[] }]
+  'Target.closeTarget': [{ targetId: string }, unknown]
+  'Target.setAutoAttach': [
+    {
+      autoAttach: boolean
+      waitForDebuggerOnStart: boolean
+      flatten: true
+      filter?: readonly { type?: string; exclude?: boolean }[]
+    },
+    unknown,
+  ]
+}
+
+interface Cookie {
+  readonly name: string
+  readonly value: string
+  readonly domain: string
+  readonly path: string
+  readonly httpOnly: boolean
+  readonly sameSite: 'Strict'
+}
+
+/** The events that the shell reads. Others pass unseen. */
+interface Events {
+  'Fetch.requestPaused': { requestId: string; frameId: string; request: { url: string } }
+  'Inspector.targetCrashed': Nothing
+  'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string; urlFragment?: string } }
+  'Page.navigatedWithinDocument': { frameId: string; url: string }
+  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo; waitingForDebugger: boolean }
+  'Target.detachedFromTarget': { sessionId: string; targetId?: string }
+}
+
+export type DevToolsEvent = {
+  [K in keyof Events]: { readonly method: K; readonly params: Events[K]; readonly sessionId?: string }
+}[keyof Events]
+
+interface Pending {
+  readonly resolve: (result: never) => void
+  readonly reject: (error: Error) => void
+}
+
+/** Commands to the browser over its debugging pipe: JSON texts, each ended by a zero byte. */
+export class DevTools {
+  readonly #pending = new Map<number, Pending>()
+  readonly #output: Writable
+  #lastId = 0
+  #chunks: Buffer[] = []
+  #closed = false
+
+  constructor(output: Writable, input: Readable, onEvent: (event: DevToolsEvent) => void) {
+    this.#output = output
+    const close = () => this.#close()
+    output.on('error', close)
+    input.on('error', close)
+    input.on('close', close)
+    input.on('data', (chunk: Buffer) => {
+      let start = 0
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        this.#chunks.push(chunk.subarray(start, end))
+        const text = Buffer.concat(this.#chunks).toString('utf8')
+        this.#chunks = []
+        start = end + 1
+        this.#receive(text, onEvent)
+      }
+      if (start < chunk.length) this.#chunks.push(chunk.subarray(start))
+    })
+  }
+
+  send<K extends keyof Commands>(method: K, params: Commands[K][0], sessionId?: string): Promise<Commands[K][1]> {
+    return new Promise((resolve, reject) => {
+      if (this.#closed) return reject(new Error('the browser has ended'))
+      const id = ++this.#lastId
+      this.#pending.set(id, { resolve, reject })
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+  }
+
+  #receive(text: string, onEvent: (event: DevToolsEvent) => void) {
+    const message: { id?: number; result?: unknown; error?: { message: string } } = JSON.parse(text)
+    if (message.id === undefined) return onEvent(message as DevToolsEvent)
+    const pending = this.#pending.get(message.id)
+    this.#pending.delete(message.id)
+    if (message.error) pending?.reject(new Error(message.error.message))
+    else pending?.resolve(message.result as never)
+  }
+
+  #close() {
+    this.#closed = true
+    for (const { reject } of this.#pending.values()) reject(new Error('the browser has ended'))
+    this.#pending.clear()
+  }
+}

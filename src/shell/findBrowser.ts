@@ -1,0 +1,73 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+export const BROWSER_MISSING =
+  'Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them, or name its program in TOVRA_SHELL_BROWSER.'
+
+const PROGRAMS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'brave-browser',
+  'brave',
+  'vivaldi-stable',
+]
+
+interface Surroundings {
+  readonly env?: Readonly<Record<string, string | undefined>>
+  readonly platform?: NodeJS.Platform
+}
+
+/** The browser that shows the windows: the one of the setting, else the first on PATH, else one at a usual place. */
+export async function findBrowser({ env = process.env, platform = process.platform }: Surroundings = {}) {
+  const setting = env.TOVRA_SHELL_BROWSER
+  if (setting) return (await isProgram(setting)) ? setting : null
+  for (const candidate of [...onPath(env, platform), ...usualPlaces(env, platform)]) {
+    if (await isProgram(candidate)) return candidate
+  }
+  return null
+}
+
+function onPath(env: NonNullable<Surroundings['env']>, platform: NodeJS.Platform): string[] {
+  if (platform === 'win32') return []
+  const folders = (env.PATH ?? '').split(':').filter((folder) => path.isAbsolute(folder))
+  return PROGRAMS.flatMap((program) => folders.map((folder) => path.join(folder, program)))
+}
+
+function usualPlaces(env: NonNullable<Surroundings['env']>, platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    const apps = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
+    return ['/Applications', path.join(env.HOME ?? '/', 'Applications')].flatMap((folder) =>
+      apps.map((app) => path.join(folder, `${app}.app/Contents/MacOS/${app}`)),
+    )
+  }
+  if (platform === 'win32') {
+    const programs = [
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+      'Chromium\\Application\\chrome.exe',
+      'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+    ]
+    const folders = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']]
+    return folders.flatMap((folder) => (folder ? programs.map((program) => path.win32.join(folder, program)) : []))
+  }
+  return [
+    '/snap/bin/chromium',
+    '/opt/google/chrome/chrome',
+    '/opt/microsoft/msedge/msedge',
+    '/opt/brave.com/brave/brave',
+  ]
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  return fs
+    .access(file, fs.constants.X_OK)
+    .then(() => fs.stat(file))
+    .then(
+      (stat) => stat.isFile(),
+      () => false, // not there or not allowed: the next candidate may be
+    )
+}

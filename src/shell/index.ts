@@ -1,0 +1,177 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import { createBridgeServer } from './bridgeServer'
+import { createDesktopServices, type DesktopServices } from './desktop'
+import { createDialogPages } from './dialogPages'
+import { BROWSER_MISSING, findBrowser } from './findBrowser'
+import { startHelper } from './helpers'
+import { createLifecycle, type ManagedLifecycle } from './lifecycle'
+import { createPageServer } from './pageServer'
+import { readFacts, readPaths } from './paths'
+import { becomeInstance, type Instance } from './singleInstance'
+import type { Shell, ShellFacts, ShellPaths } from './types'
+import { createWindows, type ManagedWindows } from './windows'
+
+export type * from './types'
+
+export interface CreateShellOptions {
+  readonly version: string
+  /** The folder that holds `dist` and `resources`. */
+  readonly appRoot: string
+  /** What a second start hands over. Left out, it is the command line after the script. */
+  readonly args?: readonly string[]
+  readonly env?: Readonly<Record<string, string | undefined>>
+  readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
+}
+
+/** Starts the desktop shell. Null means that the app runs already and has taken our arguments: end without a word. */
+export async function createShell(options: CreateShellOptions): Promise<Shell | null> {
+  const { appRoot, version, env = process.env, args = process.argv.slice(2) } = options
+  const log = options.log ?? ((level, text) => console[level](text))
+  const facts = readFacts(version, env)
+  const paths = readPaths(appRoot, env)
+
+  let lifecycle: ManagedLifecycle | null = null
+  const early: Parameters<ManagedLifecycle['secondInstance']>[] = []
+  const instance = await claimUserData(facts, paths, env, {
+    userData: paths.userData,
+    args,
+    workingDir: process.cwd(),
+    onSecondInstance: (...start) => (lifecycle ? lifecycle.secondInstance(...start) : early.push(start)),
+  })
+  if (!instance) return null
+
+  const [program, server] = await Promise.all([
+    findBrowser({ env }),
+    createPageServer(path.join(appRoot, 'dist/pages')),
+  ])
+  if (!program) {
+    instance.release()
+    return endWith(BROWSER_MISSING)
+  }
+  const warn = (text: string) => log('warn', text)
+  const bridges = createBridgeServer(server, warn)
+  let desktop: DesktopServices | null = null
+  const openExternal = (address: string) => {
+    if (!/^https?:/i.test(address)) return warn(`not opened, since it is no web address: ${address.slice(0, 200)}`)
+    desktop?.opener.openExternal(address).catch((error: Error) => warn(`could not open an address: ${error.message}`))
+  }
+  const windows = createWindows({ program, facts, paths, env, server, bridges, openExternal, log: warn })
+  lifecycle = createLifecycle({
+    log: warn,
+    beforeClosing: instance.quitting,
+    async close() {
+      await windows.closeAll()
+      bridges.dispose()
+      desktop?.dispose()
+      await server.close()
+    },
+    release() {
+      windows.kill()
+      instance.release()
+    },
+  })
+  for (const start of early) lifecycle.secondInstance(...start)
+
+  desktop = await createDesktopServices({
+    facts,
+    paths,
+    applicationName: brandExecutableName(CURRENT_MARNU_REGION),
+    env,
+    log,
+    showDialogPage: createDialogPages(server, windows),
+    pageClipboard: pageClipboard(windows),
+    pageAppearance: windows,
+  })
+  return {
+    ...desktop,
+    facts,
+    paths,
+    lifecycle,
+    windows,
+    bridge: bridges.bridge,
+    startHelper: (script, helper) => startHelper(path.join(appRoot, 'dist/workers'), script, helper),
+  }
+}
+
+/** Without a place for its data the app can't run at all: it says so and ends. */
+async function claimUserData(
+  facts: ShellFacts,
+  paths: ShellPaths,
+  env: NonNullable<CreateShellOptions['env']>,
+  instance: Parameters<typeof becomeInstance>[0],
+): Promise<Instance | null> {
+  try {
+    await makeFolder(paths.userData)
+    return await becomeInstance(instance)
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    const sentence = `Marnu can't use its data folder ${paths.userData}: ${reason}`
+    process.stderr.write(`${sentence}\n`)
+    await tellWithoutData(sentence, facts, paths, env)
+    process.exit(1)
+  }
+}
+
+/** Not Node's recursive form: below a place that takes no folders, such as /proc, that never comes to an end. */
+async function makeFolder(folder: string): Promise<void> {
+  const make = () =>
+    fs.mkdir(folder, { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error
+    })
+  await make().catch(async (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT' || path.dirname(folder) === folder) throw error
+    await makeFolder(path.dirname(folder))
+    await make()
+  })
+}
+
+const BOX_LIMIT_MS = 60_000
+
+/** A message box of the desktop's own, where there is one: a window of ours would need the data folder. */
+async function tellWithoutData(
+  message: string,
+  facts: ShellFacts,
+  paths: ShellPaths,
+  env: NonNullable<CreateShellOptions['env']>,
+) {
+  const none = () => Promise.reject(new Error('there is no window'))
+  const show = async () => {
+    const { dialogs } = await createDesktopServices({
+      facts,
+      paths,
+      applicationName: brandExecutableName(CURRENT_MARNU_REGION),
+      env,
+      log: () => {},
+      showDialogPage: none,
+      pageClipboard: { writeText: none, readText: none, writePng: none },
+      pageAppearance: { isDark: () => null, onDarkChange: () => () => {} },
+    })
+    await dialogs.showMessageBox({ type: 'error', message, buttons: ['OK'] })
+  }
+  const limit = new Promise((resolve) => setTimeout(resolve, BOX_LIMIT_MS))
+  await Promise.race([show().catch(() => {}), limit]) // the sentence stands on the terminal in any case
+}
+
+function endWith(sentence: string): never {
+  process.stderr.write(`${sentence}\n`)
+  process.exit(1)
+}
+
+function pageClipboard(windows: ManagedWindows): Shell['clipboard'] {
+  return {
+    async writeText(text) {
+      await windows.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
+    },
+    async readText() {
+      return String(await windows.evaluate('navigator.clipboard.readText()'))
+    },
+    async writePng(png) {
+      const address = `data:image/png;base64,${Buffer.from(png).toString('base64')}`
+      await windows.evaluate(
+        `fetch(${JSON.stringify(address)}).then(r => r.blob()).then(b => navigator.clipboard.write([new ClipboardItem({ 'image/png': b })]))`,
+      )
+    },
+  }
+}

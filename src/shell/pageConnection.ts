@@ -1,0 +1,119 @@
+import crypto from 'node:crypto'
+import { isIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { WebSocket } from 'ws'
+import { decodeMessage, encodeMessage } from './wire'
+
+/** What waits for a page that is away, and what a page that hangs may leave unread. */
+const MAX_WAITING_PUSHES = 10_000
+const MAX_UNREAD_BYTES = 64 * 1024 * 1024
+
+export interface PageConnectionOptions {
+  readonly call: (kind: 'request' | 'send' | 'sync', channel: string, args: readonly unknown[]) => unknown
+  /** A message without an answer has failed: nobody else will hear of it. */
+  readonly onFault: (text: string) => void
+  /** The page has missed too much to be right again. Called when it is back. */
+  readonly onOverflow: () => void
+}
+
+/** The host's end of one window's bridge. It outlives its sockets: a page that reconnects gets what it has missed. */
+export class PageConnection {
+  /** Names the window's page. Only the bridge script of that page knows it. */
+  readonly token = crypto.randomBytes(24).toString('base64url')
+  readonly #options: PageConnectionOptions
+  #socket: WebSocket | null = null
+  #waiting: (string | Uint8Array)[] = []
+  #overflown = false
+
+  constructor(options: PageConnectionOptions) {
+    this.#options = options
+  }
+
+  get connected(): boolean {
+    return this.#socket !== null
+  }
+
+  accept(socket: WebSocket) {
+    this.#socket?.terminate() // a page has one socket; the older one is broken or a copy
+    this.#socket = socket
+    socket.on('message', (data: Buffer, isBinary) => {
+      if (this.#socket === socket) this.#receive(socket, isBinary ? data : data.toString('utf8'))
+    })
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => {
+      if (this.#socket === socket) this.#socket = null
+    })
+    const waiting = this.#waiting
+    this.#waiting = []
+    for (const message of waiting) socket.send(message)
+    if (!this.#overflown) return
+    this.#overflown = false
+    this.#options.onOverflow()
+  }
+
+  push(channel: string, values: readonly unknown[]) {
+    this.#send(encodeMessage(['push', channel, values]))
+  }
+
+  /** Answers a read for which the page waits. */
+  async answerSync(body: string): Promise<string> {
+    const [channel, args] = parseCall(parseArray(JSON.parse(body)))
+    return JSON.stringify([await this.#options.call('sync', channel, args)])
+  }
+
+  dispose() {
+    this.#socket?.terminate()
+    this.#socket = null
+    this.#waiting = []
+  }
+
+  #receive(socket: WebSocket, data: string | Uint8Array) {
+    let id: unknown = null
+    // An answer belongs to the socket of its question: the page gives up its questions when a socket breaks.
+    const answer = (message: readonly unknown[]) => this.#socket === socket && socket.send(encodeMessage(message))
+    const fail = (error: unknown) => {
+      if (id === null) this.#options.onFault(errorText(error))
+      else answer(['error', id, errorText(error)])
+    }
+    const succeed = (value: unknown) => {
+      if (id !== null) answer(value === undefined ? ['answer', id] : ['answer', id, value])
+    }
+    try {
+      const [first, ...call] = parseArray(decodeMessage(data))
+      id = typeof first === 'number' ? first : null
+      const [channel, args] = parseCall(call)
+      const result = this.#options.call(id === null ? 'send' : 'request', channel, args)
+      if (result instanceof Promise) result.then(succeed).catch(fail)
+      else succeed(result)
+    } catch (error) {
+      fail(error)
+    }
+  }
+
+  #send(message: string | Uint8Array) {
+    if (this.#socket && this.#socket.bufferedAmount < MAX_UNREAD_BYTES) return this.#socket.send(message)
+    if (this.#overflown) return
+    this.#waiting.push(message)
+    if (this.#waiting.length <= MAX_WAITING_PUSHES && this.#socket === null) return
+    // Too much is missing for the page to be right again: it begins anew as soon as it is back.
+    this.#waiting = []
+    this.#overflown = true
+    this.#socket?.terminate()
+  }
+}
+
+function parseArray(message: unknown): readonly unknown[] {
+  if (!Array.isArray(message)) throw new TypeError('not a message')
+  return message
+}
+
+function parseCall([channel, args]: readonly unknown[]): [channel: string, args: readonly unknown[]] {
+  if (typeof channel !== 'string' || !Array.isArray(args)) throw new TypeError('not a call')
+  return [channel, args]
+}
+
+/** "[CODE] message": what a page learns of a failure. Never a stack. */
+export function errorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error)
+  const code = isIpcError(error) ? error.code : 'INTERNAL'
+  return message.startsWith(`[${code}] `) ? message : `[${code}] ${message}`
+}

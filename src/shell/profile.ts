@@ -1,0 +1,59 @@
+import { execFile } from 'node:child_process'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
+
+/** Offers of the browser that make no sense in an app. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  translate: { enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  profile: { password_manager_enabled: false },
+  browser: { has_seen_welcome_page: true },
+}
+
+export function prepareProfile(profileDir: string) {
+  const file = path.join(profileDir, 'Default/Preferences')
+  if (fs.existsSync(file)) return // the browser keeps them from now on
+  fs.mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
+  fs.writeFileSync(file, JSON.stringify(PREFERENCES))
+}
+
+/**
+ * Frees a profile that a browser of a killed host still holds. Only one host runs with this user data, so whatever
+ * holds the profile now is an orphan, and a mark that names no such process is stale.
+ */
+export async function clearProfile(profileDir: string): Promise<void> {
+  const lock = path.join(profileDir, 'SingletonLock')
+  const holder = await fs.promises.readlink(lock).catch(() => null) // no mark: the profile is free
+  if (holder === null) return
+  const pid = Number(holder.slice(holder.lastIndexOf('-') + 1))
+  const here = holder.startsWith(`${os.hostname()}-`)
+  if (here && (await isBrowserOf(pid, profileDir))) {
+    // It notices the broken pipe by itself, writes its profile and ends.
+    for (let waited = 0; waited < 2000 && (await isBrowserOf(pid, profileDir)); waited += 50) await sleep(50)
+    if (await isBrowserOf(pid, profileDir)) process.kill(pid, 'SIGKILL')
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    await fs.promises.rm(path.join(profileDir, name), { force: true })
+  }
+}
+
+async function isBrowserOf(pid: number, profileDir: string): Promise<boolean> {
+  if (!Number.isInteger(pid) || pid <= 1) return false
+  const command = await commandOf(pid)
+  return (
+    command.split(/[\0\n]/).includes(`--user-data-dir=${profileDir}`) ||
+    command.includes(` --user-data-dir=${profileDir} `)
+  )
+}
+
+async function commandOf(pid: number): Promise<string> {
+  if (process.platform === 'linux') return fs.promises.readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+  return promisify(execFile)('ps', ['-ww', '-o', 'command=', '-p', String(pid)]).then(
+    ({ stdout }) => stdout,
+    () => '', // no such process
+  )
+}

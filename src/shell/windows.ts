@@ -1,0 +1,214 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { ManagedWindow } from './appWindow'
+import type { BridgeServer } from './bridgeServer'
+import { Browser, type Page } from './browser'
+import { Emitter } from './emitter'
+import type { PageConnection } from './pageConnection'
+import { APP_HOST, APP_ORIGIN, COOKIE_NAME, type PageServer } from './pageServer'
+import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe } from './types'
+
+/** A browser that ends again and again is not started for ever. */
+const MAX_LOSSES = 3
+const LOSSES_WITHIN_MS = 60_000
+
+export interface WindowsOptions {
+  readonly program: string
+  readonly facts: ShellFacts
+  readonly paths: ShellPaths
+  readonly env: Readonly<Record<string, string | undefined>>
+  readonly server: PageServer
+  readonly bridges: BridgeServer
+  readonly openExternal: (address: string) => void
+  readonly log: (text: string) => void
+}
+
+export interface ManagedWindows extends ShellWindows {
+  /** The dark flag as the pages see it. */
+  isDark(): boolean | null
+  onDarkChange(listener: (dark: boolean) => void): Unsubscribe
+  /** Runs an expression in the focused page, or in any if none has the focus. */
+  evaluate(expression: string): Promise<unknown>
+  /** Shows a page without a bridge in a window of its own, until the user or the signal closes it. */
+  showPlainPage(route: string, size: { width: number; height: number }, closed: AbortSignal): Promise<void>
+  closeAll(): Promise<void>
+  kill(): void
+}
+
+export function createWindows(options: WindowsOptions): ManagedWindows {
+  const { facts, paths, env, server, bridges, log } = options
+  const windows = new Map<number, ManagedWindow>()
+  const connections = new Map<ManagedWindow, PageConnection>()
+  const events = new Emitter<{ opened: (window: AppWindow) => void; dark: (dark: boolean) => void }>()
+  const bridgeScript = fs.readFile(path.join(paths.app, 'dist/bridge/bridge.js'), 'utf8')
+  bridgeScript.catch(() => {}) // reported by the first window
+  let lastId = 0
+  let dark: boolean | null = null
+  let losses: number[] = []
+
+  const browser = new Browser({
+    program: options.program,
+    profileDir: path.join(paths.userData, 'browser'),
+    env: { ...env, BREAKPAD_DUMP_LOCATION: paths.crashDumps },
+    serverPort: server.port,
+    debugPort: env.TOVRA_SHELL_DEBUG_PORT,
+    log,
+    prepare: (devtools) =>
+      Promise.all([
+        devtools.send('Storage.setCookies', {
+          cookies: [
+            {
+              name: COOKIE_NAME,
+              value: server.cookie,
+              domain: APP_HOST,
+              path: '/',
+              httpOnly: true,
+              sameSite: 'Strict',
+            },
+          ],
+        }),
+        ...['clipboard-read', 'clipboard-write', 'microphone'].map((name) =>
+          devtools.send('Browser.setPermission', { origin: APP_ORIGIN, permission: { name }, setting: 'granted' }),
+        ),
+      ]),
+    onForeignPage: (address) => {
+      if (!address.startsWith(`${APP_ORIGIN}/`)) options.openExternal(address)
+    },
+    onLost: () => {
+      losses = [...losses.filter((time) => time > Date.now() - LOSSES_WITHIN_MS), Date.now()]
+      const all = [...windows.values()]
+      if (losses.length > MAX_LOSSES) {
+        log(`the browser ended ${losses.length} times within a minute: its windows stay closed`)
+        for (const window of all) window.gone()
+        return
+      }
+      for (const window of all) window.lost()
+      for (const window of all) {
+        load(window).catch((error: Error) => {
+          log(`window ${window.id} could not be opened again: ${error.message}`)
+          window.gone()
+        })
+      }
+    },
+  })
+
+  /** Gives a window its page. Everything is arranged before the page's first document. */
+  async function load(window: ManagedWindow, backgroundColor?: string): Promise<void> {
+    const connection = connections.get(window)
+    const boot = {
+      token: connection?.token,
+      windowId: window.id,
+      platform: facts.platform,
+      appVersion: facts.version,
+      systemLocale: facts.locale,
+    }
+    const source = `if(top===window&&location.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
+    await openPage(window.route(), async (page) => {
+      window.adopt(page)
+      const color = backgroundColor ? parseColor(backgroundColor) : undefined
+      await Promise.all([
+        page.devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, page.sessionId),
+        page.devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, page.sessionId),
+        page.devtools.send('Inspector.enable', {}, page.sessionId),
+        color && page.devtools.send('Emulation.setDefaultBackgroundColorOverride', { color }, page.sessionId),
+      ])
+    })
+  }
+
+  async function openPage(route: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
+    const door = server.door()
+    try {
+      const page = await browser.openPage(door.address, door.key)
+      const { devtools, sessionId } = page
+      const entered = new Promise<void>((resolve) => {
+        page.onEvent((event) => event.method === 'Page.frameNavigated' && resolve())
+        page.onClosed(resolve)
+      })
+      // In order: the first commands must be in force when the page goes on.
+      await Promise.all([
+        devtools.send('Page.enable', {}, sessionId),
+        prepare(page),
+        devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId),
+      ])
+      door.enter(route)
+      entered.then(door.close)
+      return page
+    } catch (error) {
+      door.close()
+      throw error
+    }
+  }
+
+  const focused = () => [...windows.values()].find((window) => window.isFocused())
+
+  return {
+    async open(wanted) {
+      const window = new ManagedWindow(++lastId, wanted, {
+        log,
+        openExternal: options.openExternal,
+        onDark(now) {
+          if (now === dark) return
+          dark = now
+          events.emit('dark', now)
+        },
+        isProcessOfWindow: (id) => [...windows.values()].some((other) => other.pageProcessId === id),
+        onClosed(gone) {
+          windows.delete(gone.id)
+          const connection = connections.get(gone)
+          if (connection) bridges.disconnect(connection)
+          connections.delete(gone)
+        },
+      })
+      const connection = bridges.connect(window, window.answerBridge)
+      connections.set(window, connection)
+      window.connect(connection)
+      windows.set(window.id, window)
+      try {
+        await load(window, wanted.backgroundColor)
+      } catch (error) {
+        window.gone()
+        throw error
+      }
+      events.emit('opened', window)
+      return window
+    },
+    all: () => [...windows.values()],
+    byId: (id) => windows.get(id),
+    focused,
+    on: (event, listener) => events.on(event, listener),
+    isDark: () => dark,
+    onDarkChange: (listener) => events.on('dark', listener),
+    async evaluate(expression) {
+      const window = focused() ?? [...windows.values()][0]
+      if (!window) throw new Error('there is no window')
+      return window.evaluate(expression)
+    },
+    async showPlainPage(route, { width, height }, closed) {
+      let gone: Promise<void> = Promise.resolve()
+      const page = await openPage(route, async (opened) => {
+        gone = new Promise((resolve) => opened.onClosed(resolve))
+        const { windowId } = await opened.devtools.send('Browser.getWindowForTarget', { targetId: opened.targetId })
+        await opened.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+      })
+      const close = () => page.devtools.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {}) // gone
+      if (closed.aborted) close()
+      else closed.addEventListener('abort', close, { once: true })
+      await gone
+      closed.removeEventListener('abort', close)
+    },
+    async closeAll() {
+      for (const window of windows.values()) window.expectClose()
+      await browser.close()
+      for (const window of [...windows.values()]) window.gone()
+    },
+    kill: () => browser.kill(),
+  }
+}
+
+/** "#rrggbb" or "#rrggbbaa". */
+function parseColor(text: string) {
+  const [r, g, b, a] = (text.match(/^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})?$/i) ?? [])
+    .slice(1)
+    .map((part) => (part === undefined ? 255 : Number.parseInt(part, 16)))
+  return r === undefined || g === undefined || b === undefined ? undefined : { r, g, b, a: (a ?? 255) / 255 }
+}
