@@ -20,7 +20,7 @@ const files = everyFile.filter(within)
 const failures = []
 
 async function types() {
-  const projects = ['tsconfig.host.json', 'tsconfig.pages.json', 'tsconfig.shared.json']
+  const projects = ['tsconfig.host.json', 'tsconfig.pages.json', 'tsconfig.shared.json', 'tsconfig.e2e.json']
   const results = await Promise.all(projects.map((project) => run(tool('tsc'), ['-p', project, '--pretty', 'false'])))
   const lines = results.flatMap((result) => blocks(result.output))
   // With folders given, faults elsewhere belong to whoever works there.

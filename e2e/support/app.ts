@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import net from 'node:net'
 import os from 'node:os'
@@ -14,6 +15,8 @@ export interface AppOptions {
   readonly home?: string
   readonly args?: readonly string[]
   readonly env?: Readonly<Record<string, string>>
+  /** A script that starts the app in another way. */
+  readonly script?: string
 }
 
 export interface RunningApp {
@@ -57,6 +60,7 @@ export function closedEnvironment(home: string): Record<string, string> {
     PATH: `${path.dirname(process.execPath)}:/usr/bin:/bin`,
     LANG: 'en_US.UTF-8',
     DISPLAY: process.env.DISPLAY ?? '',
+    ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
     HTTP_PROXY: 'http://127.0.0.1:9',
     HTTPS_PROXY: 'http://127.0.0.1:9',
     NO_PROXY: '127.0.0.1,localhost',
@@ -67,8 +71,8 @@ export function closedEnvironment(home: string): Record<string, string> {
 /** Starts the built app as a user would and attaches to its first window. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const home = options.home ?? freshHome()
-  const app = spawnHost(home, options)
-  const browser = await attach(app.debugPort, app)
+  const app = await spawnHost(home, options)
+  const browser = await attach(app)
   const appPages = () =>
     browser
       .contexts()
@@ -112,9 +116,10 @@ export interface HostProcess {
 }
 
 /** Starts the built app without waiting for anything. */
-export function spawnHost(home: string, { args = [], env = {} }: AppOptions = {}): HostProcess {
-  const debugPort = freePort()
-  const host = spawn(process.execPath, ['--enable-source-maps', path.join(root, 'dist/main/start.js'), ...args], {
+export async function spawnHost(home: string, { args = [], env = {}, script }: AppOptions = {}): Promise<HostProcess> {
+  const debugPort = await freePort()
+  const entry = script ? ['--input-type=module', '--eval', script] : [path.join(root, 'dist/main/start.js')]
+  const host = spawn(process.execPath, ['--enable-source-maps', ...entry, ...args], {
     cwd: home,
     env: { ...closedEnvironment(home), TOVRA_SHELL_DEBUG_PORT: String(debugPort), ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -123,24 +128,27 @@ export function spawnHost(home: string, { args = [], env = {} }: AppOptions = {}
   host.stdout.on('data', (text) => (output += text))
   host.stderr.on('data', (text) => (output += text))
   const ended = new Promise<number | null>((resolve) => host.on('exit', (code) => resolve(code)))
-  const entry = {
+  const stopped = {
     async stop() {
-      running.delete(entry)
+      running.delete(stopped)
       if (host.exitCode === null && host.signalCode === null) host.kill('SIGTERM')
       const timer = setTimeout(() => host.kill('SIGKILL'), 10_000)
       await ended
       clearTimeout(timer)
     },
   }
-  running.add(entry)
+  running.add(stopped)
   return { host, debugPort, ended, output: () => output }
 }
 
-/** Attaches to the windows of an app that was started with this debugging port. */
-export async function attach(debugPort: number, app: Pick<HostProcess, 'output'>): Promise<Browser> {
+/** Attaches to the windows of an app. */
+export async function attach(app: HostProcess): Promise<Browser> {
   return until(
     'the browser',
-    () => chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { timeout: 5_000 }).catch(() => undefined),
+    () => {
+      if (app.host.exitCode !== null) throw new Error(`the app ended with code ${app.host.exitCode}\n${app.output()}`)
+      return chromium.connectOverCDP(`http://127.0.0.1:${app.debugPort}`, { timeout: 5_000 }).catch(() => undefined)
+    },
     30_000,
     app.output,
   )
@@ -162,15 +170,11 @@ export async function until<T>(
   throw new Error(`waited ${limitMs} ms for ${what} in vain\n${explain()}`)
 }
 
-let nextPort = 20_000 + (process.pid % 20_000)
-
-/** Ports below the range that the system hands out itself, different for each test process. */
-function freePort(): number {
-  nextPort += 1
-  const probe = net.createServer()
-  probe.on('error', () => {})
-  probe.listen(nextPort, '127.0.0.1')
-  const free = probe.address() !== null
+/** A port that was free a moment ago. */
+async function freePort(): Promise<number> {
+  const probe = net.createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as net.AddressInfo
   probe.close()
-  return free ? nextPort : freePort()
+  return port
 }

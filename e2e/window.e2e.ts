@@ -1,0 +1,235 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import http from 'node:http'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { attach, freshHome, type HostProcess, spawnHost, startApp, until } from './support/app'
+
+test('the first start opens a calm window that can be used by keyboard', async () => {
+  const app = await startApp()
+  await app.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+  await app.page.keyboard.press('Tab')
+  const focused = await app.page.evaluate(() => document.activeElement?.textContent)
+  expect(focused).toContain('New session')
+  await app.page
+    .getByRole('link', { name: 'Settings' })
+    .or(app.page.getByRole('button', { name: 'Settings' }))
+    .first()
+    .click()
+  await app.page.getByRole('heading', { name: 'General' }).waitFor()
+  expect(await app.quit()).toBe(0)
+})
+
+test('language, theme and the width of the panes are kept over a restart', async () => {
+  const home = freshHome()
+  const first = await startApp({ home })
+  await first.page.getByRole('radio', { name: 'Dark' }).click()
+  await first.page.getByRole('combobox', { name: 'Language' }).click()
+  await first.page.getByRole('option', { name: '简体中文' }).click()
+  await first.page.getByText('设置', { exact: true }).first().waitFor()
+  const layout = await first.page.evaluate(async () => {
+    const { layout } = (globalThis as unknown as { hostBridge: LayoutBridge }).hostBridge
+    const now = structuredClone(layout.get().layout)
+    now.content.children[0].fraction = 0.7
+    now.content.children[1].fraction = 0.3
+    await layout.set(now)
+    return now
+  })
+  await first.quit()
+
+  const second = await startApp({ home })
+  await second.page.getByText('设置', { exact: true }).first().waitFor()
+  const kept = await second.page.evaluate(() => ({
+    layout: (globalThis as unknown as { hostBridge: LayoutBridge }).hostBridge.layout.get().layout,
+    background: getComputedStyle(document.body).backgroundColor,
+    language: document.documentElement.lang,
+  }))
+  expect(kept.layout).toEqual(layout)
+  expect(kept.language).toBe('zh-CN')
+  const brightness = (kept.background.match(/\d+/g) ?? []).slice(0, 3).reduce((sum, part) => sum + Number(part), 0)
+  expect(brightness).toBeLessThan(200)
+})
+
+interface LayoutBridge {
+  // biome-ignore lint/suspicious/noExplicitAny: the test changes the tree as a page would
+  readonly layout: { get(): { layout: any }; set(layout: unknown): Promise<unknown> }
+}
+
+const storeCloseBehavior = (home: string, linuxCloseBehavior: string) => {
+  fs.mkdirSync(path.join(home, 'data'), { recursive: true })
+  fs.writeFileSync(path.join(home, 'data/window-behavior-settings.json'), JSON.stringify({ linuxCloseBehavior }))
+}
+
+test('closing the window quits the app when the user chose that', async () => {
+  const home = freshHome()
+  storeCloseBehavior(home, 'quit')
+  const app = await startApp({ home })
+  const ended = new Promise((resolve) => app.host.on('exit', resolve))
+  await app.page.close()
+  expect(await ended).toBe(0)
+})
+
+test('closing the window keeps the app running when the user chose that', async () => {
+  const home = freshHome()
+  storeCloseBehavior(home, 'minimize')
+  const app = await spawnHost(home)
+  const before = await attachedPage(app)
+  await before.page.evaluate(() => {
+    location.hash = '#/settings/general'
+  })
+  await before.page.close()
+  await before.gone
+  const after = await attachedPage(app)
+  expect(app.host.exitCode).toBeNull()
+  expect(after.page.url()).toContain('#/settings/general')
+})
+
+test('the first close asks, and the answer is kept', async () => {
+  const app = await spawnHost(freshHome())
+  const before = await attachedPage(app)
+  await before.page.close()
+  await before.gone
+  const box = await attachedPage(app, (url) => !url.includes('#/'))
+  await box.page.getByRole('button', { name: 'Quit' }).click()
+  expect(await app.ended).toBe(0)
+})
+
+test('a second start brings the first window forward and ends itself', async () => {
+  const home = freshHome()
+  const first = await startApp({ home })
+  const second = await spawnHost(home)
+  expect(await second.ended).toBe(0)
+  expect(first.host.exitCode).toBeNull()
+  expect(first.pages()).toHaveLength(1)
+})
+
+test('a killed browser comes back where it was', async () => {
+  const home = freshHome()
+  const app = await spawnHost(home)
+  const before = await attachedPage(app)
+  await before.page.evaluate(() => {
+    location.hash = '#/settings/general'
+  })
+  await until('the route to be reported', async () => before.page.url().includes('settings'))
+  await before.page.waitForTimeout(300)
+  process.kill(browserOf(home), 'SIGKILL')
+  await before.gone
+  const after = await attachedPage(app)
+  expect(after.page.url()).toContain('#/settings/general')
+  await after.page.getByRole('heading', { name: 'General' }).waitFor()
+})
+
+test('a killed host leaves nothing behind that hinders the next start', async () => {
+  const home = freshHome()
+  const first = await startApp({ home })
+  await first.kill()
+  const second = await startApp({ home })
+  await second.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+})
+
+test('a browser that no longer answers can not hold up the quit', async () => {
+  const home = freshHome()
+  const app = await startApp({ home })
+  const browser = browserOf(home)
+  process.kill(browser, 'SIGSTOP')
+  const started = Date.now()
+  expect(await app.quit()).toBe(0)
+  expect(Date.now() - started).toBeLessThan(20_000)
+  expect(() => process.kill(browser, 0)).toThrow()
+})
+
+test('nobody but the window gets anything from the port of the host', async () => {
+  const home = freshHome()
+  const app = await startApp({ home })
+  const port = portOf(app.host.pid ?? 0)
+  const attempts: readonly [string, http.RequestOptions][] = [
+    ['no cookie', { path: '/', headers: { host: 'app.marnu.localhost' } }],
+    ['another host', { path: '/', headers: { host: `127.0.0.1:${port}` } }],
+    [
+      'a made-up cookie',
+      { path: '/', headers: { host: 'app.marnu.localhost', cookie: 'marnu=1; session=1; access=1' } },
+    ],
+    [
+      'a forged call',
+      {
+        method: 'POST',
+        path: '/bridge/sync',
+        headers: { host: 'app.marnu.localhost', origin: 'http://evil.localhost' },
+      },
+    ],
+    ['a path outside', { path: '/../../package.json', headers: { host: 'app.marnu.localhost' } }],
+  ]
+  for (const [what, options] of attempts) {
+    const status = await new Promise((resolve, reject) => {
+      http
+        .request({ port, host: '127.0.0.1', ...options }, (res) => resolve(res.resume().statusCode))
+        .on('error', reject)
+        .end()
+    })
+    expect(status, what).toSatisfy((code: number) => code >= 400)
+  }
+})
+
+test('a settings file that was cut in half costs no start', async () => {
+  const home = freshHome()
+  const first = await startApp({ home })
+  await first.page.getByRole('radio', { name: 'Dark' }).click()
+  await first.quit()
+  for (const name of fs.readdirSync(first.dataDir).filter((file) => file.endsWith('.json'))) {
+    const file = path.join(first.dataDir, name)
+    fs.truncateSync(file, Math.floor(fs.statSync(file).size / 2))
+  }
+  const second = await startApp({ home })
+  await second.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+})
+
+test('a data folder that can not be written ends in one clear sentence', async () => {
+  const home = freshHome()
+  fs.mkdirSync(path.join(home, 'data'), { mode: 0o500 })
+  const root = path.resolve(import.meta.dirname, '..')
+  const script = `process.setgid(65534); process.setuid(65534); await import(${JSON.stringify(path.join(root, 'dist/main/start.js'))})`
+  if (process.getuid?.() !== 0) return // only root can become somebody else
+  const app = await spawnHost(home, { args: [], script })
+  expect(await app.ended).toBe(1)
+  expect(app.output()).toMatch(/data folder .*data/)
+})
+
+/** The main process of the browser that shows the windows of this app. */
+function browserOf(home: string): number {
+  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
+  const line = lines.find((entry) => entry.includes(`--user-data-dir=${home}`) && !entry.includes('--type='))
+  return Number(line?.trim().split(' ')[0])
+}
+
+function portOf(pid: number): number {
+  const sockets = new Set(
+    fs.readdirSync(`/proc/${pid}/fd`).flatMap((fd) => {
+      try {
+        return fs.readlinkSync(`/proc/${pid}/fd/${fd}`).match(/socket:\[(\d+)\]/)?.[1] ?? []
+      } catch {
+        return [] // closed meanwhile
+      }
+    }),
+  )
+  const listening = fs
+    .readFileSync('/proc/net/tcp', 'utf8')
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .find((fields) => fields[3] === '0A' && sockets.has(fields[9] ?? ''))
+  return Number.parseInt(listening?.[1]?.split(':')[1] ?? '0', 16)
+}
+
+async function attachedPage(app: HostProcess, wanted = (url: string) => url.includes('#/')) {
+  const browser = await attach(app)
+  const page = await until(
+    'a page',
+    async () =>
+      browser
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((one) => one.url().startsWith('http://app.marnu') && wanted(one.url())),
+    20_000,
+    app.output,
+  )
+  return { page, gone: new Promise<void>((resolve) => browser.on('disconnected', () => resolve())) }
+}
