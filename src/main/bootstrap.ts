@@ -92,6 +92,8 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   lifecycle.onWillQuit(closeLogging)
 
   const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
+  const showNotice = (message: string) =>
+    shell.dialogs.showMessageBox({ type: 'warning', message, buttons: [texts.t('databaseStartup.ok')] })
   async function openOwnerData(): Promise<void> {
     await accounts.startLocalOwner()
     const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)
@@ -100,6 +102,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       await showFatalDialog(result.error)
       return lifecycle.quit()
     }
+    if (result.notice) await showNotice(result.notice.message)
     accounts.requestStableOwnerPostCommit('auth-initialize')
   }
   await Promise.all([mainWindow.open(), openOwnerData()])

@@ -19,6 +19,8 @@ export interface CatalogProvider {
   readonly id: string
   readonly name: string
   readonly source: 'builtin' | 'user' | 'organization'
+  /** The registry's name for whom this provider reaches, where it isn't the provider's own id. */
+  readonly catalogId?: string
   readonly agents: readonly AgentKind[]
   readonly auth: ProviderAuth
   readonly access?: ProviderAccess
@@ -84,6 +86,8 @@ export interface ModelMetadata {
   readonly supportsImageInput?: boolean
   readonly modalities?: { readonly input: readonly string[]; readonly output: readonly string[] }
   readonly mode?: string
+  /** The model can't answer without reasoning. */
+  readonly reasoningRequired?: boolean
   /** The context window was copied from an older generation and is not verified. */
   readonly contextWindowInherited?: boolean
 }
@@ -108,7 +112,11 @@ export interface CatalogModel {
   readonly status?: 'alpha' | 'deprecated' | 'retired'
   readonly defaultEnabled?: boolean
   readonly newSessionDefault?: readonly AgentKind[]
+  readonly availability?: 'requires_payment'
+  readonly disabled?: boolean
   readonly mode?: string
+  /** The model can't answer without reasoning. */
+  readonly reasoningRequired?: boolean
   readonly cost?: ModelCost
   /** The wire API that the pi agent uses for this model. */
   readonly api?: string
@@ -117,6 +125,8 @@ export interface CatalogModel {
   readonly discoveredCost?: ModelCost
   readonly userModelConfig?: UserModelConfig
   readonly nameExplicit?: boolean
+  /** The preset that the runtime of this model came from. */
+  readonly catalogPresetId?: string
 }
 
 /** The user's own settings for a model of a provider that the user added. */
@@ -138,13 +148,22 @@ export interface ProviderPreset {
   readonly nameEn?: string
   readonly nameZhTW?: string
   readonly regionHint?: 'cn' | 'global'
+  /** Missing means an API key. */
+  readonly auth?: { readonly method: 'apiKey' | 'none' }
+  /** Whose models and prices the registry knows for it. */
+  readonly catalogProviderId?: string
   readonly runtimes: Readonly<Partial<Record<AgentKind, PresetRuntime>>>
 }
 
 export interface PresetRuntime {
   /** May hold `{name}` placeholders that are bound from the address the user enters. */
   readonly baseUrl: string
+  /** The user may type another address. */
+  readonly baseUrlEditable?: boolean
   readonly wireProtocol?: WireProtocol
+  readonly requestPath?: string
+  readonly piCatalogProviderId?: string
+  readonly catalogPresetId?: string
   readonly modelsUrl?: string
   readonly modelDiscovery?: readonly { readonly baseUrl: string; readonly modelsUrl?: string }[]
   readonly models?: readonly PresetModel[]
@@ -154,6 +173,10 @@ export interface PresetModel extends ModelMetadata {
   readonly id: string
   readonly route?: ModelRoute
   readonly api?: string
+  readonly piApi?: string
+  readonly reasoning?: boolean
+  readonly reasoningEfforts?: readonly ReasoningEffort[]
+  readonly reasoningDefaultEffort?: ReasoningEffort
 }
 
 /** The registry document, shipped and refreshed; its entries are looked at one by one when the catalog is merged. */

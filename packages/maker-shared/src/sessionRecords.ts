@@ -26,6 +26,9 @@ export interface SessionRow {
   readonly lastUserSendAt: string | null
   readonly createdAt: string
   readonly updatedAt: string
+  /** One line of the newest message, for lists. */
+  readonly preview: string | null
+  readonly messageCount: number
 }
 
 /** A message of a session as the pages hold it; the client id is its identity on both sides. */

@@ -1,9 +1,10 @@
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
+import { DRAIN_MS } from './limits'
 import type { DbOperation } from './operations'
 import { createQueryBuilder } from './queryBuilder'
 import type { WorkerTermination, WorkerThreadTransport } from './transport'
-import type { DbClient } from './types'
+import type { DbClient, DbQueryBuilder } from './types'
 
 /** Reports what goes wrong on the way to the database and decides whether a lost worker is replaced. */
 export class DbErrorBoundary {
@@ -50,7 +51,11 @@ export function createWorkerDbClient(
   return createDbClient({
     send: (op, args) => boundary.wrap(op, () => transport.send(op, args)),
     isVecAvailable: () => vecAvailable,
-    dispose: () => transport.close(),
+    async dispose() {
+      // What was written a moment before the app quits is to be kept.
+      await transport.drain(DRAIN_MS)
+      await transport.close()
+    },
   })
 }
 
@@ -63,12 +68,17 @@ interface ClientRoad {
 export function createDbClient({ send, isVecAvailable, dispose }: ClientRoad): DbClient {
   // The road answers what the operation promises; what a row holds only the caller's statement says.
   const ask = (op: DbOperation, args?: unknown) => send(op, args) as Promise<never>
+  let queryBuilder: DbQueryBuilder | undefined
   return {
     query: (sql, params = []) => ask('query', { sql, params }),
     queryOne: (sql, params = []) => ask('queryOne', { sql, params }),
     exec: (sql, params = []) => ask('exec', { sql, params }),
     tx: (name, args) => ask('tx', { name, args }),
-    queryBuilder: createQueryBuilder(send),
+    get queryBuilder() {
+      // Reading the schema takes some milliseconds, which the start of the database can do without.
+      queryBuilder ??= createQueryBuilder(send)
+      return queryBuilder
+    },
     get vecAvailable() {
       return isVecAvailable()
     },

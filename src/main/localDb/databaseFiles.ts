@@ -13,7 +13,7 @@ export type Report = (
 ) => void
 
 export function ownerDatabasePath(userDataDir: string, ownerId: string): string {
-  if (!/^[\w.@-]+$/.test(ownerId)) throw new Error(`not an owner id: ${ownerId}`)
+  if (!ownerId || /[/\\\0]/.test(ownerId)) throw new Error(`not an owner id: ${ownerId}`)
   return path.join(userDataDir, `${BRAND_IDENTITY.dbFilePrefix}-${ownerId}.db`)
 }
 

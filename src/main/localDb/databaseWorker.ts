@@ -4,6 +4,7 @@ import { errorCode, errorText } from '../foundation/errorCode'
 import { openWithPragmas } from './connection'
 import { damageMarker, isDamageCode, type Report } from './databaseFiles'
 import { FLUSH_AFTER_WRITE_MS } from './limits'
+import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { detectSchemaDriftInDir, pendingMigrations, readSchemaVersion } from './migrationFiles'
 import { createOperations } from './operations'
 import { loadSqliteVec, type VectorStatus } from './vectorExtension'
@@ -75,6 +76,17 @@ export function createDatabaseWorker(
     }, FLUSH_AFTER_WRITE_MS)
   }
 
+  /** Every message that is written goes through the search index. A damaged one must not keep it from being stored. */
+  function runWithSoundIndex(open: Database, operation: () => unknown): unknown {
+    try {
+      return operation()
+    } catch (error) {
+      // What failed was undone, so it can run again.
+      if (errorCode(error) !== 'SQLITE_CORRUPT_VTAB' || !repairDamagedSearchIndex(open, log)) throw error
+      return operation()
+    }
+  }
+
   function markDamaged(dbPath: string, error: unknown) {
     log('warn', { event: 'dbWorker.damaged', dbPath, error: errorText(error) })
     try {
@@ -107,8 +119,9 @@ export function createDatabaseWorker(
       }
       const operation = Object.hasOwn(operations, op) ? operations[op] : undefined
       if (!operation) return post({ id, error: { message: `unknown op: ${op}`, code: 'UNKNOWN_OP' } })
-      post({ id, result: operation(args) })
-      if (data.dbPath && (op === 'tx' || op === 'run' || op === 'exec')) flushSoon(data.dbPath)
+      post({ id, result: runWithSoundIndex(connection, () => operation(args)) })
+      // Any statement may have written; flushing a log that nothing was added to costs nothing.
+      if (data.dbPath) flushSoon(data.dbPath)
     } catch (error) {
       if (data.dbPath && isDamageCode(errorCode(error))) markDamaged(data.dbPath, error)
       post({ id, error: describeFailure(error) })

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { HostText, Logger } from '../foundation/types'
@@ -15,6 +16,10 @@ import { resolveSqliteVecPath } from './vectorExtensionPath'
 export { isBackgroundDbRpc, runAsBackgroundDbWork } from './background'
 export { createFatalStartupDialog } from './fatalStartupDialog'
 export { startMediaRefCompensationReconcile } from './mediaRefCompensation'
+export * from './rows/messageRecord'
+export * from './rows/sessionSources'
+export * as schema from './schema'
+export { messageSearchStatement } from './search'
 export { type DatabaseSizeWarning, registerDatabaseSizeWarning } from './sizeWarning'
 export type * from './types'
 
@@ -83,7 +88,11 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
     if (!leaving) return closing
     installed = null
     closing = closing.then(async () => {
-      await leaving.snapshot.client.dispose()
+      try {
+        await leaving.snapshot.client.dispose()
+      } catch (error) {
+        logger.warn('the database worker did not end properly', { error: errorText(error) })
+      }
       releaseSchemaLease(leaving.lease)
     })
     return closing
@@ -114,6 +123,8 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
 
   async function openClient(userId: string, dbPath: string): Promise<DbClient> {
     const sqliteVecExtPath = resolveSqliteVecPath()
+    // Starting a thread takes a few milliseconds of its own, so other work may come in between.
+    await nextTurn()
     const transport = await createTransport({ userId, dbPath, migrationsDir, sqliteVecExtPath, workersDir })
     transport.on('log', ({ level, payload }) => report(level, payload))
     const client: DbClient = createWorkerDbClient(transport, boundary, () => {

@@ -9,6 +9,9 @@ export const RPC_TIMEOUT_MS = 60_000
 /** A timer that fires this late has slept with the machine. */
 export const TIMER_DELAY_AFTER_SLEEP_MS = 5_000
 
+/** How long a client that is given up may still finish what it was asked before. */
+export const DRAIN_MS = 3_000
+
 export const MAX_CACHED_STATEMENTS = 256
 /** A power failure loses at most the writes of this time; a killed process loses none. */
 export const FLUSH_AFTER_WRITE_MS = 1_000
@@ -22,4 +25,4 @@ export const MAX_ISO_BACKUPS = 5
 export const BACKUP_DISK_MARGIN_BYTES = 64 * 1024 * 1024
 const MIN_BACKUP_BUDGET_BYTES = 1024 * 1024 * 1024
 /** What all backups of a database may take together. */
-export const isoBackupTotalBudgetBytes = (databaseBytes: number) => Math.max(3 * databaseBytes, MIN_BACKUP_BUDGET_BYTES)
+export const isoBackupTotalBudgetBytes = (databaseBytes: number) => Math.max(2 * databaseBytes, MIN_BACKUP_BUDGET_BYTES)

@@ -141,9 +141,11 @@ test('an owner who is no longer wanted leaves nothing behind, and a second insta
   await second.getDbClient().exec(INSERT, ['b', 'from the second'])
   expect(await readAliases(localDb)).toEqual(['a', 'b'])
 
+  const lastWords = Array.from({ length: 500 }, (_, index) => localDb.getDbClient().exec(INSERT, [`last ${index}`, '']))
   const closing = localDb.close()
   expect(() => localDb.getDbClient()).toThrow('not ready')
   await closing
+  await Promise.all(lastWords)
   expect(await localDb.ensureReady('other')).toEqual({ ready: true })
   expect(await readAliases(localDb)).toEqual([])
 })
@@ -210,6 +212,25 @@ test('a damaged database is replaced by its backup and everything that can still
   expect(names.length).toBeGreaterThan(80)
   const [aside = ''] = filesBeside('.corrupt-')
   expect(JSON.stringify(result)).toContain(aside)
+})
+
+test('a damaged search index keeps no message from being stored and found', async () => {
+  const localDb = openLocalDb()
+  await localDb.ensureReady('local')
+  const insert = `INSERT INTO messages (id, session_id, client_id, role, content, created_at)
+    VALUES (?, 's', ?, 'user', '"hello"', 1)`
+  await localDb.getDbClient().exec(insert, ['m1', 'c1'])
+  await localDb.close()
+  const file = new Sqlite(dbPath)
+  file.unsafeMode()
+  file.exec("PRAGMA writable_schema = ON; UPDATE messages_fts_data SET block = x'ffffffffffffff'")
+  file.close()
+
+  await localDb.ensureReady('local')
+  const client = localDb.getDbClient()
+  await client.exec(insert, ['m2', 'c2'])
+  const found = await client.query("SELECT message_id AS id FROM messages_fts WHERE messages_fts MATCH 'hello'")
+  expect(found).toEqual([{ id: 'm1' }, { id: 'm2' }])
 })
 
 const readAliasContents = (localDb: LocalDb) =>

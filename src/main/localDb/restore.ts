@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { Database } from 'better-sqlite3'
+import Sqlite, { type Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
 import { removeDatabaseFiles, timeStamp } from './backups'
-import { closeQuietly, createSqliteConnection } from './connection'
 import { DB_SIDECAR_SUFFIXES, flushDirectory, flushFile, type Report } from './databaseFiles'
+import { assertTablesSound } from './soundness'
 
 /** Copies a backup to a new file and checks the copy. Answers false for a backup that is no good. */
 export function copySoundBackup(backupPath: string, target: string, report: Report): boolean {
@@ -16,8 +16,13 @@ export function copySoundBackup(backupPath: string, target: string, report: Repo
     return false
   }
   try {
-    if (quickCheck(target) === 'ok') return true
-    throw new Error('the backup is damaged')
+    const connection = new Sqlite(target, { readonly: true })
+    try {
+      assertTablesSound(connection)
+    } finally {
+      connection.close()
+    }
+    return true
   } catch (error) {
     report('warn', { event: '[localDb] tryRestoreFrom probe failed', backupPath, error: errorText(error) })
     removeDatabaseFiles(target)
@@ -80,16 +85,6 @@ export function restoreDbFromBackup(
 }
 
 export class RollbackError extends Error {}
-
-/** The first line of SQLite's own check: "ok" for a sound file. */
-export function quickCheck(dbPath: string): unknown {
-  const connection = createSqliteConnection(dbPath, { readonly: true })
-  try {
-    return connection.prepare('PRAGMA quick_check(1)').pluck().get()
-  } finally {
-    closeQuietly(connection)
-  }
-}
 
 function copyDurably(source: string, target: string): void {
   try {

@@ -3,6 +3,8 @@ import Sqlite from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
 import { closeQuietly } from './connection'
 import type { Report } from './databaseFiles'
+import { repairMessagesFtsRows } from './messageIndexRepair'
+import { ordinaryTables } from './soundness'
 
 export interface SalvageReport {
   readonly rows: number
@@ -12,7 +14,8 @@ export interface SalvageReport {
 
 /** Reads at most this many times into the damaged places of one table. */
 const MAX_PROBES = 100_000
-const BOOKKEEPING = ['migration_meta', 'migration_history', 'messages_fts_rows']
+/** What belongs to the schema or to an index that stays behind with the damaged file. */
+const NOT_SALVAGED = ['migration_meta', 'migration_history', 'messages_fts_rows', 'embedding_jobs']
 
 /**
  * Brings over every row that can still be read in a damaged database. A backup is as old as the last schema change;
@@ -23,18 +26,18 @@ export function salvageRows(connection: Database, damagedPath: string, report: R
   const damagedTables: string[] = []
   let rows = 0
   connection.pragma('foreign_keys = OFF')
-  // Rows that are replaced have to leave the message index as well.
-  connection.pragma('recursive_triggers = ON')
   try {
     connection.transaction(() => {
-      for (const table of ordinaryTables(connection)) {
+      // The index is built anew afterwards, which is faster than following every row.
+      dropTriggers(connection, 'messages')
+      for (const table of ordinaryTables(connection).filter((name) => !NOT_SALVAGED.includes(name))) {
         const salvaged = salvageTable(connection, damaged, table, report)
         rows += salvaged.rows
         if (!salvaged.complete) damagedTables.push(table)
       }
     })()
+    repairMessagesFtsRows(connection)
   } finally {
-    connection.pragma('recursive_triggers = OFF')
     connection.pragma('foreign_keys = ON')
     closeQuietly(damaged)
   }
@@ -105,14 +108,14 @@ function readAroundDamage(read: Statement<unknown[]>, keep: (values: unknown[]) 
   return rows
 }
 
-function ordinaryTables(connection: Database): string[] {
-  const names = connection
-    .prepare(
-      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type = 'table' AND name NOT LIKE 'sqlite~_%' ESCAPE '~'",
-    )
-    .pluck()
-    .all() as string[]
-  return names.filter((name) => !BOOKKEEPING.includes(name))
+function dropTriggers(connection: Database, table: string): void {
+  for (const schema of ['main', 'temp']) {
+    const triggers = connection
+      .prepare(`SELECT name FROM ${schema}.sqlite_master WHERE type = 'trigger' AND tbl_name = ?`)
+      .pluck()
+      .all(table)
+    for (const trigger of triggers) connection.exec(`DROP TRIGGER ${schema}."${trigger}"`)
+  }
 }
 
 function columnsOf(connection: Database, table: string): string[] {

@@ -1,10 +1,12 @@
 import { getTableConfig } from 'drizzle-orm/sqlite-core'
 import { afterAll, describe, expect, test } from 'vitest'
 import { describeTable, SCHEMA_TABLES } from './schema'
-import { addSession, createTestDatabase } from './schema/testDatabase'
+import { addSession } from './schema/testRows'
+import { createTestDatabase } from './testing/client'
 
-const connection = createTestDatabase()
-afterAll(() => connection.close())
+const database = await createTestDatabase()
+const { connection } = database
+afterAll(() => database.close())
 
 interface ColumnInfo {
   readonly name: string

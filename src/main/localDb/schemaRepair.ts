@@ -2,8 +2,8 @@ import type { Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
 import { hasTable } from './connection'
 import type { Report } from './databaseFiles'
+import { repairMessagesFtsRows } from './messageIndexRepair'
 import { type DeclaredTable, describeTable, SCHEMA_TABLES } from './schema'
-import { createMessagesFtsPersistentTriggers, installCjkSegTempTriggers, rebuildFts } from './search'
 
 export interface RepairAction {
   readonly table: string
@@ -143,24 +143,6 @@ export async function repairSchemaDriftWithBackup(
     return { outcome: 'backup-failed', plan }
   }
   return { outcome: 'applied', plan, report: applySchemaDriftRepair(connection, plan, report) }
-}
-
-/** Builds the message index anew. Nothing of a broken one is trusted: it may have missed any change since it broke. */
-export function repairMessagesFtsRows(connection: Database): void {
-  connection.transaction(() => {
-    for (const event of ['insert', 'delete', 'update']) {
-      connection.exec(`DROP TRIGGER IF EXISTS main.messages_fts_${event}`)
-    }
-    connection.exec(`
-      DROP TABLE IF EXISTS messages_fts_rows;
-      CREATE TABLE messages_fts_rows (fts_rowid INTEGER PRIMARY KEY, message_id TEXT NOT NULL);
-      CREATE UNIQUE INDEX messages_fts_rows_message_idx ON messages_fts_rows (message_id);
-    `)
-    if (!hasTable(connection, 'messages')) return
-    rebuildFts(connection)
-    createMessagesFtsPersistentTriggers(connection)
-    installCjkSegTempTriggers(connection)
-  })()
 }
 
 /** Cheap enough for every start: the tables, the stored trigger and the key that the triggers rely on. */

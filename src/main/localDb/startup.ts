@@ -12,20 +12,15 @@ import {
 } from './backups'
 import { closeQuietly, openWithPragmas } from './connection'
 import { damageMarker, fileBytes, flushFile, isDamageCode, type Report } from './databaseFiles'
+import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { listMigrations, pendingMigrations, readSchemaVersion } from './migrationFiles'
 import { runMigrationReplay } from './migrationReplay'
-import {
-  copySoundBackup,
-  finishReplacement,
-  quickCheck,
-  RollbackError,
-  replacementOf,
-  restoreDbFromBackup,
-} from './restore'
+import { copySoundBackup, finishReplacement, RollbackError, replacementOf, restoreDbFromBackup } from './restore'
 import { type SalvageReport, salvageRows } from './salvage'
 import { acquireSchemaStartupLease, downgradeToReader, releaseSchemaLease, type SchemaLease } from './schemaLease'
 import { planSchemaDriftRepair, repairSchemaDriftWithBackup } from './schemaRepair'
 import { ensureCjkFtsTempTriggersInstalled } from './search'
+import { assertTablesSound, damage } from './soundness'
 import { initializeTaskTagPresets, repairManagedDialogueWorkspaceSessions } from './startupRepairs'
 import type { StartupErrorCode } from './types'
 
@@ -105,7 +100,7 @@ async function prepareAsWriter(options: StartupOptions, report: Report): Promise
   const { dbPath } = options
   if (fs.existsSync(replacementOf(dbPath))) finishReplacement(dbPath)
   try {
-    assertUndamaged(dbPath)
+    assertUndamaged(dbPath, report)
     await bringUpToDate(dbPath, options, report)
     return undefined
   } catch (error) {
@@ -115,14 +110,21 @@ async function prepareAsWriter(options: StartupOptions, report: Report): Promise
   }
 }
 
-/** A file is only read to its end when something pointed to damage: that takes long for a large one. */
-function assertUndamaged(dbPath: string): void {
+/** A database is only read to its end when something pointed to damage: that takes long for a large one. */
+function assertUndamaged(dbPath: string, report: Report): void {
   const isEmpty = fs.existsSync(dbPath) && fileBytes(dbPath) + fileBytes(`${dbPath}-wal`) === 0
   if (isEmpty && listIsoBackups(dbPath).length) throw damage('the file is empty')
   const marker = damageMarker(dbPath)
   if (!fs.existsSync(marker)) return
-  const check = fs.existsSync(dbPath) ? quickCheck(dbPath) : 'ok'
-  if (check !== 'ok') throw damage(String(check))
+  if (fs.existsSync(dbPath)) {
+    const connection = openWithPragmas(dbPath, { report })
+    try {
+      assertTablesSound(connection)
+      repairDamagedSearchIndex(connection, report)
+    } finally {
+      closeQuietly(connection)
+    }
+  }
   fs.rmSync(marker, { force: true })
 }
 
@@ -186,8 +188,7 @@ const backUpForChange: BackUp = async (connection, dbPath, report) => {
   // A database without a single table holds nothing to lose.
   if (connection.prepare('SELECT 1 FROM sqlite_master LIMIT 1').get() === undefined) return null
   // The copies of a damaged database would in time push out the good ones.
-  const check = connection.prepare('PRAGMA quick_check(1)').pluck().get()
-  if (check !== 'ok') throw damage(String(check))
+  assertTablesSound(connection)
   const shortage = prepareBackupDiskSpace(dbPath, report)
   if (shortage) throw new StartupFailure('DISK_FULL', 'no room for a backup', { shortage })
   const backup = await backupDb(connection, dbPath, report)
@@ -259,10 +260,6 @@ function versionOf(dbPath: string): number {
   } finally {
     closeQuietly(connection)
   }
-}
-
-function damage(message: string): Error {
-  return Object.assign(new Error(message), { code: 'SQLITE_CORRUPT' })
 }
 
 function isDamage(error: unknown): boolean {

@@ -24,16 +24,20 @@ export function runStartupThread(
       releaseLeasesOf(options.dbPath, leaseToken)
       resolve({ ready: false, code: 'STARTUP_FAILED', detail })
     }
-    let outcome: StartupOutcome | undefined
+    let isDone = false
     const thread = new Worker(path.join(workersDir, 'databaseStartup.js'), { workerData })
     thread.on('message', (message: StartupMessage) => {
-      if (message.kind === 'log') report(message.level, message.payload)
-      else outcome = message.outcome
+      if (message.kind === 'log') return report(message.level, message.payload)
+      isDone = true
+      resolve(message.outcome)
+      void thread.terminate()
     })
     thread.on('error', (error) => {
       report('error', { event: 'localDb.startup.threadFailed', error: errorText(error) })
       fail(errorText(error))
     })
-    thread.on('exit', (code) => (outcome ? resolve(outcome) : fail(`the start-up thread exited with code ${code}`)))
+    thread.on('exit', (code) => {
+      if (!isDone) fail(`the start-up thread exited with code ${code}`)
+    })
   })
 }

@@ -57,6 +57,7 @@ export class WorkerThreadTransport {
   readonly #queued = { foreground: new Set<Entry>(), background: new Set<Entry>() }
   readonly #eventListeners = new Map<string, Set<(payload: never) => void>>()
   readonly #terminationListeners = new Set<(termination: WorkerTermination) => void>()
+  #whenIdle: (() => void)[] = []
   readonly #rpcTimeoutMs: number
   readonly #createWorker: () => WorkerLike
 
@@ -99,6 +100,18 @@ export class WorkerThreadTransport {
   /** Replaces a worker that ended by itself. */
   restart(): void {
     if (this.#state === 'open') this.#worker = this.#spawnWorker()
+  }
+
+  /** Ends when every request has its answer, or after this time. */
+  drain(limitMs: number): Promise<void> {
+    if (this.#pending.size === 0 && this.#queuedCount() === 0) return Promise.resolve()
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, limitMs)
+      this.#whenIdle.push(() => {
+        clearTimeout(timer)
+        resolve()
+      })
+    })
   }
 
   async close(): Promise<void> {
@@ -203,6 +216,13 @@ export class WorkerThreadTransport {
     if ('error' in message) entry.reject(Object.assign(new Error(message.error.message), message.error))
     else entry.resolve(message.result)
     for (let next = this.#takeNextQueued(); next; next = this.#takeNextQueued()) this.#dispatch(next)
+    if (this.#pending.size === 0 && this.#queuedCount() === 0) this.#tellIdle()
+  }
+
+  #tellIdle(): void {
+    const waiting = this.#whenIdle
+    this.#whenIdle = []
+    for (const tell of waiting) tell()
   }
 
   #failOutstanding(message: string, cause?: unknown): void {
@@ -217,6 +237,7 @@ export class WorkerThreadTransport {
       clearTimeout(entry.timer)
       entry.reject(createDbTransportError('DB_TRANSPORT_NOT_SENT', message, cause))
     }
+    this.#tellIdle()
   }
 
   #overloaded(op: string) {

@@ -2,6 +2,7 @@ import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
 import { fileChannels } from './files'
 import { providerChannels } from './providers'
+import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
 import { windowChannels } from './window'
 
@@ -9,11 +10,19 @@ export * from './database'
 export * from './define'
 export * from './files'
 export * from './providers'
+export * from './sessions'
 export * from './settings'
 export * from './window'
 
 /** Every family, each a part of the one bridge object. Families may share a namespace but never a member. */
-const families = [windowChannels, fileChannels, settingsChannels, databaseChannels, providerChannels] as const
+const families = [
+  windowChannels,
+  fileChannels,
+  settingsChannels,
+  databaseChannels,
+  providerChannels,
+  sessionChannels,
+] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]
   ? BridgeOf<First> & Intersection<Rest>

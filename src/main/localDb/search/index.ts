@@ -1,7 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { registerAuthorityProjection } from '../rows/authorityProjection'
 import { assertCjkSegRegistered, registerCjkSeg } from './cjkSeg'
-import { ensureCjkFtsTempTriggersInstalled } from './messageIndex'
 import { registerMessageSearchText } from './messageSearchText'
 
 export { cjkSeg, cjkSegAligned } from './cjkSeg'
@@ -13,16 +12,13 @@ export {
   installCjkSegTempTriggers,
   rebuildFts,
 } from './messageIndex'
+export { type MessageSearchHit, type MessageSearchRequest, messageSearchStatement } from './messageSearch'
 export { askUserVisibleText, extractText, messageSearchText } from './messageSearchText'
 
-/**
- * Gives a connection every SQL function of ours and, once the message index exists, the triggers that keep it. Comes
- * before anything is read or written.
- */
+/** Every SQL function of ours. The triggers of the message index need them, so this comes first on a connection. */
 export function registerSqlFunctions(connection: Database): void {
   registerCjkSeg(connection)
   registerMessageSearchText(connection)
   registerAuthorityProjection(connection)
   assertCjkSegRegistered(connection)
-  ensureCjkFtsTempTriggersInstalled(connection)
 }

@@ -1,10 +1,12 @@
+import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { addMessage, addSession, createTestDatabase } from '../schema/testDatabase'
+import { addMessage, addSession } from '../schema/testRows'
+import { createTestDatabase } from '../testing/client'
 import { cjkFtsTempTriggersInstalled, ensureCjkFtsTempTriggersInstalled, rebuildFts } from './messageIndex'
 
-let connection: ReturnType<typeof createTestDatabase>
-beforeEach(() => {
-  connection = createTestDatabase()
+let connection: Database
+beforeEach(async () => {
+  connection = (await createTestDatabase()).connection
   addSession(connection, 's')
 })
 afterEach(() => connection.close())
@@ -50,7 +52,7 @@ test('a rebuild makes the index that the triggers keep', () => {
 })
 
 test('triggers that a pragma dropped come back', () => {
-  connection.pragma('temp_store = MEMORY')
+  connection.pragma('temp_store = FILE')
   expect(cjkFtsTempTriggersInstalled(connection)).toBe(false)
   ensureCjkFtsTempTriggersInstalled(connection)
   addMessage(connection, 's', 'm')

@@ -1,9 +1,11 @@
 import { afterAll, describe, expect, test } from 'vitest'
-import { addMessage, addSession, createTestDatabase } from '../schema/testDatabase'
+import { addMessage, addSession } from '../schema/testRows'
+import { createTestDatabase } from '../testing/client'
 import { type MessageSearchHit, type MessageSearchRequest, messageSearchStatement } from './messageSearch'
 
-const connection = createTestDatabase()
-afterAll(() => connection.close())
+const database = await createTestDatabase()
+const { connection } = database
+afterAll(() => database.close())
 
 addSession(connection, 'open', { cleared_at: 10 })
 addSession(connection, 'archived', { status: 'archived', source: 'feishu', working_dir: '/w', agent_kind: 'codex' })

@@ -26,7 +26,7 @@ function compactSession(connection: Database, args: unknown) {
     connection
       .prepare(
         `UPDATE messages SET content = json_object(
-           'type', 'tool_result_compacted', 'version', 1, 'originalBytes', octet_length(content), 'compactedAt', ?
+           'type', 'tool_result_compacted', 'version', 1, 'originalBytes', octet_length(content), 'compactedAt', CAST(? AS INTEGER)
          ) WHERE ${large}`,
       )
       .run(now, sessionId)

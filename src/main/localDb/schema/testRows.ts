@@ -1,18 +1,6 @@
-import fs from 'node:fs'
-import Sqlite, { type Database } from 'better-sqlite3'
-import { registerSqlFunctions } from '../search'
+import type { Database } from 'better-sqlite3'
 
-const migrations = new URL('../migrations/', import.meta.url)
-
-/** A new owner's database in memory, for tests. */
-export function createTestDatabase(): Database {
-  const connection = new Sqlite(':memory:')
-  connection.pragma('foreign_keys = ON')
-  const files = fs.readdirSync(migrations).filter((name) => name.endsWith('.sql'))
-  for (const file of files.sort()) connection.exec(fs.readFileSync(new URL(file, migrations), 'utf8'))
-  registerSqlFunctions(connection)
-  return connection
-}
+// Rows for tests, with only what a test cares about named.
 
 export function addSession(connection: Database, id: string, columns: Readonly<Record<string, unknown>> = {}): void {
   insert(connection, 'sessions', { id, title: id, created_at: 1, updated_at: 1, ...columns })

@@ -1,0 +1,186 @@
+import type { AgentCapabilities } from '../agentCapabilities'
+import type { SessionEvent } from '../agentEvents'
+import type { AgentKind } from '../agentKinds'
+import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '../inputQueue'
+import type { InteractionDecision, InteractionRequest } from '../interactions'
+import type { SessionMessage, SessionRow, SessionStatus } from '../sessionRecords'
+import { push, request } from './define'
+
+const forDevices = { callers: 'app-or-device' } as const
+
+export interface CreateSessionRequest extends SessionCreateOptions {
+  /** Chosen by the page, so that it can show the session before the host has answered. */
+  readonly id?: string
+  readonly workspaceKind: 'project' | 'dialogue'
+  readonly title?: string
+}
+
+/** What became of a send. A refused one says why; its text stays with the page. */
+export type SendOutcome =
+  | { readonly accepted: true; readonly clientId: string; readonly queued: boolean }
+  | { readonly accepted: false; readonly code: HostSendFailureCode; readonly message: string }
+
+export type HostSendFailureCode =
+  | 'SESSION_NOT_FOUND'
+  | 'SESSION_RUNNING'
+  | 'CREDENTIAL_SWITCH_BUSY'
+  | 'WORKDIR_MISSING'
+  | 'LAZY_CREATE_FAILED'
+  | 'REHYDRATE_FAILED'
+  | 'HOST_NOT_READY'
+  | 'SEND_FAILED'
+
+export interface SessionEventPush {
+  readonly sessionId: string
+  readonly event: SessionEvent
+  /** The client id of the row that holds, or will hold, what this event says. */
+  readonly persistId?: string
+  readonly resolvedContent?: string
+}
+
+export interface ActiveSession {
+  readonly sessionId: string
+  readonly agentKind: AgentKind
+  readonly isTurnRunning: boolean
+  readonly turnStartedAtMs: number | null
+  /** Assistant text that is streaming now and under which client id it will be stored. */
+  readonly openText: { readonly persistId: string; readonly text: string } | null
+}
+
+export interface PendingInteraction {
+  readonly request: InteractionRequest
+  readonly persistId?: string
+}
+
+export interface MessagePage {
+  /** Oldest first. */
+  readonly messages: readonly SessionMessage[]
+  readonly hasMore: boolean
+}
+
+/** A patch of what the user may change on a session. */
+export interface SessionSettingsPatch {
+  readonly model?: string
+  readonly providerId?: string | null
+  readonly effort?: string | null
+  readonly permissionMode?: string
+  readonly fastMode?: boolean
+  readonly planMode?: boolean
+}
+
+export interface AgentStatus {
+  readonly binaryReady: boolean
+  readonly version: string | null
+  /** 0 to 100 while the program is being fetched. */
+  readonly downloadPercent: number | null
+  readonly login: 'logged-in' | 'logged-out' | 'unknown'
+  readonly error?: string
+}
+
+/** Sessions, their turns and their messages. */
+export const sessionChannels = {
+  maker: {
+    createSession: request<(options: CreateSessionRequest) => { sessionId: string }>(
+      'maker:create-session',
+      forDevices,
+    ),
+    send: request<(sessionId: string, input: QueuedAgentInput) => SendOutcome>('maker:send', forDevices),
+    /** Stops the running turn; what waits in the queue stays there, paused. */
+    stopTurn: request<(sessionId: string) => InputQueueProjection>('maker:stop-turn', forDevices),
+    stopAgentTask: request<(sessionId: string, taskId: string) => { ok: true }>('maker:stop-agent-task', forDevices),
+    stopSessionBackgroundTasks: request<(sessionId: string) => { ok: true }>(
+      'maker:stop-session-background-tasks',
+      forDevices,
+    ),
+    listActive: request<() => readonly ActiveSession[]>('maker:list-active', forDevices),
+    getCapabilities: request<(agentKind: AgentKind) => AgentCapabilities>('maker:get-capabilities', forDevices),
+    listAvailableAgents: request<() => readonly AgentKind[]>('maker:list-available-agents', forDevices),
+    onAgentsChanged: push('maker:agents:changed'),
+    agent: {
+      getStatus: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:get-status', forDevices),
+      /** Fetches the agent's program when this computer has none. */
+      install: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:install'),
+      onStatusChanged: push<{ agentKind: AgentKind; status: AgentStatus }>('maker:agent:status-changed'),
+    },
+    setSessionSettings: request<(sessionId: string, patch: SessionSettingsPatch) => SessionRow>(
+      'maker:set-session-settings',
+      forDevices,
+    ),
+    resolveInteraction: request<(sessionId: string, requestId: string, decision: InteractionDecision) => void>(
+      'maker:resolve-interaction',
+      forDevices,
+    ),
+    listPendingInteractions: request<(sessionId: string) => readonly PendingInteraction[]>(
+      'maker:list-pending-interactions',
+      forDevices,
+    ),
+    onInteractionRequest: push<{ sessionId: string; request: InteractionRequest; persistId?: string }>(
+      'maker:interaction-request',
+    ),
+    onInteractionDismissed: push<{
+      sessionId: string
+      requestId: string
+      reason?: string
+      resolvedAs?: 'allow' | 'deny'
+    }>('maker:interaction-dismissed'),
+    onEvent: push<SessionEventPush>('maker:event'),
+    input: {
+      getProjection: request<(sessionId: string) => InputQueueProjection>('maker:input:get-projection', forDevices),
+      /** Takes a waiting input out of the queue; false when it was on its way already. */
+      drop: request<(sessionId: string, clientId: string) => { dropped: boolean; projection: InputQueueProjection }>(
+        'maker:input:drop',
+        forDevices,
+      ),
+      resume: request<(sessionId: string) => { projection: InputQueueProjection }>('maker:input:resume', forDevices),
+      clearError: request<(sessionId: string) => InputQueueProjection>('maker:input:clear-error', forDevices),
+      retryLastError: request<(sessionId: string) => { projection: InputQueueProjection }>(
+        'maker:input:retry-last-error',
+        forDevices,
+      ),
+      onProjection: push<InputQueueProjection>('maker:input:projection'),
+    },
+  },
+  localDb: {
+    sessions: {
+      get: request<(sessionId: string) => SessionRow | null>('local-db:sessions:get', forDevices),
+      getMany: request<(sessionIds: readonly string[]) => readonly SessionRow[]>(
+        'local-db:sessions:get-many',
+        forDevices,
+      ),
+      list: request<
+        (options: {
+          limit: number
+          status: SessionStatus
+          before?: { updatedAt: string; id: string }
+        }) => readonly SessionRow[]
+      >('local-db:sessions:list', forDevices),
+      rename: request<(sessionId: string, title: string) => SessionRow>('local-db:sessions:rename', forDevices),
+      setStatus: request<(sessionId: string, status: SessionStatus) => SessionRow>(
+        'local-db:sessions:set-status',
+        forDevices,
+      ),
+    },
+    sessionsPush: {
+      onCreated: push<{ sessionId: string; session: SessionRow }>('local-db:sessions:created'),
+      onPatched: push<{ sessionId: string; patch: Partial<SessionRow> }>('local-db:sessions:patched'),
+    },
+    messages: {
+      /** The newest page, or the one before a message's client id. */
+      list: request<(sessionId: string, options: { limit: number; before?: string }) => MessagePage>(
+        'local-db:messages:list',
+        forDevices,
+      ),
+      onCreated: push<{ sessionId: string; message: SessionMessage }>('local-db:messages:created'),
+      onDeleted: push<{ sessionId: string; clientId: string; clientIds: readonly string[] }>(
+        'local-db:messages:deleted',
+      ),
+    },
+    recentWorkdirs: {
+      list: request<() => readonly string[]>('local-db:recent-workdirs:list', forDevices),
+      remove: request<(workdir: { path: string }) => { deleted: boolean }>(
+        'local-db:recent-workdirs:remove',
+        forDevices,
+      ),
+    },
+  },
+}

@@ -1,0 +1,173 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { isAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { PresetModel, PresetRuntime, ProviderPreset } from '@marnu/maker-shared/modelCatalog'
+import { effortsForAgent } from './agentEfforts'
+import { isReasoningEffort } from './registry'
+import { DEFAULT_WIRE_PROTOCOL, isWireProtocolForAgent } from './wireProtocols'
+
+type Json = Readonly<Record<string, unknown>>
+const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** A preset can list its models once, for all its runtimes; this gives each runtime its own list. */
+export function expandPresetModels(preset: unknown): unknown {
+  if (!isRecord(preset) || !Array.isArray(preset.models) || !isRecord(preset.runtimes)) return preset
+  const { models, runtimes, ...rest } = preset
+  const agents = Object.keys(runtimes)
+  if (!models.every((model: unknown) => hasSoundEngineFields(model, agents))) return preset
+  const expanded = Object.entries(runtimes).map(([agent, runtime]) => [
+    agent,
+    isRecord(runtime) ? { ...runtime, models: models.flatMap((model: Json) => modelForEngine(model, agent)) } : runtime,
+  ])
+  return { ...rest, runtimes: Object.fromEntries(expanded) }
+}
+
+function hasSoundEngineFields(model: unknown, agents: readonly string[]): boolean {
+  if (!isRecord(model)) return false
+  const { engines, engineOverrides } = model
+  const known = (names: readonly unknown[]) => names.every((name) => agents.some((agent) => agent === name))
+  return (
+    (engines === undefined || (Array.isArray(engines) && known(engines))) &&
+    (engineOverrides === undefined ||
+      (isRecord(engineOverrides) &&
+        known(Object.keys(engineOverrides)) &&
+        Object.values(engineOverrides).every(isRecord)))
+  )
+}
+
+function modelForEngine({ engines, engineOverrides, ...model }: Json, agent: string): Json[] {
+  if (Array.isArray(engines) && !engines.includes(agent)) return []
+  const overrides = isRecord(engineOverrides) ? engineOverrides[agent] : undefined
+  return [{ ...model, ...(isRecord(overrides) ? overrides : {}) }]
+}
+
+/** The presets of a document that can be used; the others are passed over. */
+export function sanitizePresets(value: unknown): ProviderPreset[] {
+  const presets = new Map<string, ProviderPreset>()
+  for (const raw of Array.isArray(value) ? value : []) {
+    const preset = expandPresetModels(raw)
+    if (!isValidPreset(preset) || presets.has(preset.id)) continue
+    const { regionHint, nameEn, nameZhTW, ...rest } = preset
+    presets.set(preset.id, {
+      ...rest,
+      ...(regionHint === 'cn' || regionHint === 'global' ? { regionHint } : {}),
+      ...(isText(nameEn) ? { nameEn } : {}),
+      ...(isText(nameZhTW) ? { nameZhTW } : {}),
+    })
+  }
+  return [...presets.values()]
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+function isValidPreset(value: unknown): value is ProviderPreset {
+  if (!isRecord(value) || 'models' in value || !isText(value.id) || !isText(value.name)) return false
+  const runtimes = isRecord(value.runtimes) ? Object.entries(value.runtimes) : []
+  return (
+    runtimes.length > 0 && runtimes.every(([agent, runtime]) => isAgentKind(agent) && isValidRuntime(runtime, agent))
+  )
+}
+
+function isValidRuntime(value: unknown, agent: AgentKind): boolean {
+  if (!isRecord(value) || typeof value.baseUrl !== 'string') return false
+  if (value.wireProtocol !== undefined && !isWireProtocolForAgent(agent, value.wireProtocol)) return false
+  const models = value.models ?? []
+  return (
+    Array.isArray(models) &&
+    models.every((model) => isRecord(model) && isText(model.id) && isText(model.name) && isValidReasoning(model, agent))
+  )
+}
+
+/** Only pi takes reasoning from a preset: a model without it has no efforts, one with it names them. */
+export function isValidReasoning(model: Json, agent: AgentKind): boolean {
+  const { reasoning, reasoningEfforts: efforts, reasoningDefaultEffort: preferred } = model
+  if (reasoning === undefined && efforts === undefined && preferred === undefined) return true
+  if (agent !== 'pi' || typeof reasoning !== 'boolean') return false
+  if (!reasoning) return efforts === undefined && preferred === undefined
+  if (!Array.isArray(efforts) || !efforts.length || !efforts.every(isReasoningEffort)) return false
+  return (
+    new Set(efforts).size === efforts.length &&
+    effortsForAgent('pi', efforts).length === efforts.length &&
+    (preferred === undefined || efforts.some((effort) => effort === preferred))
+  )
+}
+
+/** A preset that was stored earlier learns what ships by now. */
+export function backfillPresetMetadata(
+  stored: ProviderPreset,
+  shipped: ProviderPreset,
+  withPi = false,
+): ProviderPreset {
+  const runtimes = Object.entries(stored.runtimes).map(([agent, runtime]) => {
+    const known = new Map(shipped.runtimes[agent as AgentKind]?.models?.map((model) => [model.id, model]))
+    const models = runtime.models?.map((model): PresetModel => {
+      const contextWindow = model.contextWindow ?? known.get(model.id)?.contextWindow
+      return contextWindow === undefined ? model : { ...model, contextWindow }
+    })
+    return [agent, models ? { ...runtime, models } : runtime]
+  })
+  return {
+    ...stored,
+    ...(shipped.nameZhTW ? { nameZhTW: shipped.nameZhTW } : {}),
+    runtimes: {
+      ...Object.fromEntries(runtimes),
+      ...(withPi && shipped.runtimes.pi ? { pi: shipped.runtimes.pi } : {}),
+    },
+  }
+}
+
+const MINIMAX_ENDPOINTS: Readonly<Record<string, string>> = {
+  minimax: 'https://api.minimax.io/anthropic',
+  'minimax-cn': 'https://api.minimaxi.com/anthropic',
+}
+
+/** The runtimes as a provider takes them over. MiniMax gives its best answers through Anthropic's protocol. */
+export function presetRuntimesForCatalog(preset: ProviderPreset): ProviderPreset['runtimes'] {
+  const endpoint = MINIMAX_ENDPOINTS[preset.id.trim().toLowerCase()]
+  const runtimes = Object.entries(preset.runtimes).map(([agent, runtime]) => [
+    agent,
+    { ...(endpoint ? throughAnthropic(runtime, endpoint, agent) : runtime), catalogPresetId: preset.id },
+  ])
+  return Object.fromEntries(runtimes)
+}
+
+function throughAnthropic(runtime: PresetRuntime, endpoint: string, agent: string): PresetRuntime {
+  const api = 'anthropic-messages'
+  return {
+    ...runtime,
+    baseUrl: endpoint,
+    wireProtocol: api,
+    modelsUrl: `${endpoint}/v1/models`,
+    ...(runtime.models && {
+      models: runtime.models.map(({ route: _, ...model }) => ({
+        ...model,
+        api,
+        ...(agent === 'pi' ? { piApi: api } : {}),
+      })),
+    }),
+  }
+}
+
+export interface ProviderContract {
+  readonly baseUrl: string
+  readonly api: 'anthropic-messages' | 'openai-responses' | 'openai-completions'
+  /** The addresses under which the same provider is known. */
+  readonly inputs: readonly string[]
+}
+
+/** How a provider with an address of its own wants to be spoken to; none where the user names the address. */
+export function contract(
+  presets: readonly ProviderPreset[],
+  providerId: string,
+  agent: AgentKind,
+): ProviderContract | undefined {
+  const preset = presets.find(({ id }) => id === providerId)
+  const runtime = preset?.runtimes[agent]
+  if (!preset || !runtime || runtime.baseUrlEditable) return undefined
+  const protocol = runtime.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
+  if (protocol === 'google-generative-ai') return undefined
+  return {
+    baseUrl: runtime.baseUrl,
+    api: protocol === 'openai-chat' ? 'openai-completions' : protocol,
+    inputs: Object.values(preset.runtimes).map(({ baseUrl }) => baseUrl),
+  }
+}

@@ -1,0 +1,105 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { Unsubscribe } from '../../shell/types'
+import type { AgentAdapter, AgentUserMessage, InteractionResolver } from './types'
+
+// What the parts of the engine, and the session records beside it, rely on of each other.
+
+export type SessionStatusName = 'active' | 'aborting' | 'closed' | 'error'
+
+export interface SessionSendOptions {
+  readonly planMode?: boolean
+  /** Awaited once the agent has taken the input. */
+  readonly onAccepted?: (turnGeneration: number) => void | Promise<void>
+  readonly signal?: AbortSignal
+}
+
+/** One live conversation, as everybody but the engine itself sees it. */
+export interface LiveSession {
+  readonly id: string
+  readonly instanceId: string
+  readonly agentKind: AgentKind
+  readonly workDir: string
+  readonly capabilities: AgentCapabilities
+  getStatus(): SessionStatusName
+  isTurnRunning(): boolean
+  hasStartedClosing(): boolean
+  getTurnGeneration(): number
+  send(message: AgentUserMessage, options?: SessionSendOptions): Promise<void>
+  abort(): Promise<void>
+  close(options?: { reason: string }): Promise<void>
+  setPermissionMode(mode: string): Promise<void>
+  setPlanMode(enabled: boolean): Promise<void>
+  setModel(model: string, providerId?: string | null): Promise<void>
+  setEffort(effort: string | null): Promise<void>
+  stopBackgroundTask(taskId: string): Promise<void>
+  onEvent(listener: (event: SessionEvent) => void): Unsubscribe
+  onStatusChange(listener: (status: SessionStatusName) => void): Unsubscribe
+  setInteractionListener(resolver: InteractionResolver | undefined): void
+}
+
+export interface SessionHostCreateOptions extends SessionCreateOptions {
+  readonly id: string
+  readonly title?: string
+}
+
+/** The session host: adapters by kind, live sessions by id. */
+export interface SessionHost {
+  requireAgent(kind: AgentKind): AgentAdapter
+  listAvailableAgents(): readonly AgentKind[]
+  getCapabilities(kind: AgentKind): AgentCapabilities
+  getSession(id: string): LiveSession | undefined
+  listActiveSessions(): readonly LiveSession[]
+  /** Answers the live session, or builds one; callers of the same id share one creation. */
+  createSession(options: SessionHostCreateOptions): Promise<LiveSession>
+  closeSession(id: string, reason?: string): Promise<void>
+  /** Told of every session right after it was built, before its first event. */
+  onSession(listener: (session: LiveSession) => void): Unsubscribe
+  shutdown(options: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }>
+}
+
+/** How a turn of the coordinator's active input ended. */
+export interface TurnOutcome {
+  readonly kind: 'done' | 'cancelled' | 'error'
+  readonly turnGeneration: number
+  readonly sessionInstanceId: string
+  readonly message?: string
+  readonly reason?: string
+  /** The failure may pass by itself: a broken-off answer, an overloaded model. */
+  readonly resumable?: boolean
+}
+
+/** The input queue of every session. */
+export interface InputCoordinator {
+  enqueue(sessionId: string, input: QueuedAgentInput): void
+  shouldQueueNewTurn(sessionId: string): boolean
+  ensureQueueRestored(sessionId: string): Promise<void>
+  getProjection(sessionId: string): InputQueueProjection
+  onProjection(listener: (projection: InputQueueProjection) => void): Unsubscribe
+  drop(sessionId: string, clientId: string): boolean
+  resume(sessionId: string): InputQueueProjection
+  clearError(sessionId: string): InputQueueProjection
+  retryLastError(sessionId: string): InputQueueProjection
+  /** The input side of a stop: what waits stays, paused until the user goes on. */
+  stop(sessionId: string): Promise<void>
+  onTurnEnded(sessionId: string, outcome: TurnOutcome): void
+  onSessionClosed(sessionId: string): void
+  getActiveInputClientIds(sessionId: string): readonly string[]
+  dispose(): Promise<void>
+}
+
+/** What the coordinator asks of the session records. */
+export interface InputRecords {
+  /** Writes the user row. "exists": it stands already; "withdrawn": its delivery was cancelled for good. */
+  persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<'written' | 'exists' | 'withdrawn'>
+  /** Takes a written row back whose input never reached the agent. */
+  rewindUserInput(sessionId: string, clientId: string): Promise<void>
+  /** What the session's row says now: directory, model, mode, the agent's session id. */
+  readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null>
+  loadQueue(sessionId: string): Promise<readonly QueuedAgentInput[]>
+  saveQueue(sessionId: string, inputs: readonly QueuedAgentInput[]): Promise<void>
+  /** Sessions whose stored queue is not empty, for the start of the app. */
+  listSessionsWithQueue(): Promise<readonly string[]>
+}
