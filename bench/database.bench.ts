@@ -9,6 +9,7 @@ import { createLocalDb } from '../src/main/localDb/index'
 import { rebuildFts } from '../src/main/localDb/search'
 import { buildWorkers, migrationsDir } from '../src/main/localDb/testing/workers'
 import { runNamedTransaction } from '../src/main/localDb/transactions'
+import { median, printFigure } from './support/figure'
 
 // What the way through the worker costs against the same work on a bare connection.
 
@@ -23,10 +24,13 @@ const localDb = createLocalDb({ userDataDir, migrationsDir, workersDir, text: (k
 const dbPath = path.join(userDataDir, 'marnu-local.db')
 
 try {
-  await ensureReady()
+  // First a new database in a process that has run nothing yet, then a large one.
+  const newDatabase = await measurePause(ensureReady)
   await localDb.close()
   fillMessages()
-  await measureStartup()
+  const largeDatabase = await measurePause(ensureReady)
+  const longest = Math.max(newDatabase, largeDatabase)
+  printFigure('database start: longest pause of the event loop, ms', longest, undefined, { atMost: 10 })
   const bare = openWithPragmas(dbPath)
   await measureTransaction(bare)
   await measureNewestPage(bare)
@@ -61,13 +65,13 @@ function fillMessages() {
   connection.close()
 }
 
-async function measureStartup() {
+async function measurePause(task: () => Promise<void>): Promise<number> {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
-  await ensureReady()
+  await task()
   delay.disable()
   // The histogram counts the timer's own period.
-  print('database start: longest pause of the event loop, ms', delay.max / 1e6 - 1, undefined, { atMost: 10 })
+  return delay.max / 1e6 - 1
 }
 
 async function measureTransaction(bare: Database) {
@@ -92,7 +96,7 @@ async function measureTransaction(bare: Database) {
     (given) => client.tx('message.import', given),
     (given) => runNamedTransaction(bare, 'message.import', given),
   )
-  print('transaction of 100 messages, ms', ours, theirs, { ratioAtLeast: 0.7 })
+  printFigure('transaction of 100 messages, ms', ours, theirs, { speedAtLeast: 0.7 })
 }
 
 async function measureNewestPage(bare: Database) {
@@ -105,7 +109,7 @@ async function measureNewestPage(bare: Database) {
     () => client.query(sql),
     () => statement.all(),
   )
-  print('newest page of a session with 100,000 messages, ms', ours, theirs, { above: 1 })
+  printFigure('newest page of a session with 100,000 messages, ms', ours, theirs, { above: 1 })
 }
 
 async function measureSearch(bare: Database) {
@@ -121,7 +125,7 @@ async function measureSearch(bare: Database) {
       (text) => client.query(sql, [text]),
       (text) => statement.all(text),
     )
-    print(`search in 1,000,000 messages, ${language}, ms`, ours, theirs, { above: 1 })
+    printFigure(`search in 1,000,000 messages, ${language}, ms`, ours, theirs, { above: 1 })
   }
 }
 
@@ -144,27 +148,4 @@ async function compare<T>(
     theirs.push(performance.now() - between)
   }
   return { ours: median(ours), theirs: median(theirs) }
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
-}
-
-interface Limit {
-  readonly atMost?: number
-  /** How much more than the baseline it may take. */
-  readonly above?: number
-  readonly ratioAtLeast?: number
-}
-
-function print(name: string, value: number, baseline: number | undefined, limit: Limit) {
-  const ratio = baseline === undefined ? undefined : baseline / value
-  const ok =
-    value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
-    value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
-    (ratio ?? 1) >= (limit.ratioAtLeast ?? 0)
-  const text = Object.entries(limit)
-    .map(([kind, number]) => `${kind} ${number}`)
-    .join(', ')
-  process.stdout.write(`${JSON.stringify({ name, value, baseline, ratio, limit: text, ok })}\n`)
 }

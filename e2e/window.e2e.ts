@@ -75,13 +75,13 @@ test('closing the window keeps the app running when the user chose that', async 
   const app = await spawnHost(home)
   const before = await attachedPage(app)
   await before.page.evaluate(() => {
-    location.hash = '#/settings/general'
+    location.hash = '#/settings?tab=general'
   })
   await before.page.close()
   await before.gone
   const after = await attachedPage(app)
   expect(app.host.exitCode).toBeNull()
-  expect(after.page.url()).toContain('#/settings/general')
+  expect(after.page.url()).toContain('#/settings?tab=general')
 })
 
 test('the first close asks, and the answer is kept', async () => {
@@ -108,14 +108,14 @@ test('a killed browser comes back where it was', async () => {
   const app = await spawnHost(home)
   const before = await attachedPage(app)
   await before.page.evaluate(() => {
-    location.hash = '#/settings/general'
+    location.hash = '#/settings?tab=general'
   })
   await until('the route to be reported', async () => before.page.url().includes('settings'))
   await before.page.waitForTimeout(300)
   process.kill(browserOf(home), 'SIGKILL')
   await before.gone
   const after = await attachedPage(app)
-  expect(after.page.url()).toContain('#/settings/general')
+  expect(after.page.url()).toContain('#/settings?tab=general')
   await after.page.getByRole('heading', { name: 'General' }).waitFor()
 })
 

@@ -32,10 +32,15 @@ export async function writeAnswer(
   res.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache', ...answer.headers })
   for (const [index, frame] of frames.stream.entries()) {
     if (res.destroyed) return
-    if (index === answer.breakAfter) return void res.destroy()
+    if (index === answer.breakAfter) {
+      await wait(20) // what was written has to leave first
+      return void res.destroy()
+    }
     if (index === answer.errorAfter) {
-      const error = { type: 'overloaded_error', message: answer.error ?? 'the scripted model failed in mid-answer' }
-      res.write(frameText({ event: 'error', data: { type: 'error', error } }))
+      const message = answer.error ?? 'the scripted model failed in mid-answer'
+      const flat = { type: 'error', code: 'server_error', message, param: null }
+      const nested = { type: 'error', error: { type: 'overloaded_error', message } }
+      res.write(frameText({ event: 'error', data: request.protocol === 'openai-responses' ? flat : nested }))
       return void res.end()
     }
     res.write(frameText(frame))

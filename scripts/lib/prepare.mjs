@@ -25,7 +25,9 @@ export async function installPackages() {
   const manifests = fs.readdirSync(path.join(root, 'packages')).map((name) => `packages/${name}/package.json`)
   const wanted = digest(['package.json', 'package-lock.json', ...manifests].map((file) => readText(file)))
   if (readText('node_modules/.installed') === wanted) return
-  const command = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  // `ci` begins by deleting what is there; for a small change `install` is quicker and follows the lock file as well.
+  const verb = fs.existsSync(stamp) ? 'install' : 'ci'
+  const command = [verb, '--no-audit', '--no-fund', '--loglevel=error']
   const result = await withProgress('Installing packages', () => run(npm(), command))
   if (result.code !== 0) {
     fail(`${tail(result.output)}\nThe packages could not be installed: look at the lines above, then start again.`)

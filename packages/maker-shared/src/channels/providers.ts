@@ -125,6 +125,12 @@ export interface LocalCliRow {
   readonly sharedWithMarnu: boolean
 }
 
+export interface ModelContextTarget {
+  readonly agent: AgentKind
+  readonly providerId: string
+  readonly modelId: string
+}
+
 /** Model providers, their models and what the user may set about them. */
 export const providerChannels = {
   maker: {
@@ -139,7 +145,8 @@ export const providerChannels = {
       'maker:provider:disconnect-custom',
     ),
     storeBuiltinApiKey: request<(providerId: string, key: string) => { ok: true }>('maker:provider:store-builtin-key'),
-    removeBuiltinApiKey: request<(providerId: string) => { ok: true }>('builtin-api-key-remove'),
+    removeBuiltinApiKey:
+      request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('builtin-api-key-remove'),
     setProviderSuspended: request<(providerId: string, suspended: boolean) => void>('maker:provider:set-suspended'),
     probeProvider: request<(probe: ProviderProbe) => ProviderProbeResult>('maker:provider:probe'),
     fetchProviderModels: request<(probe: ProviderProbe) => ProviderModelsResult>('maker:provider:fetch-models'),
@@ -153,13 +160,19 @@ export const providerChannels = {
       ) => void
     >('maker:provider:sync-model-visibility'),
     getModelContextLimit: request<
-      (target: { agent: AgentKind; providerId: string; modelId: string }) => {
+      (target: ModelContextTarget) => {
         limit: number | null
         window: number | null
       }
     >('maker:provider:get-context-limit'),
     setModelContextLimit: request<
-      (target: { agent: AgentKind; providerId: string; modelId: string }, limit: number | null) => void
+      (
+        target: ModelContextTarget & {
+          /** The same model under the other agents of the provider. */
+          relatedTargets?: readonly ModelContextTarget[]
+        },
+        limit: number | null,
+      ) => void
     >('maker:provider:set-context-limit'),
   },
 }

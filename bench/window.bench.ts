@@ -1,0 +1,191 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import fs from 'node:fs'
+import http from 'node:http'
+import net from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { WebSocketServer } from 'ws'
+import { findBrowser } from '../src/shell/findBrowser'
+import { median, printFigure } from './support/figure'
+
+// How quickly the window answers, and what the host takes while nothing happens. Everything is measured from outside,
+// with the same driver for the app and for the bare browser.
+
+const ROUNDS = 7
+const root = path.resolve(import.meta.dirname, '../..')
+const home = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-bench-'))
+const program = (await findBrowser()) ?? ''
+
+try {
+  await measureStart()
+  await measureBridge()
+  await measureIdleHost()
+} finally {
+  fs.rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+}
+process.exit(0)
+
+async function measureStart() {
+  const page = http.createServer((_req, res) => {
+    res.setHeader('content-type', 'text/html')
+    res.end('<!doctype html><title>bare</title><button onclick="this.textContent = 1">go</button>')
+  })
+  await new Promise<void>((resolve) => page.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(page.address() as net.AddressInfo).port}/`
+  const app: number[] = []
+  const bare: number[] = []
+  for (let round = 0; round <= ROUNDS; round++) {
+    const appTime = await timeStart(startApp, 'http://app.marnu.localhost/', async (view) => {
+      await view.getByRole('button').first().click()
+      await view.evaluate('hostBridge.getFullscreenState()')
+    })
+    const bareTime = await timeStart(
+      (port) => startBrowser(port, address),
+      address,
+      async (view) => {
+        await view.getByRole('button').first().click()
+        await view.evaluate('document.querySelector("button").textContent')
+      },
+    )
+    // The first round makes the profiles.
+    if (round > 0) {
+      app.push(appTime)
+      bare.push(bareTime)
+    }
+  }
+  page.close()
+  printFigure('second start until a click is answered, ms', median(app), median(bare), { times: 1.5 })
+}
+
+async function timeStart(
+  start: (port: number) => ChildProcess,
+  address: string,
+  use: (page: Page) => Promise<void>,
+): Promise<number> {
+  const port = await freePort()
+  const started = performance.now()
+  const child = start(port)
+  const { browser, page } = await attach(port, address)
+  await use(page)
+  const time = performance.now() - started
+  await end(child, browser)
+  return time
+}
+
+async function measureBridge() {
+  const echo = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  echo.on('connection', (socket) => socket.on('message', (data) => socket.send(data.toString())))
+  const echoPort = (echo.address() as net.AddressInfo).port
+  const [appPort, barePort] = [await freePort(), await freePort()]
+  const app = startApp(appPort)
+  const bare = startBrowser(barePort, 'about:blank')
+  const ours = await attach(appPort, 'http://app.marnu.localhost/')
+  const theirs = await attach(barePort, 'about:blank')
+  await ours.page.getByRole('button').first().waitFor()
+  const times: [number[], number[]] = [[], []]
+  for (let round = 0; round < ROUNDS; round++) {
+    times[0].push(
+      await ours.page.evaluate<number>(`(async () => {
+      const started = performance.now()
+      for (let i = 0; i < 1000; i++) await hostBridge.getFullscreenState()
+      return performance.now() - started
+    })()`),
+    )
+    times[1].push(
+      await theirs.page.evaluate<number>(`(async () => {
+      const socket = new WebSocket('ws://127.0.0.1:${echoPort}')
+      await new Promise((resolve) => { socket.onopen = resolve })
+      const started = performance.now()
+      for (let i = 0; i < 1000; i++) {
+        socket.send('{"id":' + i + ',"channel":"window:get-fullscreen-state","args":[]}')
+        await new Promise((resolve) => { socket.onmessage = resolve })
+      }
+      const time = performance.now() - started
+      socket.close()
+      return time
+    })()`),
+    )
+  }
+  printFigure('bridge request, ms', median(times[0]) / 1000, median(times[1]) / 1000, { times: 2 })
+  await Promise.all([end(app, ours.browser), end(bare, theirs.browser)])
+  echo.close()
+}
+
+async function measureIdleHost() {
+  const app = spawnApp({})
+  await wait(60_000)
+  const memory = fs.readFileSync(`/proc/${app.pid}/smaps_rollup`, 'utf8')
+  const privateKb = [...memory.matchAll(/^Private_\w+:\s+(\d+) kB/gm)].reduce((sum, match) => sum + Number(match[1]), 0)
+  printFigure('private memory of the host after 60 s, MB', privateKb / 1024, undefined, { atMost: 150 })
+  const wakeUps = () =>
+    Number(
+      /^voluntary_ctxt_switches:\s+(\d+)/m.exec(
+        fs.readFileSync(`/proc/${app.pid}/task/${app.pid}/status`, 'utf8'),
+      )?.[1],
+    )
+  const before = wakeUps()
+  await wait(20_000)
+  printFigure('wake-ups of the idle host a second', (wakeUps() - before) / 20, undefined, { atMost: 2 })
+  await end(app)
+}
+
+function startApp(port: number): ChildProcess {
+  return spawnApp({ TOVRA_SHELL_DEBUG_PORT: String(port) })
+}
+
+function spawnApp(env: Record<string, string>): ChildProcess {
+  return spawn(process.execPath, [path.join(root, 'dist/main/start.js')], {
+    cwd: home,
+    stdio: 'ignore',
+    env: { ...environment(), TOVRA_USER_DATA_DIR: path.join(home, 'data'), ...env },
+  })
+}
+
+function startBrowser(port: number, address: string): ChildProcess {
+  const flags = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync']
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const profile = `--user-data-dir=${path.join(home, 'bare')}`
+  const args = [profile, `--remote-debugging-port=${port}`, ...flags, ...sandbox, `--app=${address}`]
+  return spawn(program, args, { stdio: 'ignore', env: environment() })
+}
+
+function environment(): Record<string, string> {
+  return {
+    HOME: home,
+    PATH: '/usr/bin:/bin',
+    DISPLAY: process.env.DISPLAY ?? '',
+    ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
+  }
+}
+
+async function attach(port: number, address: string): Promise<{ browser: Browser; page: Page }> {
+  for (;;) {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    for (let tries = 0; browser && tries < 500; tries++) {
+      const page = browser
+        .contexts()[0]
+        ?.pages()
+        .find((one) => one.url().startsWith(address))
+      if (page) return { browser, page }
+      await wait(5)
+    }
+    await wait(10)
+  }
+}
+
+async function end(child: ChildProcess, browser?: Browser): Promise<void> {
+  const ended = new Promise((resolve) => child.on('exit', resolve))
+  await browser?.close().catch(() => {})
+  child.kill('SIGTERM')
+  await ended
+}
+
+async function freePort(): Promise<number> {
+  const probe = net.createServer()
+  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve))
+  const { port } = probe.address() as net.AddressInfo
+  await new Promise((resolve) => probe.close(resolve))
+  return port
+}
