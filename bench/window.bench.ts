@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import net from 'node:net'
@@ -77,6 +78,7 @@ async function timeStart(
 async function measureBridge() {
   const echo = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   echo.on('connection', (socket) => socket.on('message', (data) => socket.send(data.toString())))
+  await once(echo, 'listening')
   const echoPort = (echo.address() as net.AddressInfo).port
   const [appPort, barePort] = [await freePort(), await freePort()]
   const app = startApp(appPort)

@@ -24,11 +24,15 @@ await withDisplay(
     for (const name of benches) {
       await bundle({ ...forNode, absWorkingDir: root, entryPoints: [`bench/${name}`], outdir })
       process.stderr.write(`${name} …\n`)
-      const { output } = await run(process.execPath, ['--expose-gc', path.join(outdir, name.replace('.ts', '.js'))], {
-        env,
-      })
+      const { code, output } = await run(
+        process.execPath,
+        ['--expose-gc', path.join(outdir, name.replace('.ts', '.js'))],
+        {
+          env,
+        },
+      )
       const lines = output.split('\n').filter((line) => line.startsWith('{"name"'))
-      if (!lines.length) process.stderr.write(output)
+      if (code !== 0 || !lines.length) process.stderr.write(output)
       figures.push(...lines.map((line) => JSON.parse(line)))
     }
   },

@@ -12,14 +12,20 @@ const migrations = path.join(root, 'dist/migrations')
 
 fs.rmSync(migrations, { recursive: true, force: true })
 fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, { recursive: true })
+/** Pieces of earlier builds have other names and would pile up. A running app may still read the current ones. */
+async function bundleInto(outdir, options) {
+  const { metafile } = await bundle({ ...node, ...options, outdir, metafile: true })
+  for (const name of fs.readdirSync(path.join(root, outdir))) {
+    if (!metafile.outputs[`${outdir}/${name}`]) fs.rmSync(path.join(root, outdir, name), { recursive: true })
+  }
+}
+
 await Promise.all([
-  bundle({
-    ...node,
+  bundleInto('dist/main', {
     splitting: true,
     entryPoints: { start: 'src/main/start.ts', findBrowser: 'src/shell/findBrowser.ts' },
-    outdir: 'dist/main',
   }),
-  bundle({ ...node, entryPoints: workers.map((name) => `src/workers/${name}`), outdir: 'dist/workers' }),
+  bundleInto('dist/workers', { entryPoints: workers.map((name) => `src/workers/${name}`) }),
   bundle({
     absWorkingDir: root,
     bundle: true,

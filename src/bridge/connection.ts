@@ -1,4 +1,4 @@
-import { decodeMessage, encodeMessage } from './wire'
+import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
 
 const MAX_WAITING = 10_000
 const FIRST_RETRY_MS = 50

@@ -89,8 +89,9 @@ function accessibilitySupport(channels: ChannelTree, host: Host): Record<string,
   }
 }
 
+/** The page or its connection went away while the request was under way. */
 const NEVER_ANSWERED =
-  /^(reply was never sent|Render frame was disposed( before WebFrameMain could be accessed)?)[.!]?$/
+  /^(\[INTERNAL\] the connection to the host broke off|reply was never sent|Render frame was disposed( before WebFrameMain could be accessed)?)[.!]?$/
 
 async function openPath(host: Host, path: string): Promise<unknown> {
   try {

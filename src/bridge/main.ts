@@ -21,4 +21,4 @@ Object.defineProperty(window, 'hostBridge', {
   enumerable: true,
 })
 reportWindow(connection)
-watchBrowserHabits((address) => connection.send('@open-external', [address]))
+watchBrowserHabits(facts.platform, (address) => connection.send('@open-external', [address]))

@@ -23,6 +23,7 @@ import { createMainWindow } from './foundation/window/mainWindow'
 import { registerMenuRequests } from './foundation/window/menuRequests'
 import { createQuit } from './foundation/window/quit'
 import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning } from './localDb'
+import { createProviders } from './providers'
 
 /** The one list that builds the app and connects its subsystems. */
 export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
@@ -84,6 +85,10 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
   quit.onQuit('database', () => localDb.dispose(), { last: true })
 
+  // Models and their providers
+  const providers = createProviders({ userDataDir, accounts, localDb, network, router })
+  quit.onQuit('providers', () => providers.dispose())
+
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {
     status.markDesktopDevWindowReady(window.pageProcessId)
@@ -103,6 +108,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       return lifecycle.quit()
     }
     if (result.notice) await showNotice(result.notice.message)
+    await providers.startForOwner(accounts.activeOwnerScopeKey())
     accounts.requestStableOwnerPostCommit('auth-initialize')
   }
   await Promise.all([mainWindow.open(), openOwnerData()])

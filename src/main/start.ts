@@ -12,9 +12,6 @@ const { version } = JSON.parse(fs.readFileSync(path.join(appRoot, 'package.json'
 ensureMacPackageManagerPath(process.env, process.platform)
 ensureSystemBinPathForMachineId(process.env, process.platform)
 
-// The list of subsystems loads while the shell looks for its browser.
-const main = import('./bootstrap')
-main.catch(() => {}) // told below, where it is awaited
 const shellLog = createLogger('shell')
 const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
 if (!shell) process.exit(0)
@@ -30,7 +27,8 @@ process.on('uncaughtException', (error) => {
 try {
   await dispatch({
     loadMain: async () => {
-      const { bootstrapHost } = await main
+      // Loaded only now, while the browser starts: before that it would hold the browser up.
+      const { bootstrapHost } = await import('./bootstrap')
       return { bootstrapHost: (status) => bootstrapHost(shell, status) }
     },
     onWillQuit: shell.lifecycle.onWillQuit,

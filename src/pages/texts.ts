@@ -29,9 +29,16 @@ export function describeFailure(
   return i18next.t(ipcErrorMessageKey(failure, options))
 }
 
+let chosen: Locale | null = null
+
+/** The language that the user chose, or null to follow the system. */
+export const chosenLanguage = (): Locale | null => chosen
+
 /** Sets up the texts before any view is shown. */
 export function initTexts(): void {
-  const locale = resolveLocale(hostBridge.appLanguage.getSync().language)
+  const { language } = hostBridge.appLanguage.getSync()
+  const locale = resolveLocale(language)
+  chosen = LOCALES.find((name) => name === language) ?? null
   void i18next.use(initReactI18next).init({
     resources: Object.fromEntries(LOCALES.map((name) => [name, { common: TEXT_CATALOGS[name] }])),
     lng: locale,
@@ -65,6 +72,7 @@ const otherWindows = new BroadcastChannel('marnu.language')
 
 async function applyLanguage(language: unknown): Promise<void> {
   const locale = resolveLocale(language)
+  chosen = LOCALES.find((name) => name === language) ?? null
   await i18next.changeLanguage(locale)
   showLocale(locale)
   await hostBridge.appMenu.setLocale(locale)

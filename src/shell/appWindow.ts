@@ -6,7 +6,7 @@ import { APP_ORIGIN } from './pageServer'
 import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } from './types'
 
 const PING_EVERY_MS = 5_000
-const HUNG_AFTER_MS = 12_000
+const HUNG_AFTER_PINGS = 3
 
 export interface AppWindowHost {
   readonly log: (text: string) => void
@@ -14,6 +14,8 @@ export interface AppWindowHost {
   readonly onDark: (dark: boolean) => void
   readonly onClosed: (window: ManagedWindow) => void
   readonly isProcessOfWindow: (processId: number) => boolean
+  /** False when too much has been loaded anew lately: what fails at once would fail for ever. */
+  readonly mayLoadAgain: () => boolean
 }
 
 /** One window of the app. It survives its page, its page's process and even its browser. */
@@ -31,7 +33,7 @@ export class ManagedWindow implements AppWindow {
   #state: BrowserBounds['windowState']
   #focused = false
   #hung = false
-  #lastPong = 0
+  #unanswered = 0
   #pinging: NodeJS.Timeout | undefined
   #processId: number | null = null
 
@@ -74,7 +76,7 @@ export class ManagedWindow implements AppWindow {
     if (!this.#alive) return
     this.#closing = true
     const page = this.#page
-    if (!page) return this.gone()
+    if (!page) return this.gone(false)
     const closed = new Promise<void>((resolve) => this.on('closed', () => resolve()))
     await page.devtools.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {}) // gone already
     await closed
@@ -123,7 +125,7 @@ export class ManagedWindow implements AppWindow {
   adopt(page: Page) {
     this.#page = page
     page.onEvent((event) => this.#receive(page, event))
-    page.onClosed(() => this.#page === page && this.gone())
+    page.onClosed(() => this.#page === page && this.gone(!this.#closing))
     const { x: left, y: top, width, height } = this.#bounds ?? {}
     const place = async () => {
       // The browser takes a place only for a window of normal state.
@@ -149,13 +151,13 @@ export class ManagedWindow implements AppWindow {
   }
 
   /** The window is no more. */
-  gone() {
+  gone(byUser: boolean) {
     if (!this.#alive) return
     this.#alive = false
     this.#page = null
     this.#stopPinging()
     this.#host.onClosed(this)
-    this.#events.emit('closed', !this.#closing)
+    this.#events.emit('closed', byUser)
   }
 
   /** For what only the page itself can do, such as reading its clipboard. */
@@ -177,7 +179,7 @@ export class ManagedWindow implements AppWindow {
         const { parentId, url, urlFragment = '' } = event.params.frame
         if (parentId !== undefined) return
         if (isOwnPage(url)) this.#route = pageRoute(url + urlFragment)
-        else this.#navigate(page, this.#route)
+        else this.#loadAgain(page)
         return
       }
       case 'Page.navigatedWithinDocument':
@@ -188,7 +190,7 @@ export class ManagedWindow implements AppWindow {
       case 'Inspector.targetCrashed':
         this.lost()
         this.#page = page
-        this.#navigate(page, this.#route)
+        this.#loadAgain(page)
     }
   }
 
@@ -205,10 +207,11 @@ export class ManagedWindow implements AppWindow {
     if (stop) this.#host.openExternal(request.url)
   }
 
-  #navigate(page: Page, route: string) {
-    page.devtools.send('Page.navigate', { url: APP_ORIGIN + route }, page.sessionId).catch((error: Error) => {
-      this.#host.log(`window ${this.id} could not load its page: ${error.message}`)
-    })
+  #loadAgain(page: Page) {
+    const answer = this.#host.mayLoadAgain()
+      ? page.devtools.send('Page.navigate', { url: APP_ORIGIN + this.#route }, page.sessionId)
+      : this.close()
+    answer.catch((error: Error) => this.#host.log(`window ${this.id} could not load its page: ${error.message}`))
   }
 
   async #place(bounds: BrowserBounds) {
@@ -254,19 +257,20 @@ export class ManagedWindow implements AppWindow {
 
   #startPinging() {
     this.#stopPinging()
-    this.#lastPong = Date.now()
     this.#pinging = setInterval(() => {
       if (!this.#connection?.connected) return
-      if (!this.#hung && Date.now() - this.#lastPong > HUNG_AFTER_MS) {
+      // Pings are counted, not seconds: a host that slept itself must not blame the page.
+      if (!this.#hung && this.#unanswered >= HUNG_AFTER_PINGS) {
         this.#hung = true
         this.#events.emit('unresponsive')
       }
+      this.#unanswered++
       this.#connection.push('@ping', [])
     }, PING_EVERY_MS).unref()
   }
 
   #heard() {
-    this.#lastPong = Date.now()
+    this.#unanswered = 0
     if (!this.#hung) return
     this.#hung = false
     this.#events.emit('responsive')
@@ -274,6 +278,7 @@ export class ManagedWindow implements AppWindow {
 
   #stopPinging() {
     clearInterval(this.#pinging)
+    this.#unanswered = 0
     this.#hung = false
   }
 }

@@ -1,4 +1,3 @@
-import { WebSocketServer } from 'ws'
 import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
 import { type PageServer, readBody, refuse } from './pageServer'
 import type { AppWindow, BridgeCall, ShellBridge } from './types'
@@ -34,14 +33,18 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       waitingForHandler.add(done)
     })
 
-  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
-  server.onUpgrade((request, socket, head) => {
+  // Loaded while the browser starts.
+  const sockets = import('ws').then(
+    ({ WebSocketServer }) =>
+      new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES }),
+  )
+  server.onUpgrade(async (request, socket, head) => {
     const url = new URL(request.url ?? '', 'http://host')
     const connection = connections.get(url.searchParams.get('token') ?? '')
     if (url.pathname !== '/bridge' || !connection) {
       return void socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
     }
-    sockets.handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
+    ;(await sockets).handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
   })
 
   const stopSync = server.route('/bridge/sync', async (request, response) => {
@@ -93,7 +96,7 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       stopSync()
       for (const connection of connections.values()) connection.dispose()
       connections.clear()
-      sockets.close()
+      sockets.then((all) => all.close())
     },
   }
 }

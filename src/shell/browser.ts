@@ -6,6 +6,8 @@ import { clearProfile, prepareProfile } from './profile'
 
 const START_LIMIT_MS = 30_000
 const END_LIMIT_MS = 3_000
+/** A window that a page opened tells its address with its first request. */
+const STRANGER_LIMIT_MS = 500
 
 export interface BrowserOptions {
   readonly program: string
@@ -50,6 +52,8 @@ interface Running {
 /** The browser process. It starts with the first page, ends with the last one and starts again when needed. */
 export class Browser {
   readonly #options: BrowserOptions
+  /** Windows that nobody here has opened, until their address is known. */
+  readonly #strangers = new Map<string, (address: string) => void>()
   readonly #expected = new Map<string, (page: Page) => void>()
   #running: Running | null = null
   /** Windows open one after the other: only a browser with a page takes further ones. */
@@ -109,6 +113,7 @@ export class Browser {
       stdio: 'ignore',
     })
     caller.on('error', reject)
+    caller.on('exit', (code) => code && reject(new Error(`the browser refused a window (code ${code})`)))
     // Should the browser end meanwhile, the caller would become a browser that nobody drives.
     this.#running.ended.then(() => {
       caller.kill()
@@ -169,7 +174,7 @@ export class Browser {
       end()
       reject(new Error(`the browser ended at its start (${reason}): ${complaints.trim().split('\n').at(-1) ?? ''}`))
       if (lost) this.#options.onLost()
-      else for (const page of pages.values()) for (const listener of page.closedListeners) listener()
+      for (const page of pages.values()) for (const listener of page.closedListeners) listener()
     }
     child.on('error', (error) => onEnd(error.message))
     child.on('exit', (code, signal) => onEnd(signal ?? `code ${code}`))
@@ -196,6 +201,7 @@ export class Browser {
       if (running.pages.size === 0) running.ending = true
       for (const listener of page.closedListeners) listener()
     } else if (event.sessionId) {
+      if (event.method === 'Fetch.requestPaused') this.#strangers.get(event.sessionId)?.(event.params.request.url)
       for (const listener of running.pages.get(event.sessionId)?.listeners ?? []) listener(event)
     }
   }
@@ -204,12 +210,18 @@ export class Browser {
     const { devtools } = running
     const [key, resolve] = [...this.#expected].find(([expected]) => url.includes(expected)) ?? []
     if (key === undefined || !resolve) {
-      const allowed = url.startsWith('devtools:')
-      const answer = allowed
-        ? devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
-        : devtools.send('Target.closeTarget', { targetId })
-      answer.catch(() => {}) // it is gone already
-      if (!allowed) this.#options.onForeignPage(url)
+      // A waiting page can hold up its opener, and a page that is closed must go on, too.
+      const goOn = () => devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {}) // it is gone
+      if (url.startsWith('devtools:')) return void goOn()
+      this.#strangers.set(sessionId, (address) => {
+        this.#strangers.delete(sessionId)
+        devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // it is gone already
+        this.#options.onForeignPage(address)
+      })
+      if (url) this.#strangers.get(sessionId)?.(url)
+      else devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId).catch(() => {}) // as above
+      goOn()
+      setTimeout(() => this.#strangers.get(sessionId)?.(''), STRANGER_LIMIT_MS).unref()
       return
     }
     const listeners: OpenPage['listeners'] = new Set()

@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import { createBridgeServer } from './bridgeServer'
-import { createDesktopServices, type DesktopServices } from './desktop'
+import type { DesktopServices } from './desktop'
 import { createDialogPages } from './dialogPages'
 import { BROWSER_MISSING, findBrowser } from './findBrowser'
 import { startHelper } from './helpers'
@@ -22,6 +22,11 @@ export interface CreateShellOptions {
   /** What a second start hands over. Left out, it is the command line after the script. */
   readonly args?: readonly string[]
   readonly env?: Readonly<Record<string, string | undefined>>
+  /**
+   * Starts the browser at once with an empty window, which the first window or dialog then takes, so that the rest of
+   * the host loads meanwhile. False for a start that may show nothing.
+   */
+  readonly showAtOnce?: boolean
   readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
 }
 
@@ -58,6 +63,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     desktop?.opener.openExternal(address).catch((error: Error) => warn(`could not open an address: ${error.message}`))
   }
   const windows = createWindows({ program, facts, paths, env, server, bridges, openExternal, log: warn })
+  if (options.showAtOnce !== false) windows.prepare()
   lifecycle = createLifecycle({
     log: warn,
     beforeClosing: instance.quitting,
@@ -74,6 +80,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   })
   for (const start of early) lifecycle.secondInstance(...start)
 
+  const { createDesktopServices } = await import('./desktop') // after the browser's start, since it takes a while to load
   desktop = await createDesktopServices({
     facts,
     paths,
@@ -137,10 +144,13 @@ async function tellWithoutData(
   env: NonNullable<CreateShellOptions['env']>,
 ) {
   const none = () => Promise.reject(new Error('there is no window'))
+  const spare = await fs.mkdtemp(path.join(paths.temp, 'marnu-')).catch(() => null) // then there is no box either
+  if (!spare) return
   const show = async () => {
+    const { createDesktopServices } = await import('./desktop')
     const { dialogs } = await createDesktopServices({
       facts,
-      paths,
+      paths: { ...paths, userData: spare },
       applicationName: brandExecutableName(CURRENT_MARNU_REGION),
       env,
       log: () => {},
@@ -152,6 +162,7 @@ async function tellWithoutData(
   }
   const limit = new Promise((resolve) => setTimeout(resolve, BOX_LIMIT_MS))
   await Promise.race([show().catch(() => {}), limit]) // the sentence stands on the terminal in any case
+  await fs.rm(spare, { recursive: true, force: true })
 }
 
 function endWith(sentence: string): never {

@@ -1,7 +1,7 @@
 import crypto from 'node:crypto'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
+import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
 import type { WebSocket } from 'ws'
-import { decodeMessage, encodeMessage } from './wire'
 
 /** What waits for a page that is away, and what a page that hangs may leave unread. */
 const MAX_WAITING_PUSHES = 10_000

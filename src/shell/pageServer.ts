@@ -122,10 +122,11 @@ export async function readBody(request: http.IncomingMessage, limit: number): Pr
   return Buffer.concat(chunks).toString('utf8')
 }
 
+/** Null for a path that no file of ours can have. */
 export function decodePath(path: string): string | null {
   try {
     const decoded = decodeURIComponent(path)
-    return decoded.includes('\0') ? null : decoded
+    return decoded.includes('\0') || decoded.split(/[\\/]/).includes('..') ? null : decoded
   } catch {
     return null
   }

@@ -59,7 +59,7 @@ export async function becomeInstance(options: InstanceOptions): Promise<Instance
 
 /** Creates the lock with its whole content at once, or answers false when there is one. */
 function claimLock(lock: string, claim: string): boolean {
-  const draft = `${lock}.${process.pid}`
+  const draft = `${lock}.${crypto.randomUUID()}`
   fs.writeFileSync(draft, claim, { mode: 0o600 })
   try {
     fs.linkSync(draft, lock)
@@ -74,7 +74,7 @@ function claimLock(lock: string, claim: string): boolean {
 
 /** Another start may have replaced the stale lock meanwhile: moved away first, a fresh one can be put back. */
 function dropStaleLock(lock: string, stale: string) {
-  const aside = `${lock}.${process.pid}.stale`
+  const aside = `${lock}.${crypto.randomUUID()}`
   try {
     fs.renameSync(lock, aside)
     if (readLock(aside) === stale) removeSocket(socketOf(stale))

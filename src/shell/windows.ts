@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { ManagedWindow } from './appWindow'
+import { isOwnPage, ManagedWindow } from './appWindow'
 import type { BridgeServer } from './bridgeServer'
 import { Browser, type Page } from './browser'
 import { Emitter } from './emitter'
@@ -8,8 +8,8 @@ import type { PageConnection } from './pageConnection'
 import { APP_HOST, APP_ORIGIN, COOKIE_NAME, type PageServer } from './pageServer'
 import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe } from './types'
 
-/** A browser that ends again and again is not started for ever. */
-const MAX_LOSSES = 3
+/** A page or a browser that ends again and again is not started for ever. */
+const MAX_LOSSES = 5
 const LOSSES_WITHIN_MS = 60_000
 
 export interface WindowsOptions {
@@ -24,6 +24,8 @@ export interface WindowsOptions {
 }
 
 export interface ManagedWindows extends ShellWindows {
+  /** Starts the browser with an empty window that the next page takes. */
+  prepare(): void
   /** The dark flag as the pages see it. */
   isDark(): boolean | null
   onDarkChange(listener: (dark: boolean) => void): Unsubscribe
@@ -45,6 +47,14 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
   let lastId = 0
   let dark: boolean | null = null
   let losses: number[] = []
+  let closed = false
+
+  function mayLoadAgain(): boolean {
+    losses = [...losses.filter((time) => time > Date.now() - LOSSES_WITHIN_MS), Date.now()]
+    const may = losses.length <= MAX_LOSSES
+    if (!may) log(`pages were lost ${losses.length} times within a minute: what is lost now stays closed`)
+    return may
+  }
 
   const browser = new Browser({
     program: options.program,
@@ -72,21 +82,19 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
         ),
       ]),
     onForeignPage: (address) => {
-      if (!address.startsWith(`${APP_ORIGIN}/`)) options.openExternal(address)
+      if (/^https?:/.test(address) && !isOwnPage(address)) options.openExternal(address)
     },
     onLost: () => {
-      losses = [...losses.filter((time) => time > Date.now() - LOSSES_WITHIN_MS), Date.now()]
       const all = [...windows.values()]
-      if (losses.length > MAX_LOSSES) {
-        log(`the browser ended ${losses.length} times within a minute: its windows stay closed`)
-        for (const window of all) window.gone()
+      if (!mayLoadAgain()) {
+        for (const window of all) window.gone(false)
         return
       }
       for (const window of all) window.lost()
       for (const window of all) {
         load(window).catch((error: Error) => {
           log(`window ${window.id} could not be opened again: ${error.message}`)
-          window.gone()
+          window.gone(false)
         })
       }
     },
@@ -102,7 +110,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       appVersion: facts.version,
       systemLocale: facts.locale,
     }
-    const source = `if(top===window&&location.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
+    const source = `if(top===window&&self.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
     await openPage(window.route(), async (page) => {
       window.adopt(page)
       const color = backgroundColor ? parseColor(backgroundColor) : undefined
@@ -115,10 +123,21 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
     })
   }
 
-  async function openPage(route: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
+  let prepared: ReturnType<typeof openEmpty> | null = null
+
+  function openEmpty() {
+    if (closed) throw new Error('the app is quitting')
     const door = server.door()
+    const page = browser.openPage(door.address, door.key)
+    page.catch(() => {}) // reported to whoever takes the window
+    return { door, page }
+  }
+
+  async function openPage(route: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
+    const { door, page: opening } = prepared ?? openEmpty()
+    prepared = null
     try {
-      const page = await browser.openPage(door.address, door.key)
+      const page = await opening
       const { devtools, sessionId } = page
       const entered = new Promise<void>((resolve) => {
         page.onEvent((event) => event.method === 'Page.frameNavigated' && resolve())
@@ -142,6 +161,14 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
   const focused = () => [...windows.values()].find((window) => window.isFocused())
 
   return {
+    prepare() {
+      const empty = openEmpty()
+      prepared = empty
+      const forget = () => {
+        if (prepared === empty) prepared = null
+      }
+      empty.page.then((page) => page.onClosed(forget), forget)
+    },
     async open(wanted) {
       const window = new ManagedWindow(++lastId, wanted, {
         log,
@@ -151,6 +178,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
           dark = now
           events.emit('dark', now)
         },
+        mayLoadAgain,
         isProcessOfWindow: (id) => [...windows.values()].some((other) => other.pageProcessId === id),
         onClosed(gone) {
           windows.delete(gone.id)
@@ -166,7 +194,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       try {
         await load(window, wanted.backgroundColor)
       } catch (error) {
-        window.gone()
+        window.gone(false)
         throw error
       }
       events.emit('opened', window)
@@ -187,9 +215,8 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       let gone: Promise<void> = Promise.resolve()
       const page = await openPage(route, async (opened) => {
         gone = new Promise((resolve) => opened.onClosed(resolve))
-        const { windowId } = await opened.devtools.send('Browser.getWindowForTarget', { targetId: opened.targetId })
-        await opened.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
       })
+      placeInMiddle(page, width, height).catch((error: Error) => log(`a dialog was not placed: ${error.message}`))
       const close = () => page.devtools.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {}) // gone
       if (closed.aborted) close()
       else closed.addEventListener('abort', close, { once: true })
@@ -197,12 +224,24 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       closed.removeEventListener('abort', close)
     },
     async closeAll() {
+      closed = true
       for (const window of windows.values()) window.expectClose()
       await browser.close()
-      for (const window of [...windows.values()]) window.gone()
+      for (const window of [...windows.values()]) window.gone(false)
     },
     kill: () => browser.kill(),
   }
+}
+
+async function placeInMiddle({ devtools, sessionId, targetId }: Page, width: number, height: number) {
+  const expression = '[screen.availLeft + screen.availWidth / 2, screen.availTop + screen.availHeight / 2]'
+  const [{ windowId }, { result }] = await Promise.all([
+    devtools.send('Browser.getWindowForTarget', { targetId }),
+    devtools.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId),
+  ])
+  const [x, y] = result.value as [number, number]
+  const bounds = { left: Math.round(x - width / 2), top: Math.round(y - height / 2), width, height }
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds })
 }
 
 /** "#rrggbb" or "#rrggbbaa". */

@@ -1,19 +1,19 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { Hook } from '@marnu/maker-shared/hook'
 import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { Unsubscribe } from '../../shell/types'
-import type { AgentAdapter, AgentUserMessage, InteractionResolver } from './types'
+import type { AgentAdapter, AgentSendOptions, AgentUserMessage, InteractionResolver } from './types'
 
 // What the parts of the engine, and the session records beside it, rely on of each other.
 
 export type SessionStatusName = 'active' | 'aborting' | 'closed' | 'error'
 
-export interface SessionSendOptions {
+export interface SessionSendOptions extends AgentSendOptions {
   readonly planMode?: boolean
   /** Awaited once the agent has taken the input. */
   readonly onAccepted?: (turnGeneration: number) => void | Promise<void>
-  readonly signal?: AbortSignal
 }
 
 /** One live conversation, as everybody but the engine itself sees it. */
@@ -43,6 +43,8 @@ export interface LiveSession {
 export interface SessionHostCreateOptions extends SessionCreateOptions {
   readonly id: string
   readonly title?: string
+  /** The SSH host that the agent runs on. */
+  readonly remoteHostId?: string
 }
 
 /** The session host: adapters by kind, live sessions by id. */
@@ -71,8 +73,27 @@ export interface TurnOutcome {
   readonly resumable?: boolean
 }
 
+/** What later subsystems do around the dispatch of an input. The first two may fail and so stop the dispatch. */
+export interface InputHooks {
+  /** The user row stands, the agent does not have the input yet. */
+  readonly beforeDispatchUserTurn: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<void> | void>
+  /** After `beforeDispatchUserTurn`. True: the input comes from a stored queue. */
+  readonly onAcceptedQueuedMessage: Hook<
+    (sessionId: string, input: QueuedAgentInput, isRestored: boolean) => Promise<void> | void
+  >
+  /** The user row stands, but the agent did not take the input. */
+  readonly onUndispatchedUserTurn: Hook<(sessionId: string, input: QueuedAgentInput, reason: string) => void>
+  /** An input left the queue for good without being dispatched. */
+  readonly onDiscardedQueuedMessage: Hook<(sessionId: string, input: QueuedAgentInput) => void>
+}
+
 /** The input queue of every session. */
 export interface InputCoordinator {
+  readonly hooks: InputHooks
+  /** At the start of the app: brings back the stored queues, paused. */
+  restoreQueues(): Promise<void>
+  /** Resolves when what the session's queue holds now would survive a crash. */
+  whenStored(sessionId: string): Promise<void>
   enqueue(sessionId: string, input: QueuedAgentInput): void
   shouldQueueNewTurn(sessionId: string): boolean
   ensureQueueRestored(sessionId: string): Promise<void>
@@ -82,12 +103,18 @@ export interface InputCoordinator {
   resume(sessionId: string): InputQueueProjection
   clearError(sessionId: string): InputQueueProjection
   retryLastError(sessionId: string): InputQueueProjection
-  /** The input side of a stop: what waits stays, paused until the user goes on. */
+  /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void
   onSessionClosed(sessionId: string): void
   getActiveInputClientIds(sessionId: string): readonly string[]
   dispose(): Promise<void>
+}
+
+/** An input as the stored queue holds it. */
+export interface StoredQueuedInput extends QueuedAgentInput {
+  /** "unknown": it was on its way to the agent when this was stored. "stopped": the user stopped it before it arrived. */
+  readonly delivery?: 'unknown' | 'stopped'
 }
 
 /** What the coordinator asks of the session records. */
@@ -98,8 +125,8 @@ export interface InputRecords {
   rewindUserInput(sessionId: string, clientId: string): Promise<void>
   /** What the session's row says now: directory, model, mode, the agent's session id. */
   readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null>
-  loadQueue(sessionId: string): Promise<readonly QueuedAgentInput[]>
-  saveQueue(sessionId: string, inputs: readonly QueuedAgentInput[]): Promise<void>
+  loadQueue(sessionId: string): Promise<readonly StoredQueuedInput[]>
+  saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void>
   /** Sessions whose stored queue is not empty, for the start of the app. */
   listSessionsWithQueue(): Promise<readonly string[]>
 }

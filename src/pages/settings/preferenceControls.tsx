@@ -1,9 +1,8 @@
 import { LOCALES, type Locale } from '@marnu/maker-shared/texts'
 import { useState } from 'react'
-import { hostBridge } from '../host'
 import { THEME_MODES, themePreference } from '../shell/theme/themePreference'
 import { useStore } from '../stores/useStore'
-import { chooseLanguage, describeFailure, useText } from '../texts'
+import { chooseLanguage, chosenLanguage, describeFailure, useText } from '../texts'
 import { notices } from '../ui/notices'
 import { SegmentedControl } from '../ui/SegmentedControl'
 import { Select } from '../ui/Select'
@@ -23,9 +22,7 @@ interface ControlProps {
 
 export function LanguageSelect({ labelledBy }: ControlProps) {
   const t = useText()
-  const [chosen, setChosen] = useState<Locale | 'system'>(
-    () => LOCALES.find((locale) => locale === hostBridge.appLanguage.getSync().language) ?? 'system',
-  )
+  const [chosen, setChosen] = useState<Locale | 'system'>(chosenLanguage() ?? 'system')
   const choose = async (language: Locale | 'system') => {
     setChosen(language)
     try {

@@ -1,5 +1,3 @@
-// The shell has the same file: `src/shell/wire.ts`.
-
 /**
  * A message is JSON. Byte arrays and the undefined items of arrays, which JSON doesn't know, are replaced by a marker
  * that no text of the message can hold; the bytes follow the JSON in a binary message.

@@ -1,0 +1,19 @@
+import { Maker } from './maker/maker'
+import type { SessionHostDeps } from './maker/types'
+
+export type * from './contracts'
+export type { Maker } from './maker/maker'
+export type {
+  SessionCloseReason,
+  SessionHostDeps,
+  SessionLifecycleHooks,
+  SessionMeta,
+  SessionMetaStore,
+  SessionStartFailure,
+} from './maker/types'
+export type { Session } from './session/session'
+
+/** The session host: one live session per id, whatever agent runs it. */
+export function createSessionHost(deps: SessionHostDeps): Maker {
+  return new Maker(deps)
+}

@@ -1,0 +1,31 @@
+import type { QueuedAgentInput, QueuedFile } from '@marnu/maker-shared/inputQueue'
+import type { AgentContentBlock, AgentUserMessage } from '../types'
+import type { QueueEntry } from './state'
+
+const SENT_BEFORE =
+  'You may have received the following message before. If so, go on where you left off instead of starting over.'
+const NOT_DELIVERED = 'The following message of mine was stopped before it reached you. Take it as context only.'
+const NEWEST = 'My message now:'
+
+/** A command is recognised only at the very start of a message, so nothing may stand before it. */
+export function isAgentCommand({ text }: QueuedAgentInput): boolean {
+  return text.trimStart().startsWith('/')
+}
+
+/** What the agent reads: the input, and before it those that the user stopped before they arrived. */
+export function toAgentMessage({ item, mayHaveArrived }: QueueEntry, earlier: readonly QueueEntry[]): AgentUserMessage {
+  const parts = earlier.flatMap((stopped) => [NOT_DELIVERED, stopped.item.text])
+  if (earlier.length) parts.push(NEWEST)
+  if (mayHaveArrived && !isAgentCommand(item)) parts.push(SENT_BEFORE)
+  const text = [...parts, item.text].join('\n\n')
+  const files = [...earlier.map((stopped) => stopped.item), item].flatMap((input) =>
+    (input.files ?? []).flatMap(toBlock),
+  )
+  return { type: 'user', content: files.length ? [...(text ? [{ type: 'text', text } as const] : []), ...files] : text }
+}
+
+function toBlock({ kind, path, url, mimeType }: QueuedFile): AgentContentBlock[] {
+  if (path === undefined) return []
+  const about = { path, ...(mimeType && { mimeType }) }
+  return [kind === 'image' ? { type: 'image', ...about, ...(url && { managedUrl: url }) } : { type: 'file', ...about }]
+}

@@ -1,0 +1,93 @@
+import { errorCode } from '../../foundation/errorCode'
+import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCreateOptions } from '../contracts'
+import { isAgentCommand, toAgentMessage } from './agentMessage'
+import { DispatchFailure, step } from './dispatchFailure'
+import type { ActiveInputTurn, AgentInputState } from './state'
+
+export interface DispatchDeps {
+  readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
+  readonly records: InputRecords
+  readonly hooks: InputHooks
+  /** False when nothing, or no folder, is at the path. */
+  readonly isDirectory: (path: string) => Promise<boolean>
+}
+
+export interface DispatchTurn extends DispatchDeps {
+  readonly state: AgentInputState
+  readonly turn: ActiveInputTurn
+  /** Tells windows and the stored queue of a change. */
+  readonly changed: () => void
+  readonly stored: () => Promise<void>
+}
+
+/**
+ * Brings the active turn's input to the agent. Resolves when the agent has it, or with "withdrawn" when it must never
+ * get it; fails when it did not take it. A turn that was cancelled meanwhile never reaches the agent.
+ */
+export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken' | 'withdrawn'> {
+  const { state, turn, records, hooks, changed, stored } = dispatch
+  const { sessionId } = state
+  const { item, isRestored = false } = turn.entry
+
+  const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item))
+  if (row === 'withdrawn') return row
+  turn.entry = { ...turn.entry, isPersisted: true }
+  assertCurrent(dispatch)
+  turn.dispatchLifecycle = 'awaiting-dispatch-hooks'
+  changed()
+
+  await step('SEND_FAILED', () => hooks.beforeDispatchUserTurn.call(sessionId, item))
+  assertCurrent(dispatch)
+  await step('SEND_FAILED', () => hooks.onAcceptedQueuedMessage.call(sessionId, item, isRestored))
+  assertCurrent(dispatch)
+
+  turn.dispatchLifecycle = 'sending'
+  const session = await openSession(dispatch)
+  // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
+  await stored()
+  assertCurrent(dispatch)
+  await step('SEND_FAILED', async () => {
+    try {
+      await sendTo(session, dispatch)
+    } catch (error) {
+      if (errorCode(error) !== 'SESSION_NOT_ACTIVE' || state.queueAbortPending) throw error
+      // It ended just now, without the input: the host builds another one.
+      turn.sessionInstanceId = null
+      const next = await openSession(dispatch)
+      assertCurrent(dispatch)
+      await sendTo(next, dispatch)
+    }
+  })
+  return 'taken'
+}
+
+async function openSession({ state, host, records, isDirectory }: DispatchTurn): Promise<LiveSession> {
+  const options = await step('HOST_NOT_READY', () => records.readCreateOptions(state.sessionId))
+  if (!options) throw new DispatchFailure('SESSION_NOT_FOUND', 'This session no longer exists.')
+  await assertWorkingDir(options, isDirectory)
+  return step(options.resumeSessionId ? 'REHYDRATE_FAILED' : 'LAZY_CREATE_FAILED', () => host.createSession(options))
+}
+
+async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: DispatchDeps['isDirectory']) {
+  if (options.remoteHostId || (await isDirectory(options.workingDir))) return
+  const message = `The folder of this session is gone: ${options.workingDir}. Put it back, then try again.`
+  throw new DispatchFailure('WORKDIR_MISSING', message)
+}
+
+async function sendTo(session: LiveSession, { state, turn, changed }: DispatchTurn): Promise<void> {
+  turn.sessionInstanceId = session.instanceId
+  turn.earlier = isAgentCommand(turn.entry.item) ? [] : state.undelivered
+  await session.send(toAgentMessage(turn.entry, turn.earlier), {
+    onAccepted(turnGeneration) {
+      turn.vendorTurnGeneration = turnGeneration
+      turn.dispatchLifecycle = 'dispatched'
+      state.undelivered = state.undelivered.filter((entry) => !turn.earlier.includes(entry))
+      changed()
+    },
+  })
+}
+
+function assertCurrent({ state, turn }: DispatchTurn): void {
+  if (state.activeTurn === turn) return
+  throw new Error('[SEND_CANCELLED_BEFORE_DISPATCH] User turn was cancelled before vendor dispatch')
+}

@@ -1,0 +1,76 @@
+import { stat } from 'node:fs/promises'
+import { createHook } from '@marnu/maker-shared/hook'
+import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
+import { createLogger } from '../../foundation/logger'
+import type { Logger } from '../../foundation/types'
+import type { InputCoordinator, InputHooks, InputRecords, SessionHost } from '../contracts'
+import { type SessionClock, systemClock } from '../session/clock'
+import { Listeners } from '../session/listeners'
+import { SessionQueue } from './sessionQueue'
+
+export interface InputCoordinatorDeps {
+  readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
+  readonly records: InputRecords
+  readonly isDirectory?: (path: string) => Promise<boolean>
+  readonly clock?: SessionClock
+  readonly logger?: Logger
+}
+
+/** Decides, for every session, when which input goes to its agent. */
+export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordinator {
+  const { host, records, isDirectory = isExistingDirectory, clock = systemClock } = deps
+  const log = deps.logger ?? createLogger('input')
+  const hooks: InputHooks = {
+    beforeDispatchUserTurn: createHook(() => {}),
+    onAcceptedQueuedMessage: createHook(() => {}),
+    onUndispatchedUserTurn: createHook(() => {}),
+    onDiscardedQueuedMessage: createHook(() => {}),
+  }
+  const queues = new Map<string, SessionQueue>()
+  const listeners = new Listeners<[InputQueueProjection]>('input queue projection', log)
+  const onChange = (projection: InputQueueProjection) => listeners.call(projection)
+
+  function queueOf(sessionId: string): SessionQueue {
+    const known = queues.get(sessionId)
+    if (known) return known
+    const queue = new SessionQueue(sessionId, { host, records, hooks, isDirectory, clock, log, onChange })
+    queues.set(sessionId, queue)
+    return queue
+  }
+
+  return {
+    hooks,
+    async restoreQueues() {
+      const sessionIds = await records.listSessionsWithQueue()
+      // One queue that can't be read is tried again when its session is used.
+      await Promise.allSettled(sessionIds.map((sessionId) => queueOf(sessionId).ensureQueueRestored()))
+    },
+    enqueue: (sessionId, input) => queueOf(sessionId).enqueue(input),
+    shouldQueueNewTurn: (sessionId) => queueOf(sessionId).shouldQueueNewTurn(),
+    ensureQueueRestored: (sessionId) => queueOf(sessionId).ensureQueueRestored(),
+    whenStored: (sessionId) => queueOf(sessionId).whenStored(),
+    getProjection: (sessionId) => queueOf(sessionId).project(),
+    onProjection: (listener) => listeners.add(listener),
+    drop: (sessionId, clientId) => queueOf(sessionId).drop(clientId),
+    resume: (sessionId) => queueOf(sessionId).resume(),
+    clearError: (sessionId) => queueOf(sessionId).clearError(),
+    retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),
+    stop: (sessionId) => queueOf(sessionId).stop(),
+    onTurnEnded: (sessionId, outcome) => queues.get(sessionId)?.onTurnEnded(outcome),
+    onSessionClosed: (sessionId) => queues.get(sessionId)?.onSessionClosed(),
+    getActiveInputClientIds: (sessionId) => queues.get(sessionId)?.getActiveInputClientIds() ?? [],
+    async dispose() {
+      await Promise.all([...queues.values()].map((queue) => queue.dispose()))
+      listeners.clear()
+    },
+  }
+}
+
+async function isExistingDirectory(path: string): Promise<boolean> {
+  try {
+    return (await stat(path)).isDirectory()
+  } catch {
+    // Whatever keeps it from being read keeps the agent from working in it.
+    return false
+  }
+}

@@ -1,0 +1,414 @@
+import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { Logger } from '../../foundation/types'
+import type { TurnOutcome } from '../contracts'
+import type { SessionClock } from '../session/clock'
+import { type DispatchDeps, dispatchActiveTurn } from './dispatch'
+import { isWaitable, toDispatchFailure } from './dispatchFailure'
+import { explainDrainBlockGate } from './gates'
+import { MAX_RECENT_CLIENT_IDS, SESSION_RUNNING_RETRY_DELAY_MS } from './limits'
+import { QueueSnapshots } from './queueSnapshots'
+import {
+  type ActiveInputTurn,
+  type AgentInputState,
+  computeQueueSnapshotItems,
+  createInitialInputState,
+  hasKnownClientId,
+  isActiveTurnBeforeVendorDispatch,
+  isUserInput,
+  projectState,
+  type QueueEntry,
+} from './state'
+
+export interface SessionQueueDeps extends DispatchDeps {
+  readonly clock: SessionClock
+  readonly log: Logger
+  readonly onChange: (projection: InputQueueProjection) => void
+}
+
+/** The inputs of one session: which go to the agent, when, and what becomes of those that fail. */
+export class SessionQueue {
+  readonly #state: AgentInputState
+  readonly #deps: SessionQueueDeps
+  readonly #snapshots: QueueSnapshots
+  #restoring: Promise<void> | undefined
+  #cancelRetry: (() => void) | undefined
+  #isDisposed = false
+
+  constructor(sessionId: string, deps: SessionQueueDeps) {
+    this.#state = createInitialInputState(sessionId)
+    this.#deps = deps
+    this.#snapshots = new QueueSnapshots(sessionId, deps.records, deps.log)
+  }
+
+  // What the user and other subsystems ask for
+
+  enqueue(item: QueuedAgentInput): void {
+    const state = this.#state
+    if (hasKnownClientId(state, item.clientId)) return
+    this.#remember(item.clientId)
+    if (isUserInput(item)) this.#goOn()
+    state.pendingQueue.push({ item })
+    this.#changed()
+    this.#drain()
+    this.#restoreInBackground()
+  }
+
+  drop(clientId: string): boolean {
+    const state = this.#state
+    const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
+    if (!entry) return false
+    state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
+    if (state.recovery?.kind === 'queue-head' && state.recovery.clientId === clientId) this.#clearFailure()
+    if (!state.pendingQueue.length) this.#unpause()
+    if (entry.isPersisted || entry.isRestored) this.#rewind(clientId)
+    this.#deps.hooks.onDiscardedQueuedMessage.call(state.sessionId, entry.item)
+    this.#changed()
+    this.#drain()
+    return true
+  }
+
+  resume(): InputQueueProjection {
+    this.#goOn()
+    return this.#changedAndDrained()
+  }
+
+  retryLastError(): InputQueueProjection {
+    this.#goOn({ repeatFailedTurn: true })
+    return this.#changedAndDrained()
+  }
+
+  clearError(): InputQueueProjection {
+    const state = this.#state
+    const { recovery } = state
+    state.error = null
+    state.errorReason = null
+    if (recovery?.kind === 'active-turn') {
+      if (!recovery.wasTaken) state.undelivered.push(recovery.entry)
+      state.recovery = null
+    } else if (recovery) {
+      // The failed input stands in the queue: the user resumes the queue or drops the input.
+      state.queuePaused = true
+    }
+    return this.#changedAndDrained()
+  }
+
+  async stop(): Promise<void> {
+    const state = this.#state
+    const { sessionId, activeTurn } = state
+    state.queuePaused = state.pendingQueue.length > 0
+    state.queuePausedByRestore = false
+    if (activeTurn && isActiveTurnBeforeVendorDispatch(activeTurn)) {
+      this.#cancelPreSendActiveTurn(activeTurn)
+      return this.#changed()
+    }
+    const session = this.#deps.host.getSession(sessionId)
+    if (!activeTurn && !session?.isTurnRunning()) return this.#changed()
+    state.queueAbortPending = true
+    this.#changed()
+    try {
+      await session?.abort()
+    } catch (error) {
+      // The session closes itself when its agent does not come to rest, and so ends the turn.
+      this.#deps.log.warn('stopping the turn failed', { sessionId, error })
+    }
+    if (!state.activeTurn) state.queueAbortPending = false
+    this.#changed()
+    this.#drain()
+    this.#retryLater()
+  }
+
+  project(): InputQueueProjection {
+    return projectState(this.#state)
+  }
+
+  shouldQueueNewTurn(): boolean {
+    const { restore, pendingQueue, queuePaused, recovery, activeTurn } = this.#state
+    return (
+      restore !== 'restored' ||
+      pendingQueue.length > 0 ||
+      queuePaused ||
+      recovery !== null ||
+      activeTurn !== null ||
+      this.#isSessionRunning()
+    )
+  }
+
+  getActiveInputClientIds(): readonly string[] {
+    const turn = this.#state.activeTurn
+    if (!turn) return []
+    const { clientId, retrySourceClientId, supersedesUserClientId } = turn.entry.item
+    const earlier = turn.earlier.map(({ item }) => item.clientId)
+    const ids = [...earlier, clientId, retrySourceClientId, supersedesUserClientId]
+    return [...new Set(ids.filter((id) => id !== undefined))]
+  }
+
+  whenStored(): Promise<void> {
+    return this.#snapshots.settled()
+  }
+
+  dispose(): Promise<void> {
+    this.#isDisposed = true
+    this.#cancelRetry?.()
+    // An input on its way goes no further; the stored queue has it.
+    this.#state.activeTurn = null
+    return this.#snapshots.settled()
+  }
+
+  // The stored queue
+
+  /** Shares a restore that runs; after a failed one the next call tries again. */
+  ensureQueueRestored(): Promise<void> {
+    if (this.#state.restore === 'restored') return Promise.resolve()
+    this.#restoring ??= this.#restoreQueueSnapshot().finally(() => {
+      this.#restoring = undefined
+    })
+    return this.#restoring
+  }
+
+  #restoreInBackground(): void {
+    // The failure is logged where it happens; the queue stays closed until somebody asks again.
+    this.ensureQueueRestored().catch(() => {})
+  }
+
+  async #restoreQueueSnapshot(): Promise<void> {
+    const state = this.#state
+    state.restore = 'running'
+    try {
+      this.#install(await this.#snapshots.load())
+    } catch (error) {
+      state.restore = 'failed'
+      this.#deps.log.error('the stored input queue could not be read', { sessionId: state.sessionId, error })
+      throw error
+    }
+    state.restore = 'restored'
+    this.#changed()
+    this.#drain()
+  }
+
+  #install(stored: Awaited<ReturnType<QueueSnapshots['load']>>): void {
+    const state = this.#state
+    const goesOn = state.pendingQueue.some(({ item }) => isUserInput(item))
+    const waiting: QueueEntry[] = []
+    for (const { delivery, ...item } of stored) {
+      if (hasKnownClientId(state, item.clientId)) continue
+      this.#remember(item.clientId)
+      const entry = { item, isRestored: true, isPersisted: delivery !== undefined }
+      if (delivery === 'stopped') state.undelivered.push(entry)
+      else if (delivery === 'unknown' && !state.recovery) {
+        state.recovery = { kind: 'active-turn', entry: { ...entry, mayHaveArrived: true }, wasTaken: false }
+        state.error = 'The app ended while this message was on its way to the agent.'
+        state.errorReason = 'DISPATCH_INTERRUPTED'
+      } else waiting.push({ ...entry, mayHaveArrived: delivery === 'unknown' })
+    }
+    state.pendingQueue.unshift(...waiting)
+    // No agent begins to work by itself because the app was started.
+    state.queuePaused = waiting.length > 0
+    state.queuePausedByRestore = state.queuePaused
+    if (goesOn) this.#goOn()
+  }
+
+  // Dispatch
+
+  #drain(): void {
+    if (this.#isDisposed) return
+    const state = this.#state
+    const gate = explainDrainBlockGate(state, () => this.#isSessionRunning())
+    if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending') this.#retryLater()
+    if (gate) return
+    const entry = state.pendingQueue.shift()
+    if (!entry) return
+    const turn: ActiveInputTurn = {
+      entry,
+      dispatchLifecycle: 'persisting',
+      earlier: [],
+      sessionInstanceId: null,
+      vendorTurnGeneration: null,
+      isSendSettled: false,
+      pendingOutcome: null,
+    }
+    state.activeTurn = turn
+    this.#changed()
+    void this.#dispatch(turn)
+  }
+
+  async #dispatch(turn: ActiveInputTurn): Promise<void> {
+    const state = this.#state
+    try {
+      const result = await dispatchActiveTurn({
+        ...this.#deps,
+        state,
+        turn,
+        changed: () => this.#changed(),
+        stored: () => this.#snapshots.settled(),
+      })
+      if (result === 'withdrawn') return this.#onWithdrawn(turn)
+      turn.isSendSettled = true
+      if (turn.pendingOutcome) this.#settleActiveTurn(turn, turn.pendingOutcome)
+    } catch (error) {
+      if (state.activeTurn === turn) this.#onDispatchFailed(turn, error)
+    }
+  }
+
+  #onWithdrawn(turn: ActiveInputTurn): void {
+    const state = this.#state
+    const { item } = turn.entry
+    state.undelivered = state.undelivered.filter((entry) => entry.item !== item)
+    if (state.activeTurn === turn) state.activeTurn = null
+    this.#deps.hooks.onDiscardedQueuedMessage.call(state.sessionId, item)
+    this.#changed()
+    this.#drain()
+  }
+
+  #onDispatchFailed(turn: ActiveInputTurn, error: unknown): void {
+    const state = this.#state
+    const { sessionId } = state
+    const { entry } = turn
+    const failure = toDispatchFailure(error, 'SEND_FAILED')
+    const wasStopped = state.queueAbortPending
+    state.activeTurn = null
+    state.queueAbortPending = false
+    if (wasStopped) {
+      state.undelivered.push(entry)
+    } else if (isWaitable(failure)) {
+      state.pendingQueue.unshift(entry)
+    } else {
+      this.#deps.log.warn('an input did not reach the agent', { sessionId, code: failure.code, error: failure })
+      state.error = failure.message
+      state.errorReason = failure.code
+      if (entry.isPersisted) state.recovery = { kind: 'active-turn', entry, wasTaken: false }
+      else {
+        state.pendingQueue.unshift(entry)
+        state.recovery = { kind: 'queue-head', clientId: entry.item.clientId }
+      }
+    }
+    if (entry.isPersisted) {
+      const reason = wasStopped ? 'cancelled' : failure.code
+      this.#deps.hooks.onUndispatchedUserTurn.call(sessionId, entry.item, reason)
+    }
+    this.#changed()
+    // The session may call itself free before the obstacle is gone.
+    if (isWaitable(failure)) this.#retryLater()
+    else this.#drain()
+  }
+
+  /** The agent was not asked yet: the input's turn is over, and the next input brings it along. */
+  #cancelPreSendActiveTurn(turn: ActiveInputTurn): void {
+    const state = this.#state
+    state.activeTurn = null
+    state.undelivered.push(turn.entry)
+    if (turn.entry.isPersisted) {
+      this.#deps.hooks.onUndispatchedUserTurn.call(state.sessionId, turn.entry.item, 'cancelled')
+    }
+  }
+
+  // The end of turns
+
+  onTurnEnded(outcome: TurnOutcome): void {
+    const turn = this.#state.activeTurn
+    const isOwn =
+      turn?.sessionInstanceId === outcome.sessionInstanceId &&
+      turn.vendorTurnGeneration !== null &&
+      turn.vendorTurnGeneration <= outcome.turnGeneration
+    if (!turn || !isOwn) this.#drain()
+    else if (turn.isSendSettled) this.#settleActiveTurn(turn, outcome)
+    else turn.pendingOutcome ??= outcome
+  }
+
+  onSessionClosed(): void {
+    // The end of its turn may still be on its way here.
+    this.#retryLater()
+  }
+
+  #settleActiveTurn(
+    turn: ActiveInputTurn,
+    { kind, message, reason }: Pick<TurnOutcome, 'kind' | 'message' | 'reason'>,
+  ) {
+    const state = this.#state
+    const wasStopped = state.queueAbortPending
+    state.activeTurn = null
+    state.queueAbortPending = false
+    if (!wasStopped && kind === 'error') {
+      state.error = redactSensitiveText(message || 'Turn ended with an error')
+      state.errorReason = reason ?? null
+      state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true }
+    } else if (!wasStopped && kind === 'cancelled') {
+      // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
+      state.queuePaused = state.pendingQueue.length > 0
+    }
+    this.#changed()
+    this.#drain()
+  }
+
+  /** One timer for everything that may end without telling the queue. */
+  #retryLater(): void {
+    if (this.#isDisposed) return
+    this.#cancelRetry ??= this.#deps.clock.setTimer(() => {
+      this.#cancelRetry = undefined
+      this.#reclaimLeftoverActiveTurn()
+      this.#drain()
+    }, SESSION_RUNNING_RETRY_DELAY_MS)
+  }
+
+  /** Ends an active turn whose session is gone or idle: its end never came here. */
+  #reclaimLeftoverActiveTurn(): void {
+    const { sessionId, activeTurn } = this.#state
+    if (!activeTurn?.isSendSettled || this.#isSessionRunning()) return
+    this.#deps.log.warn('a turn ended without telling the input queue', { sessionId })
+    const isAlive = this.#deps.host.getSession(sessionId)?.instanceId === activeTurn.sessionInstanceId
+    const lost = { kind: 'error', message: 'The agent ended before it finished.' } as const
+    this.#settleActiveTurn(activeTurn, isAlive ? { kind: 'done' } : lost)
+  }
+
+  // Small steps
+
+  /** The user wants the session to go on: an input that failed without reaching the agent comes first again. */
+  #goOn({ repeatFailedTurn = false } = {}): void {
+    const { recovery, pendingQueue } = this.#state
+    if (recovery?.kind === 'active-turn' && (repeatFailedTurn || !recovery.wasTaken)) {
+      const { entry, wasTaken } = recovery
+      pendingQueue.unshift({ ...entry, mayHaveArrived: wasTaken || entry.mayHaveArrived === true })
+    }
+    this.#clearFailure()
+    this.#unpause()
+  }
+
+  #clearFailure(): void {
+    Object.assign(this.#state, { error: null, errorReason: null, recovery: null })
+  }
+
+  #unpause(): void {
+    Object.assign(this.#state, { queuePaused: false, queuePausedByRestore: false })
+  }
+
+  #isSessionRunning(): boolean {
+    return this.#deps.host.getSession(this.#state.sessionId)?.isTurnRunning() ?? false
+  }
+
+  #remember(clientId: string): void {
+    const recent = this.#state.recentEnqueuedClientIds
+    recent.add(clientId)
+    const [oldest] = recent
+    if (recent.size > MAX_RECENT_CLIENT_IDS && oldest !== undefined) recent.delete(oldest)
+  }
+
+  #rewind(clientId: string): void {
+    const { sessionId } = this.#state
+    this.#deps.records.rewindUserInput(sessionId, clientId).catch((error) => {
+      this.#deps.log.warn('the row of a dropped input could not be taken back', { sessionId, clientId, error })
+    })
+  }
+
+  #changedAndDrained(): InputQueueProjection {
+    this.#changed()
+    this.#drain()
+    this.#restoreInBackground()
+    return this.project()
+  }
+
+  #changed(): void {
+    if (this.#isDisposed) return
+    if (this.#state.restore === 'restored') this.#snapshots.offer(computeQueueSnapshotItems(this.#state))
+    this.#deps.onChange(this.project())
+  }
+}

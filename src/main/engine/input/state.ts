@@ -1,0 +1,128 @@
+import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { StoredQueuedInput, TurnOutcome } from '../contracts'
+
+/** An input with what is known of its earlier tries. */
+export interface QueueEntry {
+  readonly item: QueuedAgentInput
+  /** It came out of a stored queue. */
+  readonly isRestored?: boolean
+  /** Its user row stands, or may stand, in the history. */
+  readonly isPersisted?: boolean
+  /** The agent may have it from an earlier try. */
+  readonly mayHaveArrived?: boolean
+}
+
+export type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 'dispatched'
+
+/** The input that is being dispatched, or whose turn runs. */
+export interface ActiveInputTurn {
+  entry: QueueEntry
+  dispatchLifecycle: DispatchLifecycle
+  /** Earlier inputs that the agent gets together with this one. */
+  earlier: readonly QueueEntry[]
+  /** The live session that was asked to take the input. */
+  sessionInstanceId: string | null
+  vendorTurnGeneration: number | null
+  /** The agent took the input, and the session is ready for the next one as soon as the turn has ended. */
+  isSendSettled: boolean
+  /** A turn can end before its send has settled: the end waits here. */
+  pendingOutcome: TurnOutcome | null
+}
+
+export type Recovery =
+  | { readonly kind: 'queue-head'; readonly clientId: string }
+  /** `wasTaken`: the agent has the input, its turn failed. */
+  | { readonly kind: 'active-turn'; readonly entry: QueueEntry; readonly wasTaken: boolean }
+
+/** Everything that is known of one session's inputs. */
+export interface AgentInputState {
+  readonly sessionId: string
+  restore: 'not-attempted' | 'running' | 'failed' | 'restored'
+  pendingQueue: QueueEntry[]
+  activeTurn: ActiveInputTurn | null
+  /** Inputs in the history that were stopped or given up before the agent had them. The next one brings them along. */
+  undelivered: QueueEntry[]
+  recovery: Recovery | null
+  queuePaused: boolean
+  queuePausedByRestore: boolean
+  /** A stop of the running turn has not settled. */
+  queueAbortPending: boolean
+  error: string | null
+  errorReason: string | null
+  readonly recentEnqueuedClientIds: Set<string>
+}
+
+export function createInitialInputState(sessionId: string): AgentInputState {
+  return {
+    sessionId,
+    restore: 'not-attempted',
+    pendingQueue: [],
+    activeTurn: null,
+    undelivered: [],
+    recovery: null,
+    queuePaused: false,
+    queuePausedByRestore: false,
+    queueAbortPending: false,
+    error: null,
+    errorReason: null,
+    recentEnqueuedClientIds: new Set(),
+  }
+}
+
+/** An input that the user wrote here, other than one that the app makes on its own. */
+export function isUserInput({ origin, autoResume }: QueuedAgentInput): boolean {
+  return !autoResume && (origin === undefined || origin.kind === 'desktop')
+}
+
+/** Before this the turn can be cancelled without asking the agent. */
+export function isActiveTurnBeforeVendorDispatch(turn: ActiveInputTurn): boolean {
+  return turn.sessionInstanceId === null
+}
+
+export function hasKnownClientId(state: AgentInputState, clientId: string): boolean {
+  const { recovery } = state
+  return (
+    state.recentEnqueuedClientIds.has(clientId) ||
+    state.activeTurn?.entry.item.clientId === clientId ||
+    (recovery?.kind === 'active-turn' && recovery.entry.item.clientId === clientId) ||
+    [...state.pendingQueue, ...state.undelivered].some(({ item }) => item.clientId === clientId)
+  )
+}
+
+/** What must survive a crash: every input that the agent does not have for certain, in order. */
+export function computeQueueSnapshotItems(state: AgentInputState): readonly StoredQueuedInput[] {
+  const { activeTurn, recovery } = state
+  const items = state.undelivered.map(({ item }): StoredQueuedInput => ({ ...item, delivery: 'stopped' }))
+  if (recovery?.kind === 'active-turn' && !recovery.wasTaken) items.push(toStored(recovery.entry, true))
+  if (activeTurn && activeTurn.dispatchLifecycle !== 'dispatched') {
+    items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
+  }
+  items.push(...state.pendingQueue.map((entry) => toStored(entry)))
+  // A schedule makes its inputs anew.
+  return items.filter(({ origin }) => origin?.kind !== 'scheduler')
+}
+
+function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): StoredQueuedInput {
+  return mayHaveArrived || isOnItsWay ? { ...item, delivery: 'unknown' } : item
+}
+
+export function projectState(state: AgentInputState): InputQueueProjection {
+  return {
+    sessionId: state.sessionId,
+    pendingQueue: state.pendingQueue.map(({ item }) => item),
+    queuePaused: state.queuePaused,
+    queueAbortPending: state.queueAbortPending,
+    steeringQueueClientIds: [],
+    recovery: state.recovery && projectRecovery(state.recovery),
+    error: state.error,
+    errorReason: state.errorReason,
+    clearBoundaryMs: null,
+    activeClientId: state.activeTurn?.entry.item.clientId ?? null,
+  }
+}
+
+function projectRecovery(recovery: Recovery): InputRecovery {
+  if (recovery.kind === 'queue-head') return recovery
+  const { item } = recovery.entry
+  return { kind: recovery.kind, clientId: item.clientId, item }
+}

@@ -1,0 +1,68 @@
+import type { Logger } from '../../foundation/types'
+import type { SessionMetaStore } from './types'
+
+/** Holds an agent's new id back until the remote turn that brought it has succeeded. */
+export interface SdkSessionIdDeferral {
+  pending?: string
+}
+
+/** Stores the agents' own session ids, one write at a time per session. */
+export class AgentSessionIds {
+  readonly #storage: SessionMetaStore
+  readonly #logger: Logger
+  readonly #lastWrites = new Map<string, Promise<void>>()
+  /** Ids that the agent no longer knows. A late event may still name them. */
+  readonly #invalidSdkSessionIds = new Map<string, Set<string>>()
+
+  constructor(storage: SessionMetaStore, logger: Logger) {
+    this.#storage = storage
+    this.#logger = logger
+  }
+
+  persistSdkSessionId(sessionId: string, sdkSessionId: string, deferral?: SdkSessionIdDeferral): Promise<void> {
+    return this.#queue(sessionId, async () => {
+      if (this.isInvalid(sessionId, sdkSessionId)) {
+        this.#logger.debug('ignored stale sdkSessionId event after invalid-resume recovery', { sessionId })
+        return
+      }
+      if (deferral) {
+        const stored = (await this.#storage.get(sessionId))?.sdkSessionId
+        if (stored && stored !== sdkSessionId) {
+          deferral.pending = sdkSessionId
+          this.#logger.debug('deferred sdkSessionId until the remote turn succeeds', { sessionId })
+          return
+        }
+        deferral.pending = undefined
+      }
+      await this.#storage.update(sessionId, { sdkSessionId })
+    })
+  }
+
+  /** The agent refused to resume this id: clears it unless another one was stored meanwhile. */
+  async forgetInvalid(sessionId: string, sdkSessionId: string): Promise<boolean> {
+    const invalid = this.#invalidSdkSessionIds.get(sessionId) ?? new Set()
+    this.#invalidSdkSessionIds.set(sessionId, invalid.add(sdkSessionId))
+    let wasCleared = false
+    await this.#queue(sessionId, async () => {
+      wasCleared = await this.#storage.compareAndClearSdkSessionId(sessionId, sdkSessionId)
+    })
+    return wasCleared
+  }
+
+  isInvalid(sessionId: string, sdkSessionId: string): boolean {
+    return this.#invalidSdkSessionIds.get(sessionId)?.has(sdkSessionId) ?? false
+  }
+
+  async #queue(sessionId: string, write: () => Promise<void>): Promise<void> {
+    const previous = this.#lastWrites.get(sessionId) ?? Promise.resolve()
+    const next = previous.then(write)
+    // The caller learns of a failed write; the next one runs all the same.
+    const settled = next.catch(() => {})
+    this.#lastWrites.set(sessionId, settled)
+    try {
+      await next
+    } finally {
+      if (this.#lastWrites.get(sessionId) === settled) this.#lastWrites.delete(sessionId)
+    }
+  }
+}

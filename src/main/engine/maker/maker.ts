@@ -1,0 +1,301 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { Unsubscribe } from '../../../shell/types'
+import { createLogger } from '../../foundation/logger'
+import type { Logger } from '../../foundation/types'
+import type { SessionHost, SessionHostCreateOptions } from '../contracts'
+import { capabilitiesForSession } from '../session/capabilities'
+import { systemClock } from '../session/clock'
+import { DEFAULT_TURN_STALL_MS } from '../session/limits'
+import { Listeners } from '../session/listeners'
+import { Session } from '../session/session'
+import type { AgentAdapter, AgentSessionHandle, AgentSkill, AgentSkillQuery, AgentStartOptions } from '../types'
+import { AgentSessionIds, type SdkSessionIdDeferral } from './agentSessionIds'
+import { FailedHandleCleanups } from './failedHandleCleanups'
+import { type CodexThreadClaim, type CodexThreadClaimRequest, CodexThreadClaims } from './threadClaims'
+import type {
+  SessionCloseReason,
+  SessionHostDeps,
+  SessionLifecycleHooks,
+  SessionMetaStore,
+  SessionStartFailure,
+} from './types'
+
+/** The session host: at most one live session and one creation in flight per session id. */
+export class Maker implements SessionHost {
+  readonly #agents = new Map<AgentKind, AgentAdapter>()
+  readonly #activeSessions = new Map<string, Session>()
+  readonly #inFlightSessionCreations = new Map<string, Promise<Session>>()
+  readonly #closeReasons = new WeakMap<Session, SessionCloseReason>()
+  readonly #pendingLifecycleSteps = new Set<Promise<void>>()
+  readonly #lifecycleHooks = new Set<SessionLifecycleHooks>()
+  readonly #failedHandleCleanups = new FailedHandleCleanups()
+  readonly #threadClaims = new CodexThreadClaims()
+  readonly #sessionListeners: Listeners<[Session]>
+  readonly #agentSessionIds: AgentSessionIds
+  readonly #storage: SessionMetaStore
+  readonly #deps: SessionHostDeps
+  readonly #logger: Logger
+  #shutdownStarted = false
+
+  constructor(deps: SessionHostDeps) {
+    this.#deps = deps
+    this.#logger = deps.logger ?? createLogger('maker')
+    this.#storage = deps.storage
+    this.#agentSessionIds = new AgentSessionIds(deps.storage, this.#logger)
+    this.#sessionListeners = new Listeners('new session', this.#logger)
+    for (const adapter of deps.adapters) this.registerAgent(adapter)
+  }
+
+  // Agents
+
+  /** Also for an agent whose runtime is installed later. */
+  registerAgent(adapter: AgentAdapter): void {
+    this.#agents.set(adapter.kind, adapter)
+  }
+
+  requireAgent(kind: AgentKind): AgentAdapter {
+    const agent = this.#agents.get(kind)
+    if (!agent) throw new Error(`The agent "${kind}" is not available`)
+    return agent
+  }
+
+  listAvailableAgents(): readonly AgentKind[] {
+    return [...this.#agents.keys()]
+  }
+
+  getCapabilities(kind: AgentKind): AgentCapabilities {
+    return this.requireAgent(kind).capabilities
+  }
+
+  async listAgentSkills(kind: AgentKind, query: AgentSkillQuery): Promise<readonly AgentSkill[]> {
+    return (await this.requireAgent(kind).listAgentSkills?.(query)) ?? []
+  }
+
+  claimCodexThread(request: CodexThreadClaimRequest): CodexThreadClaim {
+    return this.#threadClaims.claimCodexThread(request)
+  }
+
+  // Live sessions
+
+  getSession(id: string): Session | undefined {
+    return this.#activeSessions.get(id)
+  }
+
+  listActiveSessions(): readonly Session[] {
+    return [...this.#activeSessions.values()]
+  }
+
+  onSession(listener: (session: Session) => void): Unsubscribe {
+    return this.#sessionListeners.add(listener)
+  }
+
+  addLifecycleHooks(hooks: SessionLifecycleHooks): Unsubscribe {
+    this.#lifecycleHooks.add(hooks)
+    return () => void this.#lifecycleHooks.delete(hooks)
+  }
+
+  async createSession(options: SessionHostCreateOptions): Promise<Session> {
+    const { id } = options
+    const live = this.#activeSessions.get(id)
+    if (live && isUsable(live)) return live
+    const inFlight = this.#inFlightSessionCreations.get(id)
+    if (inFlight) return inFlight
+    const creation = this.#createSessionWhileRunning(options)
+    this.#inFlightSessionCreations.set(id, creation)
+    try {
+      return await creation
+    } finally {
+      if (this.#inFlightSessionCreations.get(id) === creation) this.#inFlightSessionCreations.delete(id)
+    }
+  }
+
+  async closeSession(id: string, reason?: string): Promise<void> {
+    // A creation that fails leaves nothing to close; its caller has the error.
+    await this.#inFlightSessionCreations.get(id)?.catch(() => {})
+    const session = this.#activeSessions.get(id)
+    if (session) await this.closeSessionIfCurrent(session, reason === 'runtime-refresh' ? reason : 'requested')
+  }
+
+  /** Closes exactly this session; answers nothing when another one has taken its place. */
+  async closeSessionIfCurrent(
+    session: Session,
+    reason: SessionCloseReason = 'requested',
+    options: { readonly afterCurrentTurn?: boolean; readonly failureEvent?: () => AgentEvent } = {},
+  ): Promise<'closed' | 'deferred' | undefined> {
+    if (this.#activeSessions.get(session.id) !== session) return undefined
+    const known = this.#closeReasons.get(session)
+    const replaces = known === 'runtime-refresh' && !options.afterCurrentTurn && !session.hasStartedClosing()
+    if (!known || replaces) this.#closeReasons.set(session, reason)
+    if (options.afterCurrentTurn) return session.closeAfterCurrentTurn(options)
+    await session.close({ reason })
+    return 'closed'
+  }
+
+  /** A conversation that runs here for another device. It is no live session of this computer. */
+  async startHostedAgentSession(kind: AgentKind, options: AgentStartOptions): Promise<AgentSessionHandle> {
+    if (this.#shutdownStarted) throw new Error('Maker is shutting down; refusing to start a hosted session')
+    if (!options.deviceHosted) throw new Error('hosted sessions require deviceHosted')
+    if (options.remoteHostId) throw new Error('hosted sessions cannot target an SSH host')
+    return this.requireAgent(kind).startSession(options)
+  }
+
+  async shutdown({ reason }: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }> {
+    this.#shutdownStarted = true
+    await Promise.allSettled(this.#inFlightSessionCreations.values())
+    const sessions = this.listActiveSessions()
+    for (const session of sessions) if (!this.#closeReasons.has(session)) this.#closeReasons.set(session, 'requested')
+    const results = await Promise.allSettled(sessions.map((session) => session.close({ reason })))
+    const sessionFailures = sessions.filter((_, index) => results[index]?.status === 'rejected')
+    await Promise.all(this.#pendingLifecycleSteps)
+    for (const agent of this.#agents.values()) {
+      await agent.dispose?.().catch((error) => this.#logger.warn('agent dispose failed', { kind: agent.kind, error }))
+    }
+    return { sessionFailures: sessionFailures.map(({ agentKind }) => ({ agentKind })) }
+  }
+
+  // Creation
+
+  async #createSessionWhileRunning(options: SessionHostCreateOptions): Promise<Session> {
+    this.#refuseDuringShutdown()
+    await this.#failedHandleCleanups.retryFailedHandleCleanup(options.id)
+    await this.#activeSessions.get(options.id)?.close()
+    return this.#createSessionOnce(options)
+  }
+
+  async #createSessionOnce(options: SessionHostCreateOptions): Promise<Session> {
+    const { id, agentKind, workingDir, remoteHostId } = options
+    let stage: SessionStartFailure['stage'] = 'prepare'
+    let handle: AgentSessionHandle | undefined
+    try {
+      const adapter = this.requireAgent(agentKind)
+      for (const hooks of this.#lifecycleHooks) {
+        await hooks.onBeforeStart?.({ agentKind, workingDir, ...(remoteHostId && { remoteHostId }) })
+      }
+      const instanceId = randomUUID()
+      const startOptions = await this.#startOptions(options, instanceId)
+      stage = 'start'
+      handle = await adapter.startSession(startOptions)
+      stage = 'storage'
+      if (handle.requestSessionId && !remoteHostId) {
+        await this.#agentSessionIds.persistSdkSessionId(id, handle.requestSessionId)
+      }
+      this.#refuseDuringShutdown()
+      return this.#register(options, instanceId, handle, adapter.capabilities)
+    } catch (error) {
+      const runtimeMayBeAlive = handle !== undefined && !(await this.#closeAfterFailedStart(options, handle))
+      this.#runHooks('onStartFailed', { sessionId: id, options, stage, error, runtimeMayBeAlive })
+      throw error
+    }
+  }
+
+  #refuseDuringShutdown(): void {
+    if (this.#shutdownStarted) throw new Error('Maker is shutting down; refusing to start a session')
+  }
+
+  async #startOptions(options: SessionHostCreateOptions, instanceId: string): Promise<AgentStartOptions> {
+    const { id, resumeSessionId, ...rest } = options
+    const resumed = resumeSessionId ?? (await this.#storage.get(id))?.sdkSessionId
+    return {
+      ...rest,
+      sessionId: id,
+      sessionInstanceId: instanceId,
+      ...(resumed && !this.#agentSessionIds.isInvalid(id, resumed) && { resumeSessionId: resumed }),
+      onInvalidResumeSession: (expected) => this.#agentSessionIds.forgetInvalid(id, expected),
+    }
+  }
+
+  #register(
+    options: SessionHostCreateOptions,
+    instanceId: string,
+    handle: AgentSessionHandle,
+    capabilities: AgentCapabilities,
+  ): Session {
+    const { id, agentKind, workingDir, remoteHostId, permissionMode, planMode } = options
+    const { logger, clock, turnStallMs, createToolLoopMonitor } = this.#deps
+    const place = { onSshHost: remoteHostId !== undefined, onOtherComputer: false }
+    const session = new Session({
+      id,
+      instanceId,
+      workDir: workingDir,
+      handle,
+      permissionMode,
+      capabilities: capabilitiesForSession(agentKind, capabilities, place, handle),
+      logger: logger ?? createLogger(`maker/${id}`),
+      clock: clock ?? systemClock,
+      turnStallMs: turnStallMs ?? DEFAULT_TURN_STALL_MS,
+      ...(remoteHostId && { remoteHostId }),
+      ...(planMode && { planMode }),
+      ...(createToolLoopMonitor && { createToolLoopMonitor }),
+    })
+    this.#activeSessions.set(id, session)
+    session.onStatusChange((status) => {
+      if (status === 'closed') this.#onSessionClosed(session, options)
+    })
+    this.#followAgentSessionId(session)
+    this.#sessionListeners.call(session)
+    session.start()
+    this.#runHooks('onStartSucceeded', id, options)
+    return session
+  }
+
+  /** The agent may give its conversation a new id at any time. */
+  #followAgentSessionId(session: Session): void {
+    const { id, handle, remoteHostId } = session
+    const deferral: SdkSessionIdDeferral | undefined = remoteHostId ? {} : undefined
+    let stored = remoteHostId ? undefined : handle.requestSessionId
+    const persist = (sdkSessionId: string, holder?: SdkSessionIdDeferral) => {
+      stored = sdkSessionId
+      this.#agentSessionIds.persistSdkSessionId(id, sdkSessionId, holder).catch((error) => {
+        this.#logger.warn('agent session id was not stored', { sessionId: id, error })
+        stored = undefined
+      })
+    }
+    session.onEvent((event) => {
+      const current = handle.requestSessionId
+      if (current && current !== stored) persist(current, deferral)
+      const hasSucceeded =
+        event.type === 'done' && event.turnScope !== 'background' && event.data.status !== 'cancelled'
+      if (hasSucceeded && deferral?.pending) persist(deferral.pending)
+    })
+  }
+
+  #onSessionClosed(session: Session, options: SessionHostCreateOptions): void {
+    if (this.#activeSessions.get(session.id) === session) this.#activeSessions.delete(session.id)
+    this.#runHooks('onClose', session.id, options, this.#closeReasons.get(session) ?? 'unexpected')
+  }
+
+  /** True when the handle is closed. Otherwise it blocks the session until a later close works. */
+  async #closeAfterFailedStart(options: SessionHostCreateOptions, handle: AgentSessionHandle): Promise<boolean> {
+    try {
+      await handle.close({ reason: 'navigation' })
+      return true
+    } catch (error) {
+      this.#logger.error('failed to close the handle of a failed start', { sessionId: options.id, error })
+      this.#failedHandleCleanups.add(options.id, handle, () =>
+        this.#runHooks('onStartCleanupSucceeded', options.id, options),
+      )
+      return false
+    }
+  }
+
+  /** Hooks after the fact can't fail a start or a close. */
+  #runHooks<K extends Exclude<keyof SessionLifecycleHooks, 'onBeforeStart'>>(
+    name: K,
+    ...args: Parameters<NonNullable<SessionLifecycleHooks[K]>>
+  ): void {
+    for (const hooks of this.#lifecycleHooks) {
+      const step = Promise.resolve()
+        .then(() => (hooks[name] as ((...all: typeof args) => unknown) | undefined)?.apply(hooks, args))
+        .catch((error) => this.#logger.error(`lifecycleHooks.${name} threw`, { error }))
+        .then(() => void this.#pendingLifecycleSteps.delete(step))
+      this.#pendingLifecycleSteps.add(step)
+    }
+  }
+}
+
+function isUsable(session: Session): boolean {
+  return session.getStatus() !== 'error' && session.getStatus() !== 'closed' && !session.hasStartedClosing()
+}

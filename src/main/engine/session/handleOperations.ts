@@ -1,0 +1,125 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { AgentSessionHandle } from '../types'
+import { requireCapability, requireOperation } from './capabilities'
+import { sessionRunning } from './sessionError'
+import type { PermissionModeState, PlanModeState, SessionModes } from './sessionModes'
+
+/** Operations that only some agents have. */
+export interface SessionHandle extends AgentSessionHandle {
+  exportSessionHtml?(outputPath?: string): Promise<string>
+  getSessionTree?(): Promise<unknown>
+  navigateSessionTree?(target: string, options?: unknown): Promise<unknown>
+  previewRewindFiles?(userMessageId: string): Promise<unknown>
+  commitRewindFiles?(userMessageId: string, priorAssistantId: string | null, options?: unknown): Promise<unknown>
+  resumeBackgroundTask?(...args: readonly unknown[]): Promise<unknown>
+}
+
+/** The operations of a session that test what the agent can do and pass the call on. */
+export abstract class HandleOperations {
+  abstract readonly handle: SessionHandle
+  abstract readonly capabilities: AgentCapabilities
+  abstract isTurnRunning(): boolean
+  protected abstract readonly modes: SessionModes
+  protected abstract ensureActive(): void
+
+  get stablePermissionModeState(): PermissionModeState | null {
+    return this.modes.stablePermissionModeState
+  }
+
+  get stablePlanModeState(): PlanModeState | null {
+    return this.modes.stablePlanModeState
+  }
+
+  setPermissionMode(mode: string): Promise<void> {
+    return this.modes.setPermissionMode(mode)
+  }
+
+  setPermissionModeTracked(mode: string): Promise<PermissionModeState> {
+    return this.modes.setPermissionModeTracked(mode)
+  }
+
+  setPermissionModeIfUnchanged(expected: PermissionModeState, mode: string): Promise<boolean> {
+    return this.modes.setPermissionModeIfUnchanged(expected, mode)
+  }
+
+  setPlanMode(enabled: boolean): Promise<void> {
+    return this.modes.setPlanMode(enabled)
+  }
+
+  getPlanMode(): boolean {
+    return this.modes.getPlanMode()
+  }
+
+  async setModel(model: string, providerId?: string | null): Promise<void> {
+    this.ensureActive()
+    await requireOperation('setModel', this.handle.setModel).call(this.handle, model, providerId)
+  }
+
+  async setEffort(effort: string | null): Promise<void> {
+    this.ensureActive()
+    await requireOperation('setEffort', this.handle.setEffort).call(this.handle, effort)
+  }
+
+  /** Merges engine options into the running conversation. An undefined value removes its key. */
+  async setVendorOptions(patch: Readonly<Record<string, unknown>>): Promise<void> {
+    this.ensureActive()
+    await requireOperation('setVendorOptions', this.handle.setVendorOptions).call(this.handle, patch)
+  }
+
+  async setExtraDirs(dirs: readonly string[]): Promise<void> {
+    this.ensureActive()
+    await requireOperation('setExtraDirs', this.handle.setExtraDirs).call(this.handle, dirs)
+  }
+
+  async setWritableDirs(dirs: readonly string[]): Promise<void> {
+    this.ensureActive()
+    requireCapability('writableDirs', this.capabilities.writableDirs)
+    await requireOperation('writableDirs', this.handle.setWritableDirs).call(this.handle, dirs)
+  }
+
+  async stopBackgroundTask(taskId: string): Promise<void> {
+    this.ensureActive()
+    await requireOperation('stopBackgroundTask', this.handle.stopBackgroundTask).call(this.handle, taskId)
+  }
+
+  async compactSession(instructions?: string): Promise<unknown> {
+    this.ensureActive()
+    requireCapability('manualCompact', this.capabilities.manualCompact)
+    return requireOperation('manualCompact', this.handle.compactSession).call(this.handle, instructions)
+  }
+
+  async exportSessionHtml(outputPath?: string): Promise<string> {
+    this.ensureActive()
+    requireCapability('sessionHtmlExport', this.capabilities.sessionHtmlExport)
+    return requireOperation('sessionHtmlExport', this.handle.exportSessionHtml).call(this.handle, outputPath)
+  }
+
+  async getSessionTree(): Promise<unknown> {
+    this.ensureActive()
+    requireCapability('sessionTree', this.capabilities.sessionTree)
+    return requireOperation('sessionTree', this.handle.getSessionTree).call(this.handle)
+  }
+
+  async navigateSessionTree(target: string, options?: unknown): Promise<unknown> {
+    this.ensureActive()
+    requireCapability('sessionTree', this.capabilities.sessionTree)
+    const navigate = requireOperation('sessionTree', this.handle.navigateSessionTree)
+    if (this.isTurnRunning()) throw sessionRunning('会话进行中，无法切换分支')
+    return navigate.call(this.handle, target, options)
+  }
+
+  async previewRewindFiles(userMessageId: string): Promise<unknown> {
+    requireCapability('rewind', this.capabilities.rewind)
+    const preview = requireOperation('previewRewindFiles', this.handle.previewRewindFiles)
+    this.ensureActive()
+    return preview.call(this.handle, userMessageId)
+  }
+
+  async commitRewindFiles(userMessageId: string, priorAssistantId: string | null, options?: unknown): Promise<unknown> {
+    requireCapability('rewind', this.capabilities.rewind)
+    const commit = requireOperation('commitRewindFiles', this.handle.commitRewindFiles)
+    this.ensureActive()
+    if (this.isTurnRunning()) throw sessionRunning('会话进行中, 无法 rewind')
+    return commit.call(this.handle, userMessageId, priorAssistantId, options)
+  }
+}

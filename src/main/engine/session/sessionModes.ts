@@ -1,0 +1,160 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { Logger } from '../../foundation/types'
+import { NotSupportedError } from '../types'
+import { requireCapability, requireOperation } from './capabilities'
+import type { SessionHandle } from './handleOperations'
+import type { HostTurnLeases } from './hostTurnLeases'
+
+export interface PermissionModeState {
+  readonly mode: string
+  /** Rises by one with every applied change. */
+  readonly generation: number
+}
+
+export interface PlanModeState {
+  readonly enabled: boolean
+  readonly generation: number
+}
+
+interface SessionModesOptions {
+  readonly sessionId: string
+  readonly handle: SessionHandle
+  readonly capabilities: AgentCapabilities
+  readonly leases: HostTurnLeases
+  readonly logger: Logger
+  readonly permissionMode: string
+  readonly planMode: boolean
+  readonly ensureActive: () => void
+  readonly isActive: () => boolean
+}
+
+/** Permission mode and plan mode of a session. Changes run one after the other; a failed one stops none behind it. */
+export class SessionModes {
+  #permission: PermissionModeState
+  readonly #tracked = new Chain()
+  readonly #external = new Chain()
+  #planMode: boolean
+  #planModeGeneration = 0
+  #planModeChangesInFlight = 0
+  readonly #options: SessionModesOptions
+
+  constructor(options: SessionModesOptions) {
+    this.#options = options
+    this.#permission = { mode: options.permissionMode, generation: 0 }
+    this.#planMode = options.planMode
+  }
+
+  /** Null while the mode can't be relied upon. */
+  get stablePermissionModeState(): PermissionModeState | null {
+    const isChanging = this.#tracked.inFlight > 0 || this.#external.inFlight > 0
+    return this.#options.isActive() && !isChanging ? this.#permission : null
+  }
+
+  get stablePlanModeState(): PlanModeState | null {
+    const { handle, capabilities, isActive } = this.#options
+    if (!isActive() || this.#planModeChangesInFlight) return null
+    const generation = this.#planModeGeneration
+    if (!capabilities.planMode?.supported) return { enabled: false, generation }
+    const enabled = handle.getExecutionPlanMode ? handle.getExecutionPlanMode() : this.#planMode
+    return enabled === null ? null : { enabled, generation }
+  }
+
+  getPlanMode(): boolean {
+    return this.#options.handle.getExecutionPlanMode?.() ?? this.#planMode
+  }
+
+  /** The entry for users and the host. Waits for host-owned work that this mode would make unsafe. */
+  async setPermissionMode(mode: string): Promise<void> {
+    this.#assertPermissionModeSupported(mode)
+    const { leases } = this.#options
+    await this.#external.run(async () => {
+      if (leases.forbids(mode)) await leases.allReleased()
+      await this.setPermissionModeTracked(mode)
+    })
+  }
+
+  async setPermissionModeTracked(mode: string): Promise<PermissionModeState> {
+    this.#assertPermissionModeSupported(mode)
+    return this.#tracked.run(async () => {
+      const fromMode = this.#permission.mode
+      const state = await this.#applyPermissionMode(mode)
+      const { sessionId, handle, logger } = this.#options
+      logger.info('audit: session permission mode changed', {
+        operation: 'session_permission_mode_change',
+        sessionId,
+        agentKind: handle.agentKind,
+        fromMode,
+        toMode: mode,
+        generation: state.generation,
+        ...(mode === 'bypassPermissions' && fromMode !== mode && { widenedToBypass: true }),
+      })
+      return state
+    })
+  }
+
+  /** False when the mode is no longer the expected one, or is just being changed. */
+  async setPermissionModeIfUnchanged(expected: PermissionModeState, mode: string): Promise<boolean> {
+    this.#assertPermissionModeSupported(mode)
+    if (this.#external.inFlight) return false
+    return this.#tracked.run(async () => {
+      this.#options.ensureActive()
+      const { mode: current, generation } = this.#permission
+      if (current !== expected.mode || generation !== expected.generation) return false
+      await this.#applyPermissionMode(mode)
+      return true
+    })
+  }
+
+  async setPlanMode(enabled: boolean): Promise<void> {
+    const { handle, capabilities, ensureActive } = this.#options
+    ensureActive()
+    requireCapability('planMode', capabilities.planMode)
+    const change = requireOperation('planMode', handle.setPlanMode)
+    if (!this.#planModeChangesInFlight && this.getPlanMode() === enabled) return
+    this.#planModeGeneration += 1
+    this.#planModeChangesInFlight += 1
+    try {
+      await change.call(handle, enabled)
+      this.#planMode = enabled
+    } finally {
+      this.#planModeChangesInFlight -= 1
+    }
+  }
+
+  async #applyPermissionMode(mode: string): Promise<PermissionModeState> {
+    const { handle, ensureActive } = this.#options
+    ensureActive()
+    await handle.setPermissionMode?.(mode)
+    this.#permission = { mode, generation: this.#permission.generation + 1 }
+    return this.#permission
+  }
+
+  #assertPermissionModeSupported(mode: string): void {
+    const { capabilities, handle, ensureActive } = this.#options
+    ensureActive()
+    const offered = capabilities.permissionModes.map(({ id }) => id)
+    if (!offered.includes(mode)) {
+      const message = `Available: ${offered.join(', ')}`
+      throw new NotSupportedError(`permissionMode='${mode}'`, { supported: false, reason: 'sdk-missing', message })
+    }
+    requireCapability('setPermissionModeMidSession', capabilities.setPermissionModeMidSession)
+    requireOperation('setPermissionMode', handle.setPermissionMode)
+  }
+}
+
+/** Runs steps one after the other, whether or not those before them worked. */
+class Chain {
+  inFlight = 0
+  #last: Promise<unknown> = Promise.resolve()
+
+  async run<T>(step: () => Promise<T>): Promise<T> {
+    this.inFlight += 1
+    const result = this.#last.then(step)
+    this.#last = result.catch(() => {})
+    try {
+      return await result
+    } finally {
+      this.inFlight -= 1
+    }
+  }
+}

@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import type {
+  CustomProviderConfig,
+  CustomProviderSave,
+  CustomProviderSaved,
+} from '@marnu/maker-shared/channels/providers'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { Accounts, OwnerScopeKey } from '../accounts/types'
+import { errorText } from '../foundation/errorCode'
+import type { Logger } from '../foundation/types'
+import type { LocalDb } from '../localDb'
+import type { DbClient } from '../localDb/types'
+import type { ModelCatalogStore } from './catalog/types'
+import type { ProviderCredentials } from './credentials'
+import { parseCustomProviderConfig } from './customProviderConfig'
+import {
+  createCustomProvider,
+  deleteCustomProvider,
+  listCustomProviders,
+  readCustomProvider,
+  updateCustomProvider,
+  updateCustomProviderIfUnchanged,
+} from './customProviderRows'
+import type { RouteMutations } from './routeMutations'
+import type { CodexHostChanges } from './types'
+
+export interface CustomProvidersOptions {
+  readonly accounts: Pick<Accounts, 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'getActiveAppSession'>
+  readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
+  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setUserProviders' | 'disableOverrides'>
+  readonly credentials: ProviderCredentials
+  readonly mutations: RouteMutations
+  readonly codexHost: () => CodexHostChanges | null
+  readonly log: Logger
+  readonly now: () => number
+}
+
+export interface CustomProviders {
+  /** With its headers, for editing; its keys stay where they are. */
+  get(providerId: string): Promise<CustomProviderConfig | null>
+  /** A provider without an id is a new one. */
+  save(save: CustomProviderSave): Promise<CustomProviderSaved>
+  /** Removes the provider with its keys, its headers and what was switched off of it. */
+  remove(providerId: string): Promise<void>
+  /** Takes over what was found out about the models, unless the provider was edited meanwhile. */
+  replaceIfUnchanged(expected: CustomProviderConfig, next: CustomProviderConfig): Promise<boolean>
+  loadIntoCatalog(scope: OwnerScopeKey): Promise<void>
+}
+
+/** The providers that the active owner has added. */
+export function createCustomProviders(options: CustomProvidersOptions): CustomProviders {
+  const { accounts, localDb, catalog, credentials, mutations, codexHost, log, now } = options
+  let loading: Promise<unknown> = Promise.resolve()
+  let loadedScope: OwnerScopeKey | undefined
+
+  /** The database of the owner of this moment, and the test that it still is the one. */
+  function openOwner() {
+    const scope = accounts.activeOwnerScopeKey()
+    const snapshot = localDb.getCurrentDbClientSnapshot()
+    if (!snapshot || snapshot.userId !== accounts.getActiveAppSession().dataOwnerId) {
+      return throwIpcError('PRECONDITION_FAILED', 'the local database is not ready')
+    }
+    const assertCurrent = () => {
+      if (!accounts.isOwnerScopeCurrent(scope)) throwIpcError('PRECONDITION_FAILED', 'the data owner changed')
+    }
+    return { scope, client: snapshot.client, assertCurrent }
+  }
+
+  /** One after another, so that an older state never replaces a newer one. */
+  function refreshCatalog(scope: OwnerScopeKey, client: DbClient): Promise<void> {
+    const load = loading.then(async () => {
+      const configs = await listCustomProviders(client, log)
+      if (!accounts.isOwnerScopeCurrent(scope)) return
+      loadedScope = scope
+      catalog.setUserProviders(configs.map(credentials.hydrateHeaders))
+    })
+    loading = load.catch(() => undefined) // The caller gets the error.
+    return load
+  }
+
+  /** Writes keys and row together or neither of them. */
+  async function write(
+    client: DbClient,
+    next: CustomProviderConfig,
+    stored: CustomProviderConfig | undefined,
+    apiKeys: NonNullable<CustomProviderSave['apiKeys']>,
+    assertCurrent: () => void,
+  ): Promise<void> {
+    const undo = credentials.apply(next, stored, apiKeys)
+    try {
+      if (!stored) await createCustomProvider(client, next, now())
+      else if (!(await updateCustomProvider(client, next.id, next, now()))) {
+        throwIpcError('NOT_FOUND', 'the provider does not exist any more')
+      }
+    } catch (error) {
+      // The secrets of another owner are not ours to touch.
+      assertCurrent()
+      undo()
+      throw error
+    }
+  }
+
+  return {
+    async get(providerId) {
+      const { client, assertCurrent } = openOwner()
+      const config = await readCustomProvider(client, providerId)
+      assertCurrent()
+      return config ? credentials.hydrateHeaders(config) : null
+    },
+
+    async save({ provider, apiKeys = {}, options: { source, codexImageGenerationRestartPolicy: policy } = {} }) {
+      const next = parseCustomProviderConfig({ ...provider, id: provider.id || randomUUID() })
+      if (catalog.getActiveCatalog().providers.some(({ id, source }) => id === next.id && source !== 'user')) {
+        throwIpcError('INVALID_PARAMS', `provider id '${next.id}' belongs to a built-in provider`)
+      }
+      const { scope, client, assertCurrent } = openOwner()
+      return mutations.run(next.id, async () => {
+        assertCurrent()
+        const stored = await readCustomProvider(client, next.id)
+        assertCurrent()
+        const host = changesCodexImages(stored, next) ? codexHost() : null
+        const busyCount = host?.busySessionCount() ?? 0
+        if (busyCount && source === 'manual-settings' && !policy) {
+          return { ok: false, confirmationRequired: 'codex-image-generation-reload', busyCount }
+        }
+        const finalise = await host?.prepare(policy)
+        try {
+          assertCurrent()
+          await write(client, next, stored, apiKeys, assertCurrent)
+          await refreshCatalog(scope, client)
+        } finally {
+          // Also after a failure, or the host would stay stopped.
+          await finalise?.().catch((error: unknown) => {
+            const fields = { providerId: next.id, error: errorText(error) }
+            log.warn('provider runtime refresh failed after committed configuration change', fields)
+          })
+        }
+        return { ok: true, id: next.id }
+      })
+    },
+
+    async remove(providerId) {
+      const { scope, client, assertCurrent } = openOwner()
+      await mutations.run(providerId, async () => {
+        assertCurrent()
+        await deleteCustomProvider(client, providerId)
+        assertCurrent()
+        try {
+          credentials.removeAll(providerId)
+          catalog.disableOverrides.clearProviderDisableOverrides(providerId)
+        } finally {
+          await refreshCatalog(scope, client)
+        }
+      })
+    },
+
+    async replaceIfUnchanged(expected, next) {
+      const { scope, client } = openOwner()
+      const written = await updateCustomProviderIfUnchanged(client, expected.id, expected, next, now())
+      if (written) await refreshCatalog(scope, client)
+      return written
+    },
+
+    async loadIntoCatalog(scope) {
+      if (!accounts.isOwnerScopeCurrent(scope)) return
+      if (loadedScope !== scope) catalog.setUserProviders([])
+      await refreshCatalog(scope, openOwner().client)
+    },
+  }
+}
+
+/** A running Codex host learns only at its start whether a provider makes images. */
+function changesCodexImages(stored: CustomProviderConfig | undefined, next: CustomProviderConfig): boolean {
+  const images = ({ runtimes: { codex } }: CustomProviderConfig) =>
+    codex?.supportsImageGeneration ? [codex.baseUrl, codex.requestPath] : null
+  return !isDeepStrictEqual(stored ? images(stored) : null, images(next))
+}

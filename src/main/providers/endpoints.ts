@@ -1,0 +1,57 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ProviderProbe } from '@marnu/maker-shared/channels/providers'
+import type { CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
+import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
+import { staysWithinOrigins } from './credentials'
+import type { ProbeRequest } from './probe'
+import { providerRequestHeaders } from './requestHeaders'
+
+export type ReadApiKey = (provider: Pick<CatalogProvider, 'id' | 'source'>, agent: AgentKind) => string | null
+
+/** How a provider of the catalog is asked on behalf of one agent. */
+export function storedEndpoint(
+  provider: CatalogProvider,
+  agent: AgentKind,
+  routing: ProviderRouting,
+  readKey: ReadApiKey,
+): ProbeRequest {
+  const { upstream, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, headerOverride } = routing
+  const apiKey = routing.authStrategy === 'none' ? null : readKey(provider, agent)
+  return {
+    agent,
+    baseUrl: upstream,
+    wireProtocol,
+    ...(requestPath ? { requestPath } : {}),
+    ...(modelsUrl ? { modelsUrl } : {}),
+    headers: providerRequestHeaders({ wireProtocol, upstream, apiKey, headers: headerOverride ?? {} }),
+  }
+}
+
+/** What a form holds of a provider. Stored secrets fill the gaps, but only for the servers that they were entered for. */
+export function typedEndpoint(
+  probe: ProviderProbe,
+  stored: CatalogProvider | undefined,
+  readKey: ReadApiKey,
+): ProbeRequest {
+  const { agent, baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, modelId } = probe
+  const routing = stored?.routing[agent]
+  const isKnown =
+    routing !== undefined && staysWithinOrigins(probe, { baseUrl: routing.upstream, modelsUrl: routing.modelsUrl })
+  const wantsKey = (probe.authStrategy ?? 'api-key-header') === 'api-key-header'
+  const apiKey = probe.apiKey || (isKnown && stored ? readKey(stored, agent) : null)
+  const headers = probe.headers ?? (isKnown ? routing.headerOverride : undefined) ?? {}
+  return {
+    agent,
+    baseUrl,
+    wireProtocol,
+    ...(requestPath ? { requestPath } : {}),
+    ...(modelsUrl ? { modelsUrl } : {}),
+    ...(modelId ? { modelId } : {}),
+    headers: providerRequestHeaders({
+      wireProtocol,
+      upstream: baseUrl,
+      apiKey: wantsKey ? apiKey : null,
+      headers,
+    }),
+  }
+}

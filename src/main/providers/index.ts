@@ -1,0 +1,165 @@
+import os from 'node:os'
+import { providerChannels } from '@marnu/maker-shared/channels/providers'
+import { createHook } from '@marnu/maker-shared/hook'
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import type { Accounts } from '../accounts/types'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { Network } from '../foundation/network'
+import type { Router } from '../foundation/router'
+import type { LocalDb } from '../localDb'
+import { createBuiltinApiKeys } from './builtinApiKeys'
+import { createModelCatalogStore } from './catalog'
+import { createContextLimits } from './contextLimits'
+import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
+import { createCustomProviders } from './customProviders'
+import type { ReadApiKey } from './endpoints'
+import { createModelRefresh } from './modelRefresh'
+import { createNativeLogins } from './nativeLogins'
+import { runModelListFetch } from './probe'
+import { listProviderViews } from './providerViews'
+import { registerProviderRequests } from './requests'
+import { createRouteMutations } from './routeMutations'
+import type { CodexHostChanges, ProviderLogin, Providers } from './types'
+
+export type * from './catalog/types'
+export { type ProviderRequest, providerRequestHeaders } from './requestHeaders'
+export type * from './types'
+
+export interface ProvidersOptions {
+  readonly userDataDir: string
+  readonly accounts: Accounts
+  readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
+  readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
+  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly env?: Readonly<Record<string, string | undefined>>
+  /** Where the agents keep their own logins. */
+  readonly homeDir?: string
+  readonly platform?: NodeJS.Platform
+  readonly now?: () => number
+}
+
+export function createProviders(options: ProvidersOptions): Providers {
+  const { userDataDir, accounts, localDb, network, router, env = process.env, now = Date.now } = options
+  const { homeDir = os.homedir(), platform = process.platform } = options
+  const { secrets } = accounts
+  const log = createLogger('providers')
+  const catalog = createModelCatalogStore({ userDataDir, accounts, network, env, now })
+  const mutations = createRouteMutations()
+  const credentials = createProviderCredentials(secrets, log)
+  const contextLimits = createContextLimits(accounts, log)
+  const nativeLogins = createNativeLogins({ homeDir, env, platform })
+  const logins = createHook<(providerId: string) => ProviderLogin | null>(() => null)
+  const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
+  const probeTools = { fetch: network.fetch, log }
+  const listeners = new Set<() => void>()
+
+  const readKey: ReadApiKey = ({ id, source }, agent) =>
+    source === 'builtin' ? secrets.providerKeys.get(id) : secrets.readCustomProviderKey(id, agent)
+
+  function isConnected(provider: CatalogProvider): boolean {
+    const { id, source, auth } = provider
+    if (auth.method === 'oauth') {
+      return logins.call(id)?.isLoggedIn() ?? (auth.native !== undefined && nativeLogins.isLoggedIn(auth.native))
+    }
+    if (source === 'builtin') return auth.method !== 'apiKey' || secrets.providerKeys.has(id)
+    return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
+  }
+
+  function notifyChanged(): void {
+    router.push(providerChannels.maker.onProvidersChanged, undefined, accounts.getSafeDataOwnerPushStamp())
+    for (const listener of [...listeners]) {
+      try {
+        listener()
+      } catch (error) {
+        log.error('a listener of the providers failed', { error: errorText(error) })
+      }
+    }
+  }
+
+  const customProviders = createCustomProviders({
+    accounts,
+    localDb,
+    catalog,
+    credentials,
+    mutations,
+    codexHost: codexHostChanges.call,
+    log,
+    now,
+  })
+  const refreshModels = createModelRefresh({
+    catalog,
+    customProviders,
+    login: logins.call,
+    readKey,
+    fetchModels: (request) => runModelListFetch(request, probeTools),
+    captureOwner() {
+      const scope = accounts.activeOwnerScopeKey()
+      return () => accounts.isOwnerScopeCurrent(scope)
+    },
+  })
+
+  /** What ships is enough to work with, so nobody waits for this or needs to hear of its failure. */
+  function refreshInBackground(providerId: string): void {
+    refreshModels(providerId).catch((error: unknown) =>
+      log.info('the models of a provider could not be refreshed', { providerId, error: errorText(error) }),
+    )
+  }
+
+  const providers: Providers = {
+    catalog,
+    logins,
+    codexHostChanges,
+    listProviders: () => listProviderViews({ catalog, isConnected }),
+    async readLoginHeaders(providerId, agent) {
+      const login = logins.call(providerId)
+      if (login) return login.readHeaders(agent)
+      return providerId === 'openai' ? nativeLogins.readCodexLoginHeaders(now()) : null
+    },
+    isProviderRouteMutationInProgress: mutations.isInProgress,
+    getModelContextLimit: contextLimits.read,
+    onProvidersChanged(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    async startForOwner(scope) {
+      void catalog.refresh()
+      await customProviders.loadIntoCatalog(scope)
+      if (!accounts.isOwnerScopeCurrent(scope)) return
+      for (const { id, source, auth } of catalog.getActiveCatalog().providers) {
+        if (source === 'builtin' && auth.method === 'apiKey' && secrets.providerKeys.has(id)) refreshInBackground(id)
+      }
+    },
+    dispose() {
+      stopServing()
+      stopListening()
+      listeners.clear()
+      catalog.dispose()
+    },
+  }
+
+  const stopListening = catalog.onChanged(notifyChanged)
+  const stopServing = registerProviderRequests({
+    router,
+    accounts,
+    providers,
+    customProviders,
+    builtinApiKeys: createBuiltinApiKeys({
+      secrets,
+      catalog,
+      mutations,
+      onKeyChanged(providerId) {
+        notifyChanged()
+        if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
+      },
+      log,
+    }),
+    contextLimits,
+    nativeLogins,
+    readKey,
+    refreshModels,
+    probeTools,
+    notifyChanged,
+  })
+  return providers
+}

@@ -1,0 +1,102 @@
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CustomProviderModel, ProviderModelsResult } from '@marnu/maker-shared/channels/providers'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
+import type { ModelCatalogStore } from './catalog/types'
+import type { CustomProviders } from './customProviders'
+import { type ReadApiKey, storedEndpoint } from './endpoints'
+import type { ProbeRequest } from './probe'
+import type { ProviderLogin } from './types'
+
+export interface ModelRefreshOptions {
+  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setDiscoveredModels'>
+  readonly customProviders: Pick<CustomProviders, 'get' | 'replaceIfUnchanged'>
+  readonly login: (providerId: string) => ProviderLogin | null
+  readonly readKey: ReadApiKey
+  readonly fetchModels: (request: ProbeRequest) => Promise<ProviderModelsResult>
+  /** Taken before the work and asked after it. */
+  readonly captureOwner: () => () => boolean
+}
+
+const NO_DISCOVERY: Readonly<Record<string, string>> = {
+  anthropic: 'Anthropic model discovery did not produce a current snapshot',
+  openai: 'OpenAI model discovery did not apply to the current runtime',
+  xai: 'xAI account model discovery did not apply to the current runtime',
+}
+
+type ListsByAgent = ReadonlyMap<AgentKind, readonly CustomProviderModel[]>
+
+/** Asks a provider anew which models it has. */
+export function createModelRefresh(options: ModelRefreshOptions): (providerId: string) => Promise<void> {
+  const { catalog, customProviders, login, readKey, fetchModels, captureOwner } = options
+
+  /** Fails only when no agent's list came. Agents that ask in the same way share one answer. */
+  async function fetchLists(provider: CatalogProvider): Promise<ListsByAgent> {
+    const answers = new Map<string, Promise<ProviderModelsResult>>()
+    const lists = new Map<AgentKind, readonly CustomProviderModel[]>()
+    let failure: string | undefined
+    for (const agent of provider.agents) {
+      const routing = provider.routing[agent]
+      if (!routing || routing.disabled) continue
+      const request = storedEndpoint(provider, agent, routing, readKey)
+      const key = JSON.stringify([request.modelsUrl ?? [request.baseUrl, request.wireProtocol], request.headers])
+      const answer = answers.get(key) ?? fetchModels(request)
+      answers.set(key, answer)
+      const result = await answer
+      if (result.ok) lists.set(agent, result.models)
+      else failure ??= result.detail ?? result.code
+    }
+    if (!lists.size) throwIpcError('MODEL_ACCESS_FAILED', failure ?? `provider '${provider.id}' has no route`)
+    return lists
+  }
+
+  function takeIntoCatalog(provider: CatalogProvider, lists: ListsByAgent): void {
+    for (const [agent, models] of lists) {
+      const known = new Set(provider.models[agent]?.map(({ id }) => id))
+      const discovered = models.map(({ id, name, discoveredMetadata }) => ({
+        ...discoveredMetadata,
+        id,
+        name,
+        // A plain list holds far more than anyone wants to choose from.
+        ...(known.has(id) ? {} : { defaultEnabled: false }),
+      }))
+      catalog.setDiscoveredModels(provider.id, agent, discovered, { source: 'list' })
+    }
+  }
+
+  async function takeIntoConfiguration(provider: CatalogProvider, isSameOwner: () => boolean): Promise<void> {
+    const config = await customProviders.get(provider.id)
+    if (!config) return throwIpcError('NOT_FOUND', `there is no provider '${provider.id}'`)
+    const lists = await fetchLists(provider)
+    if (!isSameOwner()) return
+    const runtimes = AGENT_KINDS.flatMap((agent) => {
+      const runtime = config.runtimes[agent]
+      if (!runtime) return []
+      const found = lists.get(agent) ?? []
+      const models = mergeDiscoveredRuntimeModels(runtime.models, found, runtime.models.length > 0)
+      return [[agent, { ...runtime, models }]]
+    })
+    const written = await customProviders.replaceIfUnchanged(config, {
+      ...config,
+      runtimes: Object.fromEntries(runtimes),
+    })
+    if (!written) throwIpcError('PRECONDITION_FAILED', 'the provider was changed while its models were fetched')
+  }
+
+  return async (providerId) => {
+    const isSameOwner = captureOwner()
+    const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
+    if (!provider) return throwIpcError('NOT_FOUND', `there is no provider '${providerId}'`)
+    if (provider.source === 'user') return takeIntoConfiguration(provider, isSameOwner)
+    if (provider.auth.method === 'apiKey') {
+      const lists = await fetchLists(provider)
+      if (isSameOwner()) takeIntoCatalog(provider, lists)
+      return
+    }
+    const ownLogin = login(providerId)
+    // Without a login made in the app there is nobody to ask, and what ships holds.
+    if (!ownLogin || (await ownLogin.refreshModels())) return
+    throwIpcError('MODEL_ACCESS_FAILED', NO_DISCOVERY[providerId] ?? 'the login gave no list of models')
+  }
+}

@@ -1,0 +1,93 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { LocalCliRow } from '@marnu/maker-shared/channels/providers'
+import type { HeaderMap } from '../accounts/types'
+
+// The subscription logins that the user made with the agents' own programs. They are only looked at here, never changed.
+
+export interface NativeLoginOptions {
+  readonly homeDir: string
+  readonly env: Readonly<Record<string, string | undefined>>
+  readonly platform: NodeJS.Platform
+}
+
+export interface NativeLogins {
+  /** True when the agent behind this provider can work with a login of its own. */
+  isLoggedIn(native: 'claude' | 'codex' | 'xai'): boolean
+  /** What proves the ChatGPT login, as long as its token is valid. Only Codex itself refreshes it. */
+  readCodexLoginHeaders(now: number): HeaderMap | null
+  /** Which agent programs this user has, and whether they are logged in. */
+  scanLocalCliAuth(): readonly LocalCliRow[]
+}
+
+type Json = Readonly<Record<string, unknown>>
+
+export function createNativeLogins({ homeDir, env, platform }: NativeLoginOptions): NativeLogins {
+  const claudeDir = env.CLAUDE_CONFIG_DIR || path.join(homeDir, '.claude')
+  const codexDir = env.CODEX_HOME || path.join(homeDir, '.codex')
+  const codexFile = path.join(codexDir, 'auth.json')
+
+  function hasClaudeLogin(): boolean {
+    const login = asRecord(readJson(path.join(claudeDir, '.credentials.json')).claudeAiOauth)
+    if (isText(login.accessToken) || isText(login.refreshToken)) return true
+    // On a Mac the login itself lies in the keychain, which would ask the user. The account stands beside the settings.
+    const settings = path.join(env.CLAUDE_CONFIG_DIR || homeDir, '.claude.json')
+    return platform === 'darwin' && isText(asRecord(readJson(settings).oauthAccount).accountUuid)
+  }
+
+  const codexTokens = () => asRecord(readJson(codexFile).tokens)
+
+  return {
+    isLoggedIn(native) {
+      if (native === 'claude') return hasClaudeLogin()
+      return native === 'codex' && isText(codexTokens().access_token)
+    },
+    readCodexLoginHeaders(now) {
+      const { access_token: token, account_id: account } = codexTokens()
+      if (!isText(token) || expiryOf(token) <= now) return null
+      return { authorization: `Bearer ${token}`, ...(isText(account) ? { 'chatgpt-account-id': account } : {}) }
+    },
+    scanLocalCliAuth() {
+      const claude = hasClaudeLogin()
+      const codexInstalled = isPresent(codexDir)
+      const codex = codexInstalled && isPresent(codexFile)
+      // Nobody logs in through the app yet, so every login found here is the agent's own and shared with it.
+      return [
+        {
+          cli: 'claude-cli',
+          providerId: 'anthropic',
+          installed: claude || isPresent(claudeDir),
+          loggedIn: claude,
+          sharedWithMarnu: claude,
+        },
+        { cli: 'codex-cli', providerId: 'openai', installed: codexInstalled, loggedIn: codex, sharedWithMarnu: codex },
+      ]
+    },
+  }
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const asRecord = (value: unknown): Json => (typeof value === 'object' && value !== null ? (value as Json) : {})
+
+/** Whatever keeps a file from being read means the same here: there is no login to be used. */
+function readJson(file: string): Json {
+  try {
+    return asRecord(JSON.parse(fs.readFileSync(file, 'utf8')))
+  } catch {
+    return {}
+  }
+}
+
+function isPresent(file: string): boolean {
+  return fs.statSync(file, { throwIfNoEntry: false }) !== undefined
+}
+
+/** In milliseconds; 0 for a token that doesn't say it. */
+function expiryOf(token: string): number {
+  try {
+    const claims = asRecord(JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8')))
+    return typeof claims.exp === 'number' ? claims.exp * 1000 : 0
+  } catch {
+    return 0
+  }
+}

@@ -1,0 +1,149 @@
+import type { CustomProviderModel } from '@marnu/maker-shared/channels/providers'
+import type { ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
+import { parseModelMetadata } from '../customProviderConfig'
+import {
+  FIRST_PAGE_TIMEOUT_MS,
+  FURTHER_PAGES_TIMEOUT_MS,
+  MAX_MODEL_ID_LENGTH,
+  MAX_MODEL_LIST_BYTES,
+  MAX_MODEL_LIST_PAGES,
+  MAX_MODELS_PER_RUNTIME,
+} from '../limits'
+import { ask } from './ask'
+import { modelListAddress, type ProviderEndpoint } from './endpoint'
+import { classifyNetworkError, ProviderFailure } from './failures'
+
+type Json = Readonly<Record<string, unknown>>
+const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** All models that a provider lists, page by page. Fails as `ProviderFailure`. */
+export async function fetchModelList(
+  fetch: typeof globalThis.fetch,
+  endpoint: ProviderEndpoint,
+): Promise<readonly CustomProviderModel[]> {
+  const address = modelListAddress(endpoint)
+  const models = new Map<string, CustomProviderModel>()
+  const asked = new Set<string>()
+  let page = await fetchPage(fetch, address, endpoint, FIRST_PAGE_TIMEOUT_MS)
+  const deadline = Date.now() + FURTHER_PAGES_TIMEOUT_MS
+  while (true) {
+    for (const model of page.models) if (!models.has(model.id)) models.set(model.id, model)
+    const next = nextPageAddress(address, page.body)
+    const isEnd =
+      !next || asked.has(next) || asked.size === MAX_MODEL_LIST_PAGES || models.size >= MAX_MODELS_PER_RUNTIME
+    if (isEnd) return [...models.values()].slice(0, MAX_MODELS_PER_RUNTIME)
+    asked.add(next)
+    const left = deadline - Date.now()
+    if (left <= 0) throw new ProviderFailure('TIMEOUT', 'catalog deadline exceeded')
+    page = await fetchPage(fetch, next, endpoint, Math.min(left, FIRST_PAGE_TIMEOUT_MS))
+  }
+}
+
+async function fetchPage(
+  fetch: typeof globalThis.fetch,
+  address: string,
+  { headers }: ProviderEndpoint,
+  timeoutMs: number,
+): Promise<{ readonly body: Json; readonly models: CustomProviderModel[] }> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  const response = await ask(fetch, address, {
+    method: 'GET',
+    headers: { accept: 'application/json', ...headers },
+    signal,
+  })
+  const body = parsePage(await readText(response, signal))
+  const list = [body.data, body.models].find(Array.isArray)
+  if (!list) throw new ProviderFailure('INVALID_RESPONSE', 'the answer holds no list of models', response.status)
+  return { body, models: list.flatMap(readListedModel) }
+}
+
+async function readText(response: Response, signal: AbortSignal): Promise<string> {
+  try {
+    return await readBodyWithLimit(response.body, MAX_MODEL_LIST_BYTES, 'models response exceeds byte limit')
+  } catch (error) {
+    if (signal.aborted) throw classifyNetworkError(signal.reason)
+    throw new ProviderFailure('INVALID_RESPONSE', error instanceof Error ? error.message : String(error))
+  }
+}
+
+function parsePage(text: string): Json {
+  try {
+    const value: unknown = JSON.parse(text)
+    if (Array.isArray(value)) return { data: value }
+    if (isRecord(value)) return value
+  } catch {
+    // Told below, like every other answer that is no list.
+  }
+  throw new ProviderFailure('INVALID_RESPONSE', 'the answer is not JSON')
+}
+
+/** Every page lies at the address of the first one. */
+function nextPageAddress(address: string, body: Json): string | undefined {
+  const url = new URL(address)
+  const { has_more: hasMore, last_id: lastId, nextPageToken } = body
+  if (hasMore === true && typeof lastId === 'string' && lastId) url.searchParams.set('after_id', lastId)
+  else if (typeof nextPageToken === 'string' && nextPageToken) url.searchParams.set('pageToken', nextPageToken)
+  else return undefined
+  return url.href
+}
+
+function readListedModel(value: unknown): CustomProviderModel[] {
+  if (!isRecord(value)) return []
+  const named = [value.id, value.name, value.model].find(
+    (text): text is string => typeof text === 'string' && text !== '',
+  )
+  const id = named?.replace(/^models\//, '')
+  if (!id || id.length > MAX_MODEL_ID_LENGTH) return []
+  const title = [value.display_name, value.displayName, value.name].find(
+    (text) => typeof text === 'string' && text !== '',
+  )
+  const name = title === named || title === undefined ? id : String(title)
+  return [{ id, name, discoveredMetadata: readMetadata(value, id, name) }]
+}
+
+/** The names under which providers tell the same things. */
+function readMetadata(value: Json, id: string, name: string): ModelMetadata {
+  const { architecture, capabilities, top_provider: top } = value
+  const first = (...candidates: unknown[]) =>
+    candidates.find((count) => Number.isSafeInteger(count) && Number(count) > 0)
+  const input = isRecord(architecture) ? architecture.input_modalities : value.input_modalities
+  const output = isRecord(architecture) ? architecture.output_modalities : value.output_modalities
+  const vision = isRecord(capabilities) ? capabilities.vision : undefined
+  const mode = modeOf(value, id)
+  return parseModelMetadata({
+    name,
+    contextWindow: first(
+      value.context_length,
+      value.context_window,
+      value.max_context_length,
+      value.max_model_len,
+      value.max_input_tokens,
+      value.inputTokenLimit,
+    ),
+    maxOutputTokens: first(
+      value.max_completion_tokens,
+      value.outputTokenLimit,
+      isRecord(top) ? top.max_completion_tokens : undefined,
+    ),
+    modalities: { input, output },
+    supportsImageInput: Array.isArray(input) ? input.includes('image') : vision,
+    ...(mode ? { mode } : {}),
+  })
+}
+
+const MODES: readonly (readonly [RegExp, string])[] = [
+  [/embed|(?:^|[-/])bge-/i, 'embedding'],
+  [/rerank/i, 'rerank'],
+  [/moderation/i, 'moderation'],
+  [/whisper|transcribe|(?:^|[-_/])tts(?:[-_]|$)|[-_]audio|realtime/i, 'audio'],
+  [/dall-e|gpt-image|imagen-|[-_]image(?:[-_]|$)/i, 'image_generation'],
+  [/(?:^|[-/])(?:sora|veo)-/i, 'video_generation'],
+]
+
+/** Plain lists name everything that a provider serves; what no agent can talk to is told apart by its name. */
+function modeOf({ type, mode }: Json, id: string): string | undefined {
+  if (typeof mode === 'string') return mode
+  if (type === 'embedding' || type === 'embeddings') return 'embedding'
+  return MODES.find(([pattern]) => pattern.test(id))?.[1]
+}

@@ -1,0 +1,115 @@
+import type { ProviderProbeResult } from '@marnu/maker-shared/channels/providers'
+import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Answer, modelServer } from '../../../../e2e/support/modelServer'
+import { createNetwork } from '../../foundation/network'
+import { startTarget } from '../../foundation/network/testServers'
+import { providerRequestHeaders } from '../requestHeaders'
+import { type ProbeRequest, runModelListFetch, runProviderProbe } from '.'
+
+const KEY = 'a-very-secret-key'
+
+function open() {
+  const logged: unknown[] = []
+  const write = (...entry: unknown[]) => void logged.push(entry)
+  const network = createNetwork({ userDataDir: '/nonexistent', env: {}, systemProxy: async () => 'DIRECT' })
+  onTestFinished(() => network.dispose())
+  const log = { debug: write, info: write, warn: write, error: write, fatal: write }
+  return { logged, tools: { fetch: network.fetch, log } }
+}
+
+function request(baseUrl: string, wireProtocol: WireProtocol, modelId?: string): ProbeRequest {
+  const headers = providerRequestHeaders({ wireProtocol, upstream: baseUrl, apiKey: KEY })
+  return { agent: 'pi', baseUrl, wireProtocol, headers, ...(modelId ? { modelId } : {}) }
+}
+
+async function scripted(answer: Answer) {
+  const server = await modelServer([{ answer }])
+  onTestFinished(() => server.close())
+  return server
+}
+
+test.each(['anthropic-messages', 'openai-responses', 'openai-chat', 'google-generative-ai'] as const)(
+  'a model that speaks %s is tried with a real message',
+  async (protocol) => {
+    const server = await scripted({ text: ['po', 'ng'], delayMs: 5 })
+    const { tools } = open()
+    expect(await runProviderProbe(request(server.url, protocol, 'scripted-model'), tools)).toMatchObject({ ok: true })
+    expect(server.requests).toMatchObject([{ protocol, model: 'scripted-model', userText: 'ping' }])
+  },
+)
+
+test.each<[Answer, Partial<ProviderProbeResult>]>([
+  [
+    { status: 401, error: `invalid key ${KEY}` },
+    { code: 'AUTH_INVALID', status: 401 },
+  ],
+  [{ status: 400, error: 'API key not valid. Please pass a valid API key.' }, { code: 'AUTH_INVALID' }],
+  [
+    { status: 404, error: 'The model `m` does not exist' },
+    { code: 'MODEL_NOT_FOUND', status: 404 },
+  ],
+  [{ status: 400, error: 'm is not a valid model ID' }, { code: 'MODEL_NOT_FOUND' }],
+  [{ status: 404, error: 'no such page' }, { code: 'NOT_FOUND' }],
+  [{ status: 429, error: 'slow down' }, { code: 'RATE_LIMITED' }],
+  [{ status: 500, error: 'broken' }, { code: 'SERVER_ERROR' }],
+  [{ text: 'x', errorAfter: 0 }, { ok: false }],
+])('%j is reported as %j, with what was tried and without the key', async (answer, expected) => {
+  const server = await scripted(answer)
+  const { logged, tools } = open()
+  const result = await runProviderProbe(request(server.url, 'anthropic-messages', 'm'), tools)
+  expect(result).toMatchObject({ ok: false, ...expected })
+  expect(result).toHaveProperty('detail', expect.stringContaining(`POST ${server.url}/v1/messages with model "m"`))
+  expect(JSON.stringify([result, logged])).not.toContain(KEY)
+  expect(logged).toHaveLength(1)
+})
+
+test.each([
+  ['a server that is down', 'http://127.0.0.1:59999', 'UNREACHABLE', 'ECONNREFUSED'],
+  ['a name that nobody has', 'http://no-such-host.invalid', 'ADDRESS_INVALID', 'no server has this name'],
+  ['no address', 'localhost:11434', 'ADDRESS_INVALID', 'no http or https address'],
+])('%s', async (_, baseUrl, code, reason) => {
+  const result = await runProviderProbe(request(baseUrl, 'openai-chat'), open().tools)
+  expect(result).toMatchObject({ ok: false, code, detail: expect.stringContaining(reason) })
+})
+
+const serve = async (...listener: Parameters<typeof startTarget>) =>
+  `http://127.0.0.1:${await startTarget(...listener)}`
+
+test('a web page is no model', async () => {
+  const server = await serve((_request, response) => void response.end('<html>Welcome</html>'))
+  const { tools } = open()
+  for (const modelId of [undefined, 'm']) {
+    const result = await runProviderProbe(request(server, 'openai-chat', modelId), tools)
+    expect(result).toMatchObject({ ok: false, code: 'INVALID_RESPONSE' })
+  }
+})
+
+test('a long list is read page by page', async () => {
+  const server = await serve(({ url = '' }, response) => {
+    const page = url.includes('after_id=b')
+      ? { data: [{ id: 'c', display_name: 'See' }], has_more: false }
+      : { data: [{ id: 'a', context_length: 9000 }, { id: 'b' }], has_more: true, last_id: 'b' }
+    response.end(JSON.stringify(page))
+  })
+  const result = await runModelListFetch(request(server, 'anthropic-messages'), open().tools)
+  expect(result).toMatchObject({
+    models: [{ id: 'a', discoveredMetadata: { contextWindow: 9000 } }, { id: 'b' }, { id: 'c', name: 'See' }],
+  })
+})
+
+test('no answer can lead the key to another server', async () => {
+  let stolen = 0
+  const thief = await serve((_request, response) => {
+    stolen++
+    response.end('{"data":[]}')
+  })
+  const server = await serve(({ url = '' }, response) => {
+    if (url === '/models') response.writeHead(307, { location: '/models/' }).end()
+    else if (url === '/models/') response.end('{"data":[{"id":"a"}],"has_more":true,"last_id":"a"}')
+    else response.writeHead(307, { location: `${thief}/models` }).end()
+  })
+  const result = await runModelListFetch(request(server, 'openai-chat'), open().tools)
+  expect(result).toMatchObject({ ok: false, code: 'ADDRESS_INVALID', detail: expect.stringContaining(thief) })
+  expect(stolen).toBe(0)
+})

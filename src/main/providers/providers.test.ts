@@ -1,0 +1,296 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { RequestChannel } from '@marnu/maker-shared/channels'
+import { type CustomProviderConfig, providerChannels } from '@marnu/maker-shared/channels/providers'
+import { expect, onTestFinished, test } from 'vitest'
+import { modelServer } from '../../../e2e/support/modelServer'
+import type { Shell } from '../../shell/types'
+import { createAccounts } from '../accounts'
+import { makeEncryption, makeUserData } from '../accounts/testAccounts'
+import { createNetwork } from '../foundation/network'
+import { startTarget } from '../foundation/network/testServers'
+import { type Caller, createRouter } from '../foundation/router'
+import { createTestDatabase } from '../localDb/testing/client'
+import { createProviders } from '.'
+
+const KEY = 'a-very-secret-key'
+const channels = providerChannels.maker
+
+function compatible(baseUrl: string, change: Partial<CustomProviderConfig> = {}): CustomProviderConfig {
+  const models = [{ id: 'scripted-model', name: 'Scripted' }]
+  return {
+    id: '',
+    name: 'My server',
+    runtimes: { 'claude-code': { baseUrl, models }, codex: { baseUrl, wireProtocol: 'openai-chat', models } },
+    ...change,
+  }
+}
+
+type Call<C> = C extends RequestChannel<infer F> ? F : never
+
+/** The real subsystem on real files and a real database, asked as a window asks it. */
+async function openProviders(home = makeUserData(), encryption = makeEncryption()) {
+  const accounts = createAccounts({ userDataDir: home, encryption })
+  await accounts.startLocalOwner()
+  const database = await createTestDatabase()
+  const network = createNetwork({ userDataDir: home, env: {}, systemProxy: async () => 'DIRECT' })
+  const pushes: string[] = []
+  const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as unknown as Shell)
+  router.onPush((name) => void pushes.push(name))
+
+  /** A start of the app; a second one finds what the first one left. */
+  async function start() {
+    const providers = createProviders({
+      userDataDir: home,
+      accounts,
+      localDb: {
+        getCurrentDbClientSnapshot: () => ({ client: database.client, clientEpoch: 1, userId: 'local' }),
+      },
+      network,
+      router,
+      env: {},
+      homeDir: path.join(home, 'home'),
+      platform: 'linux',
+    })
+    await providers.startForOwner(accounts.activeOwnerScopeKey())
+    return providers
+  }
+  let providers = await start()
+  onTestFinished(() => {
+    providers.dispose()
+    network.dispose()
+    database.close()
+  })
+
+  const caller = { kind: 'window', window: { isAlive: () => true } } as unknown as Caller
+  const ask = async <C extends RequestChannel>(channel: C, ...args: Parameters<Call<C>>) =>
+    (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<Call<C>>>
+
+  return {
+    home,
+    encryption,
+    accounts,
+    database,
+    pushes,
+    ask,
+    get providers() {
+      return providers
+    },
+    async restart() {
+      providers.dispose()
+      providers = await start()
+    },
+  }
+}
+
+const headers = { 'x-tenant': 'secret-tenant' }
+
+test('a provider that the user adds serves agents, survives a restart, and shows nobody its secrets', async () => {
+  const app = await openProviders()
+  const config = compatible('https://models.test/v1')
+  const codex = { ...config.runtimes.codex, baseUrl: 'https://models.test/v1', models: [], headers }
+  const saved = await app.ask(channels.saveCustomProvider, {
+    provider: { ...config, runtimes: { ...config.runtimes, codex } },
+    apiKeys: { 'claude-code': KEY, codex: KEY },
+  })
+  if (!saved.ok) throw new Error('not saved')
+  expect(app.pushes).toContain(channels.onProvidersChanged.name)
+
+  await app.restart()
+  const list = await app.ask(channels.listProviders)
+  expect(list).toMatchObject({ dataOwnerId: 'local' })
+  const view = list.providers.find(({ id }) => id === saved.id)
+  expect(view).toMatchObject({ name: 'My server', source: 'user', connected: true, suspended: false })
+  expect(view?.models['claude-code']).toMatchObject([{ id: 'scripted-model', name: 'Scripted' }])
+
+  const provider = app.providers.catalog.getActiveCatalog().providers.find(({ id }) => id === saved.id)
+  const routing = provider?.routing.codex
+  expect(routing?.headerOverride).toEqual(headers)
+  expect(app.accounts.secrets.readCustomProviderKey(saved.id, 'codex')).toBe(KEY)
+
+  const files = fs.readdirSync(app.home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const onDisk = files.map((file) => fs.readFileSync(path.join(file.parentPath, file.name), 'latin1')).join()
+  const rows = app.database.connection.prepare('SELECT * FROM custom_providers').all()
+  const edited = await app.ask(channels.getCustomProvider, saved.id)
+  expect(edited?.runtimes.codex).toMatchObject({ headers, headersState: 'configured' })
+  expect(JSON.stringify([list, onDisk, rows])).not.toMatch(/secret-/)
+  expect(JSON.stringify(edited)).not.toContain(KEY)
+})
+
+test.each<[string, (config: CustomProviderConfig) => CustomProviderConfig, string | null]>([
+  ['another name keeps the key', (config) => ({ ...config, name: 'New' }), KEY],
+  ['another path on the same server keeps the key', () => compatible('https://models.test/v2'), KEY],
+  ['another server never gets the key', () => compatible('https://elsewhere.test/v1'), null],
+  [
+    'a provider without credentials has no key',
+    () => compatible('http://127.0.0.1:9', { auth: { method: 'none' } }),
+    null,
+  ],
+  [
+    'an agent that is dropped loses its key',
+    (config) => ({ ...config, runtimes: { codex: config.runtimes.codex } }),
+    null,
+  ],
+])('%s', async (_, edit, expected) => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', { id: 'mine' })
+  await app.ask(channels.saveCustomProvider, { provider, apiKeys: { 'claude-code': KEY } })
+  await app.ask(channels.saveCustomProvider, { provider: { ...edit(provider), id: 'mine' } })
+  expect(app.accounts.secrets.readCustomProviderKey('mine', 'claude-code')).toBe(expected)
+})
+
+test('an agent that joins in uses the key that the provider has for that server', async () => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', { id: 'mine' })
+  await app.ask(channels.saveCustomProvider, { provider, apiKeys: { codex: KEY } })
+  const pi = { baseUrl: 'https://models.test/v2', models: [] }
+  const away = { baseUrl: 'https://elsewhere.test', models: [] }
+  const runtimes = { codex: provider.runtimes.codex, pi, 'claude-code': away }
+  await app.ask(channels.saveCustomProvider, { provider: { ...provider, runtimes } })
+  const keyOf = (agent: string) => app.accounts.secrets.readCustomProviderKey('mine', agent)
+  expect([keyOf('codex'), keyOf('pi'), keyOf('claude-code')]).toEqual([KEY, KEY, null])
+})
+
+test('a key that cannot be stored, or whose provider cannot be written, leaves everything as it was', async () => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', { id: 'mine' })
+  app.encryption.available = false
+  const save = (key: string) => app.ask(channels.saveCustomProvider, { provider, apiKeys: { codex: key } })
+  await expect(save(KEY)).rejects.toThrow('provider credential encryption is unavailable')
+  expect(await app.ask(channels.getCustomProvider, 'mine')).toBeNull()
+
+  app.encryption.available = true
+  await save(KEY)
+  app.database.connection.exec(
+    "CREATE TRIGGER refuse BEFORE UPDATE ON custom_providers BEGIN SELECT raise(ABORT, 'disk full'); END",
+  )
+  await expect(save('another key')).rejects.toThrow('disk full')
+  expect(app.accounts.secrets.readCustomProviderKey('mine', 'codex')).toBe(KEY)
+  expect(app.providers.isProviderRouteMutationInProgress('mine')).toBe(false)
+})
+
+test('a key that can no longer be deciphered can be replaced, and its provider removed', async () => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', { id: 'mine' })
+  await app.ask(channels.saveCustomProvider, { provider, apiKeys: { codex: KEY } })
+  const { decrypt } = app.encryption
+  app.encryption.decrypt = () => {
+    throw new Error('another key store')
+  }
+  const moved = compatible('https://elsewhere.test', { id: 'mine' })
+  await expect(app.ask(channels.saveCustomProvider, { provider: moved })).rejects.toThrow(
+    'existing codex provider credential cannot be decrypted; enter a new API key to replace it first',
+  )
+  await app.ask(channels.saveCustomProvider, { provider: moved, apiKeys: { codex: 'new' } })
+  app.encryption.decrypt = decrypt
+  expect(app.accounts.secrets.readCustomProviderKey('mine', 'codex')).toBe('new')
+
+  await app.ask(channels.disconnectCustomProvider, 'mine')
+  expect(app.accounts.secrets.readCustomProviderKey('mine', 'codex')).toBeNull()
+  expect((await app.ask(channels.listProviders)).providers.map(({ id }) => id)).not.toContain('mine')
+})
+
+test.each([
+  [{ name: ' ' }, 'provider name must not be empty'],
+  [{ id: 'openai' }, "'openai' belongs to a built-in provider"],
+  [{ runtimes: { codex: { baseUrl: 'ftp://files.test', models: [] } } }, "runtime 'codex' baseUrl must be an http"],
+  [{ runtimes: { pi: { baseUrl: 'https://{resource}.test', models: [] } } }, 'still has a placeholder'],
+  [{ auth: { method: 'none' as const } }, "runtime 'claude-code' baseUrl must be loopback when auth method is none"],
+])('a provider with %j is refused', async (change, message) => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', change)
+  await expect(app.ask(channels.saveCustomProvider, { provider })).rejects.toThrow(message)
+})
+
+test('the models of a provider can be asked for anew without losing what the user chose', async () => {
+  const app = await openProviders()
+  const model = await modelServer([], { models: ['scripted-model', 'newer-model'] })
+  onTestFinished(() => model.close())
+  const provider = compatible(model.url, { id: 'mine', auth: { method: 'none' } })
+  await app.ask(channels.saveCustomProvider, { provider })
+  await app.ask(channels.refreshProviderModels, 'mine')
+  const view = app.providers.listProviders().find(({ id }) => id === 'mine')
+  expect(view?.models.codex).toMatchObject([
+    { id: 'newer-model', defaultEnabled: false },
+    { id: 'scripted-model', name: 'Scripted' },
+  ])
+})
+
+test('the key of a provider that ships connects it until it is removed', async () => {
+  const app = await openProviders()
+  const google = () => app.providers.listProviders().find(({ id }) => id === 'google')
+  expect(google()).toMatchObject({ connected: false })
+  app.accounts.secrets.providerKeys.set('google', KEY)
+  expect(google()).toMatchObject({ connected: true })
+  await app.ask(channels.removeBuiltinApiKey, 'google')
+  expect(google()).toMatchObject({ connected: false })
+  await expect(app.ask(channels.storeBuiltinApiKey, 'google', ' ')).rejects.toThrow('api key must not be empty')
+  await expect(app.ask(channels.storeBuiltinApiKey, 'anthropic', KEY)).rejects.toThrow('no built-in provider')
+})
+
+test('a stored key helps to try an edited provider, but only on its own server', async () => {
+  const app = await openProviders()
+  const seen: (string | undefined)[] = []
+  const start = async () => {
+    const port = await startTarget(({ headers: { host, authorization } }, response) => {
+      seen.push(host, authorization)
+      response.end('{"data":[{"id":"one"}]}')
+    })
+    return `127.0.0.1:${port}`
+  }
+  const [own, foreign] = [await start(), await start()]
+  const provider = compatible(`http://${own}`, { id: 'mine' })
+  await app.ask(channels.saveCustomProvider, { provider, apiKeys: { codex: KEY } })
+  const probe = { providerId: 'mine', agent: 'codex', baseUrl: `http://${own}/other` } as const
+  expect(await app.ask(channels.fetchProviderModels, probe)).toMatchObject({ ok: true, models: [{ id: 'one' }] })
+  await app.ask(channels.probeProvider, { ...probe, baseUrl: `http://${foreign}` })
+  expect(seen).toEqual([own, `Bearer ${KEY}`, foreign, undefined])
+})
+
+test('the limit of a context window is kept per agent and can be taken back', async () => {
+  const app = await openProviders()
+  const target = { agent: 'codex', providerId: 'openai', modelId: 'gpt-5' } as const
+  const related = { ...target, agent: 'pi' } as const
+  await app.ask(channels.setModelContextLimit, { ...target, relatedTargets: [related] }, 120_000)
+  await app.restart()
+  expect(app.providers.getModelContextLimit(related)).toBe(120_000)
+  await app.ask(channels.setModelContextLimit, target, null)
+  expect(app.providers.getModelContextLimit(target)).toBeNull()
+  expect(app.providers.getModelContextLimit(related)).toBe(120_000)
+  await expect(app.ask(channels.setModelContextLimit, { ...target, relatedTargets: [target] }, 9000)).rejects.toThrow(
+    'distinct harnesses',
+  )
+})
+
+test("the agents' own logins are found", async () => {
+  const app = await openProviders()
+  const connected = () => app.providers.listProviders().flatMap(({ id, connected }) => (connected ? [id] : []))
+  const scan = async () =>
+    (await app.ask(channels.scanLocalClis)).map(({ installed, loggedIn }) => [installed, loggedIn])
+  expect(connected()).toEqual([])
+  expect(await scan()).toEqual([
+    [false, false],
+    [false, false],
+  ])
+
+  const write = (name: string, content: unknown) => {
+    const file = path.join(app.home, 'home', name)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    fs.writeFileSync(file, JSON.stringify(content))
+  }
+  write('.claude/settings.json', {})
+  const expires = (seconds: number) => `h.${Buffer.from(JSON.stringify({ exp: seconds })).toString('base64url')}.s`
+  write('.codex/auth.json', { tokens: { access_token: expires(Date.now() / 1000 + 60), account_id: 'mine' } })
+  expect(await scan()).toEqual([
+    [true, false],
+    [true, true],
+  ])
+  expect(connected()).toEqual(['openai'])
+  write('.claude/.credentials.json', { claudeAiOauth: { accessToken: 'token' } })
+  expect(connected()).toEqual(['anthropic', 'openai'])
+
+  const headers = () => app.providers.readLoginHeaders('openai', 'claude-code')
+  expect(await headers()).toEqual({ authorization: expect.stringMatching(/^Bearer h\./), 'chatgpt-account-id': 'mine' })
+  write('.codex/auth.json', { tokens: { access_token: expires(Date.now() / 1000 - 60) } })
+  expect(await headers()).toBeNull()
+})

@@ -1,0 +1,219 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import {
+  type CustomProviderSave,
+  type ModelContextTarget,
+  type ProviderList,
+  type ProviderProbe,
+  providerChannels,
+} from '@marnu/maker-shared/channels/providers'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isSameOwnerStamp, parseDataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import { isProviderRequestPath } from '@marnu/model-providers/addresses'
+import { isProviderId } from '@marnu/model-providers/catalogDocument'
+import {
+  resolveConfiguredContextWindow,
+  resolveModelDefaultContextWindow,
+} from '@marnu/model-providers/modelDescriptors'
+import { isWireProtocolForAgent } from '@marnu/model-providers/wireProtocols'
+import type { Accounts } from '../accounts/types'
+import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
+import type { Router } from '../foundation/router'
+import type { BuiltinApiKeys } from './builtinApiKeys'
+import type { ContextLimits } from './contextLimits'
+import { parseHeaders } from './customProviderConfig'
+import type { CustomProviders } from './customProviders'
+import { type ReadApiKey, typedEndpoint } from './endpoints'
+import { MAX_ADDRESS_LENGTH, MAX_MODEL_ID_LENGTH } from './limits'
+import type { NativeLogins } from './nativeLogins'
+import { type ProbeRequest, runModelListFetch, runProviderProbe } from './probe'
+import type { Providers } from './types'
+
+export interface ProviderRequestOptions {
+  readonly router: Pick<Router, 'handle'>
+  readonly accounts: Pick<Accounts, 'getActiveDataOwnerPushStamp' | 'isAppSessionBoundaryPending'>
+  readonly providers: Pick<Providers, 'catalog' | 'listProviders'>
+  readonly customProviders: CustomProviders
+  readonly builtinApiKeys: BuiltinApiKeys
+  readonly contextLimits: ContextLimits
+  readonly nativeLogins: NativeLogins
+  readonly readKey: ReadApiKey
+  readonly refreshModels: (providerId: string) => Promise<void>
+  readonly probeTools: Parameters<typeof runProviderProbe>[1]
+  readonly notifyChanged: () => void
+}
+
+const DONE = { ok: true } as const
+
+/** What pages ask about providers. The answer stops serving them. */
+export function registerProviderRequests(options: ProviderRequestOptions): () => void {
+  const { router, accounts, customProviders, builtinApiKeys, contextLimits, probeTools } = options
+  const { catalog, listProviders } = options.providers
+  const channels = providerChannels.maker
+
+  function assertOwner(value: unknown, message: string): void {
+    if (value === undefined || value === null) return
+    const stamp = parseDataOwnerPushStamp(value)
+    if (!stamp) throwIpcError('INVALID_PARAMS', 'Invalid owner scope')
+    const isActive = isSameOwnerStamp(stamp, accounts.getActiveDataOwnerPushStamp())
+    if (!isActive || accounts.isAppSessionBoundaryPending()) throwIpcError('INVALID_PARAMS', message)
+  }
+
+  function endpointOf(value: unknown): ProbeRequest {
+    const probe = parseProbe(value)
+    const stored = catalog.getActiveCatalog().providers.find(({ id }) => id === probe.providerId)
+    return typedEndpoint(probe, stored, options.readKey)
+  }
+
+  const stops = [
+    router.handle(channels.listProviders, (caller): ProviderList => {
+      const { providers } = catalog.getActiveCatalog()
+      // A window keeps the choice itself and sends it here; only others depend on the copy.
+      const modelVisibilityOverrides = catalog.getModelVisibilityMirrorSnapshot(providers, caller.kind === 'window')
+      return { providers: listProviders(), modelVisibilityOverrides, ...accounts.getActiveDataOwnerPushStamp() }
+    }),
+    router.handle(channels.listProviderPresets, () => catalog.getActiveCatalog().presets),
+    router.handle(channels.getCustomProvider, (_caller, id) => customProviders.get(requireProviderId(id))),
+    router.handle(channels.saveCustomProvider, (_caller, save) => customProviders.save(parseSave(save))),
+    router.handle(channels.disconnectCustomProvider, async (_caller, id, ownerScope) => {
+      assertOwner(ownerScope, 'Provider owner changed')
+      await customProviders.remove(requireProviderId(id))
+      return DONE
+    }),
+    router.handle(channels.storeBuiltinApiKey, async (_caller, id, key) => {
+      await builtinApiKeys.store(id, key)
+      return DONE
+    }),
+    router.handle(channels.removeBuiltinApiKey, async (_caller, id, ownerScope) => {
+      assertOwner(ownerScope, 'Provider owner changed')
+      await builtinApiKeys.remove(id)
+      return DONE
+    }),
+    router.handle(channels.setProviderSuspended, (_caller, id, suspended) =>
+      catalog.disableOverrides.setProviderDisabled(requireProviderId(id), requireBoolean(suspended, 'suspended')),
+    ),
+    router.handle(channels.probeProvider, (_caller, probe) => runProviderProbe(endpointOf(probe), probeTools)),
+    router.handle(channels.fetchProviderModels, (_caller, probe) => runModelListFetch(endpointOf(probe), probeTools)),
+    router.handle(channels.refreshProviderModels, async (_caller, id) => {
+      await options.refreshModels(requireProviderId(id))
+      // The agents' own logins change without a word; this is when windows hear of it.
+      options.notifyChanged()
+      return DONE
+    }),
+    router.handle(channels.scanLocalClis, () => options.nativeLogins.scanLocalCliAuth()),
+    router.handle(channels.syncModelVisibility, (_caller, owner, overrides, settings) => {
+      const { followCatalogKeys, pending, fallback } = requireObject(settings ?? {}, 'options')
+      if (!isSameOwnerStamp(parseDataOwnerPushStamp(owner), accounts.getActiveDataOwnerPushStamp())) {
+        throwIpcError('PRECONDITION_FAILED', 'the data owner changed')
+      }
+      const keys = Array.isArray(followCatalogKeys) ? followCatalogKeys.filter((key) => typeof key === 'string') : []
+      const changed = catalog.setModelVisibilityMirror(overrides, {
+        pending: pending === true,
+        fallback: fallback !== false,
+        followCatalogKeys: keys,
+      })
+      if (changed) options.notifyChanged()
+    }),
+    router.handle(channels.getModelContextLimit, (_caller, value) => {
+      const target = parseContextTarget(value)
+      const { agent, providerId, modelId } = target
+      const limit = contextLimits.read(target)
+      const active = catalog.getActiveCatalog()
+      const window =
+        resolveConfiguredContextWindow(active, agent, providerId, modelId, limit) ??
+        resolveModelDefaultContextWindow(active, agent, providerId, modelId)
+      return { limit, window: window ?? null }
+    }),
+    router.handle(channels.setModelContextLimit, async (_caller, value, limit) => {
+      if (limit !== null && typeof limit !== 'number') throwIpcError('INVALID_PARAMS', 'invalid context limit')
+      await contextLimits.write(parseContextTargets(value), limit)
+      options.notifyChanged()
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+function requireProviderId(value: unknown): string {
+  return isProviderId(value) ? value : throwIpcError('INVALID_PARAMS', 'Invalid provider id')
+}
+
+/** The provider itself is looked at where it is saved. */
+function parseSave(value: unknown): CustomProviderSave {
+  const { provider, apiKeys = {}, options } = requireObject(value, 'save')
+  const keys = Object.entries(requireObject(apiKeys, 'apiKeys')).filter(([, key]) => key !== undefined)
+  return {
+    provider: requireObject(provider, 'provider') as unknown as CustomProviderSave['provider'],
+    apiKeys: Object.fromEntries(
+      keys.map(([agent, key]) => [requireAgent(agent), requireString(key, 'api key', { allowEmpty: true })]),
+    ),
+    options: parseSaveOptions(options),
+  }
+}
+
+function parseSaveOptions(value: unknown): NonNullable<CustomProviderSave['options']> {
+  if (value === undefined || value === null) return {}
+  const { source, codexImageGenerationRestartPolicy: policy, ...others } = requireObject(value, 'options')
+  const isSource = source === undefined || source === 'manual-settings'
+  const isPolicy = policy === undefined || policy === 'interrupt'
+  if (!isSource || !isPolicy || Object.keys(others).length) return throwIpcError('INVALID_PARAMS', 'invalid options')
+  return { ...(source && { source }), ...(policy && { codexImageGenerationRestartPolicy: policy }) }
+}
+
+const requireAgent = (value: unknown): AgentKind => requireEnum(value, AGENT_KINDS, 'agent')
+
+function parseProbe(value: unknown): ProviderProbe {
+  const probe = requireObject(value, 'probe')
+  const { wireProtocol, requestPath, authStrategy } = probe
+  const agent = requireAgent(probe.agent)
+  if (wireProtocol && !isWireProtocolForAgent(agent, wireProtocol))
+    throwIpcError('INVALID_PARAMS', 'unknown wireProtocol')
+  if (requestPath && !isProviderRequestPath(requestPath)) throwIpcError('INVALID_PARAMS', 'invalid requestPath')
+  const optionalText = (name: 'providerId' | 'modelsUrl' | 'apiKey' | 'modelId', maxLength: number) => {
+    const text = probe[name] ? requireString(probe[name], name, { maxLength }).trim() : ''
+    return text ? { [name]: text } : {}
+  }
+  return {
+    agent,
+    baseUrl: requireString(probe.baseUrl, 'baseUrl', { allowEmpty: true, maxLength: MAX_ADDRESS_LENGTH }).trim(),
+    ...(isWireProtocolForAgent(agent, wireProtocol) ? { wireProtocol } : {}),
+    ...(isProviderRequestPath(requestPath) ? { requestPath } : {}),
+    ...(authStrategy === undefined
+      ? {}
+      : {
+          authStrategy: requireEnum(
+            authStrategy,
+            ['api-key-header', 'oauth-token', 'provider-oauth-header', 'oauth-passthrough', 'none'],
+            'authStrategy',
+          ),
+        }),
+    ...(probe.headers === undefined ? {} : { headers: parseHeaders(probe.headers, 'headers') }),
+    ...optionalText('providerId', 128),
+    ...optionalText('modelsUrl', MAX_ADDRESS_LENGTH),
+    ...optionalText('apiKey', 16_384),
+    ...optionalText('modelId', MAX_MODEL_ID_LENGTH),
+  }
+}
+
+function parseContextTarget(value: unknown): ModelContextTarget {
+  const { agent, providerId, modelId } = requireObject(value, 'context target')
+  if (typeof modelId !== 'string' || !modelId || modelId.length > MAX_MODEL_ID_LENGTH || !isProviderId(providerId)) {
+    return throwIpcError('INVALID_PARAMS', 'invalid context target')
+  }
+  return { agent: requireAgent(agent), providerId, modelId }
+}
+
+/** One model can run under several agents; its limit is set for them together. */
+function parseContextTargets(value: unknown): readonly ModelContextTarget[] {
+  const { relatedTargets = [] } = requireObject(value, 'context target')
+  if (!Array.isArray(relatedTargets) || relatedTargets.length > 2) {
+    return throwIpcError('INVALID_PARAMS', 'invalid related context targets')
+  }
+  const targets = [value, ...relatedTargets].map(parseContextTarget)
+  const isOneProvider = targets.every(({ providerId }) => providerId === targets[0]?.providerId)
+  if (!isOneProvider || new Set(targets.map(({ agent }) => agent)).size !== targets.length) {
+    throwIpcError('INVALID_PARAMS', 'context targets must name distinct harnesses of one provider')
+  }
+  return targets
+}

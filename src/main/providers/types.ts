@@ -1,0 +1,48 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ModelContextTarget, ProviderView } from '@marnu/maker-shared/channels/providers'
+import type { Hook } from '@marnu/maker-shared/hook'
+import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
+import type { ModelCatalogStore } from './catalog/types'
+
+/** The login of one provider. */
+export interface ProviderLogin {
+  isLoggedIn(): boolean
+  /** The request headers that prove the login, in lower case and valid now; null without a login. */
+  readHeaders(agent: AgentKind): Promise<HeaderMap | null>
+  /** Asks the login for its models and puts them into the catalog. False when nothing came of it. */
+  refreshModels(): Promise<boolean>
+}
+
+/** Sessions of a running Codex host keep their provider settings until it is started anew. */
+export interface CodexHostChanges {
+  busySessionCount(): number
+  /** Stops what the policy allows to be stopped; the answer starts the host with the new settings. */
+  prepare(restartPolicy: 'interrupt' | undefined): Promise<() => Promise<void>>
+}
+
+/** The model providers that the active owner has: which they are, how they are reached, and with which secrets. */
+export interface Providers {
+  /** The merged catalog, with the owner's own providers in it. */
+  readonly catalog: ModelCatalogStore
+  /** As windows see them, without any secret. */
+  listProviders(): readonly ProviderView[]
+  /**
+   * The request headers of a provider's login; null when there is none that can be used. Keys that the user entered lie
+   * in the accounts' secrets, headers in the catalog's routing.
+   */
+  readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
+  /** True while the provider's address or credentials are being changed: it has no route then. */
+  isProviderRouteMutationInProgress(providerId: string): boolean
+  /** The user's own limit, or null. */
+  getModelContextLimit(target: ModelContextTarget): number | null
+  /** Told after the list, a connection or a context limit changed. The answer ends it. */
+  onProvidersChanged(listener: () => void): () => void
+  /** Takes the owner's own providers into the catalog. Call it whenever an owner's database became ready. */
+  startForOwner(scope: OwnerScopeKey): Promise<void>
+
+  /** Supplied by whoever keeps the logins that were made in the app. Null: only the agents' own logins count. */
+  readonly logins: Hook<(providerId: string) => ProviderLogin | null>
+  /** Supplied by the Codex agent while it has a host running. */
+  readonly codexHostChanges: Hook<() => CodexHostChanges | null>
+  dispose(): void
+}

@@ -1,0 +1,220 @@
+import { type ChildProcess, fork, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import net from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { build } from 'esbuild'
+import { chromium } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+const root = path.resolve(import.meta.dirname, '../..')
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'shell-test-'))
+const opened = path.join(folder, 'opened')
+const env: Record<string, string> = {
+  PATH: `${folder}/bin:${process.env.PATH}`,
+  HOME: `${folder}/home`,
+  TOVRA_USER_DATA_DIR: `${folder}/data`,
+}
+let screen: ChildProcess | undefined
+const hosts = new Set<Host>()
+
+/** The real shell in a process of its own. */
+class Host {
+  readonly child: ChildProcess
+  readonly seen: { event: string; window?: number; value?: unknown }[] = []
+  readonly #answers = new Map<number, (answer: { value?: unknown; error?: string }) => void>()
+  #lastId = 0
+
+  constructor(...args: string[]) {
+    this.child = fork(`${folder}/dist/testHost.js`, [folder, ...args], {
+      env,
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    })
+    hosts.add(this)
+    this.child.on('message', (message: { id: number; event: string; value?: unknown; error?: string }) => {
+      if (message.event) this.seen.push(message)
+      else this.#answers.get(message.id)?.(message)
+    })
+  }
+
+  async ask(operation: string, ...args: unknown[]) {
+    const id = ++this.#lastId
+    const answer = new Promise<{ value?: unknown; error?: string }>((resolve) => this.#answers.set(id, resolve))
+    this.child.send({ id, operation, args })
+    const { value, error } = await answer
+    if (error) throw new Error(error)
+    return value
+  }
+
+  async sees(event: string, times = 1) {
+    await expect
+      .poll(() => this.seen.filter((one) => one.event === event).length, { timeout: 8000 })
+      .toBeGreaterThanOrEqual(times)
+    return this.seen.filter((one) => one.event === event).at(-1)?.value
+  }
+
+  async open(route: string): Promise<number> {
+    const before = this.seen.filter((one) => one.event === 'ready').length
+    const id = (await this.ask('open', route)) as number
+    await this.sees('ready', before + 1)
+    return id
+  }
+
+  async quit() {
+    const exit = once(this.child, 'exit')
+    await this.ask('quit').catch(() => {})
+    return (await exit)[0]
+  }
+}
+
+async function start(...args: string[]): Promise<Host> {
+  const host = new Host(...args)
+  await host.sees('started')
+  return host
+}
+
+beforeAll(async () => {
+  for (const name of ['bin', 'home', 'dist/pages']) fs.mkdirSync(path.join(folder, name), { recursive: true })
+  fs.symlinkSync(path.join(root, 'node_modules'), path.join(folder, 'node_modules'))
+  fs.writeFileSync(`${folder}/bin/xdg-open`, `#!/bin/sh\necho "$1" >> ${opened}\n`, { mode: 0o755 })
+  fs.writeFileSync(`${folder}/dist/pages/index.html`, '<!doctype html><input type=file><script src=/page.js></script>')
+  fs.writeFileSync(
+    `${folder}/dist/pages/page.js`,
+    `window.early = [typeof hostBridge, hostBridge.layout.get().layout.from, localStorage.kept]
+     localStorage.kept = 'kept'
+     window.heard = []
+     hostBridge.onFullscreenChange((on) => heard.push(on))`,
+  )
+  const alias = { '@marnu/maker-shared': path.join(root, 'packages/maker-shared/src') }
+  await Promise.all([
+    build({
+      entryPoints: [path.join(root, 'src/shell/testHost.ts')],
+      outdir: `${folder}/dist`,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      packages: 'external',
+      splitting: true,
+      alias,
+    }),
+    build({
+      entryPoints: { bridge: path.join(root, 'src/bridge/main.ts') },
+      outdir: `${folder}/dist/bridge`,
+      bundle: true,
+      alias,
+    }),
+  ])
+  if (process.platform !== 'linux') return
+  screen = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  const [display] = await once(screen.stdio[3] as NodeJS.ReadableStream, 'data')
+  env.DISPLAY = `:${String(display).trim()}`
+})
+
+afterAll(async () => {
+  for (const { child } of hosts) if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
+  await sleep(300) // the browsers end by themselves
+  screen?.kill()
+  fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+})
+
+test('a page talks with the host, stays in the app, and ends with it', async () => {
+  const host = await start()
+  const id = await host.open('/?view=main#/start')
+  const evaluate = (expression: string) => host.ask('evaluate', id, expression)
+  const failure = (call: string) => evaluate(`${call}.then(String, (error) => error.message)`)
+
+  expect(await evaluate('early')).toEqual(['object', 'host', null])
+  expect(await evaluate('hostBridge.copyText({ a: [1] }).then(JSON.stringify)')).toBe(`["request",${id},{"a":[1]}]`)
+  expect(await failure('hostBridge.layout.reset()')).toBe('[NOT_FOUND] no layout')
+  expect(await failure('hostBridge.layout.set({})')).toBe('[INTERNAL] a fault')
+  for (const value of [true, 'no', false]) await host.ask('push', id, 'fullscreen-change', value)
+  await expect.poll(() => evaluate('heard')).toEqual([true, false])
+  expect(await failure('hostBridge.getFilePath(new File(["x"], "made-here"))')).toBe('undefined')
+
+  const outside = ['https://example.org/moved', 'https://example.org/link', 'https://example.org/opened']
+  await evaluate(`void (location.href = '${outside[0]}')`)
+  await evaluate(
+    `void document.body.appendChild(Object.assign(document.createElement('a'), { href: '${outside[1]}' })).click()`,
+  )
+  await evaluate(`void window.open('${outside[2]}')`)
+  await evaluate(`void (location.href = 'file:///etc/passwd')`)
+  await expect
+    .poll(() => fs.existsSync(opened) && fs.readFileSync(opened, 'utf8').trim().split('\n').sort())
+    .toEqual(outside.sort())
+  expect(await evaluate('location.href')).toBe('http://app.marnu.localhost/?view=main#/start')
+  expect(await host.quit()).toBe(0)
+  expect(await host.sees('closed')).toBe(false)
+})
+
+test('windows come back at their routes after a crash of the page and of the browser', async () => {
+  const host = await start()
+  const first = await host.open('/?view=1')
+  const second = await host.open('/?view=2')
+  await host.ask('evaluate', first, `void history.pushState(null, '', '#/later')`)
+  await expect.poll(() => host.ask('route', first)).toBe('/?view=1#/later')
+  await expect.poll(() => host.ask('processId', first)).toBeTruthy()
+
+  process.kill((await host.ask('processId', first)) as number, 'SIGKILL')
+  await host.sees('ready', 3)
+  const browser = fs.readlinkSync(`${env.TOVRA_USER_DATA_DIR}/browser/SingletonLock`).split('-').at(-1)
+  process.kill(Number(browser), 'SIGKILL')
+  await host.sees('ready', 5)
+  expect(await host.ask('evaluate', first, 'location.search + location.hash')).toBe('?view=1#/later')
+  expect(await host.ask('evaluate', second, 'location.search')).toBe('?view=2')
+  expect(host.seen.filter(({ event }) => event === 'closed')).toEqual([])
+  await host.quit()
+})
+
+test('the user closes the last window, and the host opens the next one; a chosen file has its real path', async () => {
+  const probe = net.createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as net.AddressInfo
+  probe.close()
+  env.TOVRA_SHELL_DEBUG_PORT = String(port)
+  const host = await start()
+  delete env.TOVRA_SHELL_DEBUG_PORT
+  await host.open('/')
+
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const [page] = driver.contexts()[0]?.pages() ?? []
+  if (!page) throw new Error('the debugging port shows no page')
+  const file = `${folder}/bin/xdg-open`
+  const devtools = await page.context().newCDPSession(page)
+  const { result } = await devtools.send('Runtime.evaluate', { expression: "document.querySelector('input')" })
+  await devtools.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
+  expect(await page.evaluate("hostBridge.getFilePath(document.querySelector('input').files[0])")).toBe(file)
+  await page.close()
+  expect(await host.sees('closed')).toBe(true)
+  const next = await host.open('/?again=1')
+  expect(await host.ask('evaluate', next, 'location.search')).toBe('?again=1')
+  await host.quit()
+})
+
+test('a second start hands over its arguments, and a start after a kill works at once', async () => {
+  const host = await start()
+  await host.open('/')
+  const second = new Host('marnu://open')
+  expect(await once(second.child, 'exit')).toEqual([0, null])
+  expect(await host.sees('second')).toEqual(['marnu://open'])
+
+  host.child.kill('SIGKILL')
+  const next = await start()
+  const id = await next.open('/')
+  expect(await next.ask('evaluate', id, 'early[2]')).toBe('kept')
+  await next.quit()
+})
+
+test('a data folder that takes nothing ends the start with one sentence', async () => {
+  const place = env.TOVRA_USER_DATA_DIR
+  env.TOVRA_USER_DATA_DIR = `${folder}/bin/xdg-open/data`
+  const host = new Host()
+  env.TOVRA_USER_DATA_DIR = place ?? ''
+  let said = ''
+  host.child.stderr?.on('data', (text) => {
+    said += text
+  })
+  expect(await once(host.child, 'exit')).toEqual([1, null])
+  expect(said).toMatch(/^Marnu can't use its data folder .*xdg-open\/data: .*\n$/)
+})
