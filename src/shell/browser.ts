@@ -150,6 +150,7 @@ export class Browser {
         ...(env.OPEN_DEVTOOLS === '1' ? ['--auto-open-devtools-for-tabs'] : []),
         `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${serverPort}`,
         ...QUIET_FLAGS,
+        '--window-size=1280,840', // until a window has a place of its own
         `--app=${address}`,
       ],
       { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
