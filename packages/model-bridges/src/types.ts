@@ -73,3 +73,23 @@ export interface RequestTransform {
   /** A transform that must not be skipped fails the request when it fails. */
   readonly errorMode?: 'reject-request'
 }
+
+/**
+ * Repairs a stream event by event: gives the blocks that take the place of one block. A block is the text of one event
+ * with its line ends, the closing blank line included; one that needs no change is given back as it came.
+ */
+export interface SseBlockRewrite {
+  (block: string): string[]
+  /** Releases what the rewrite retained. */
+  dispose?(): void
+}
+
+export type RetainedKind = 'item_ids' | 'retained_collectors'
+
+/** What the repairs of one answer may keep in memory. The proxy supplies it and fails the stream when it is spent. */
+export interface MemoryBudget {
+  charge(kind: RetainedKind, bytes: number): void
+  release(kind: RetainedKind, bytes: number): void
+  /** Memory for a moment; committed, it counts as retained until it is released. */
+  reserve(kind: RetainedKind, bytes: number): { commit(): void; cancel(): void }
+}

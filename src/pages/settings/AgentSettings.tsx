@@ -16,11 +16,13 @@ const priorities = ['normal', 'low', 'lowest'] as const
 export function AgentSettings() {
   const t = useText()
   const [settings, setSettings] = useState<Settings>()
-  const accept = async (answer: Promise<Settings>) => {
+  const accept = async (answer: Promise<Settings>): Promise<boolean> => {
     try {
       setSettings(await answer)
+      return true
     } catch (failure) {
       notices.error(describeFailure(failure))
+      return false
     }
   }
   const change = (key: keyof AgentResourceSettings, value: unknown) =>
@@ -69,13 +71,20 @@ export function AgentSettings() {
   )
 }
 
-/** Takes effect when the field is left or Enter is pressed, so that a half-typed number is never stored. */
-function CommandLimit({ stored, onChange }: { readonly stored: number; readonly onChange: (limit: number) => void }) {
+/** Takes effect when the field is left, with Enter too, so that a half-typed number is never stored. */
+function CommandLimit({
+  stored,
+  onChange,
+}: {
+  readonly stored: number
+  readonly onChange: (limit: number) => Promise<boolean>
+}) {
   const t = useText()
   const [text, setText] = useState(String(stored))
   const isValid = /^\d{1,6}$/.test(text.trim())
-  const finish = () => {
-    if (isValid && Number(text) !== stored) onChange(Number(text))
+  const finish = async () => {
+    if (!isValid || Number(text) === stored) return
+    if (!(await onChange(Number(text)))) setText(String(stored))
   }
   return (
     <SettingRow
@@ -92,7 +101,7 @@ function CommandLimit({ stored, onChange }: { readonly stored: number; readonly 
           value={text}
           onValueChange={setText}
           onBlur={finish}
-          onKeyDown={(event) => event.key === 'Enter' && finish()}
+          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
         />
       )}
     </SettingRow>

@@ -1,0 +1,64 @@
+import { execFileSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+import { freshHome, type RunningApp, startApp } from './support/app'
+import { modelServer } from './support/modelServer'
+
+const key = 'sk-e2e-4f1c9a7be2d05c38'
+
+async function openProviders({ page }: RunningApp): Promise<void> {
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=providers'
+  })
+  await page.getByRole('heading', { name: 'Model providers' }).waitFor()
+}
+
+test('a new user connects a server by address and key, chooses models, and finds all of it after a restart', async () => {
+  const server = await modelServer([], { models: ['model-one', 'model-two'] })
+  server.script({
+    when: ({ headers }) => !JSON.stringify(headers).includes(key),
+    answer: { status: 401, error: 'invalid api key' },
+  })
+  const home = freshHome()
+  const app = await startApp({ home })
+  const { page } = app
+  await openProviders(app)
+  await page.getByRole('button', { name: 'Other address' }).click()
+  await page.getByLabel('Address').fill(`${server.url}/v1`)
+
+  // A wrong key says so, and what was typed outlives a stray Escape.
+  const keyField = page.getByLabel(/^API key/)
+  await keyField.fill('sk-wrong')
+  await keyField.press('Enter')
+  await page.getByText('This key was refused.').waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Other address' }).click()
+  expect(await page.getByLabel('Address').inputValue()).toBe(`${server.url}/v1`)
+
+  await keyField.fill(key)
+  await page.getByRole('button', { name: 'Connect' }).click()
+  await page.getByRole('switch', { name: 'model-two' }).click()
+  await page.getByRole('button', { name: 'Test now' }).click()
+  await page.getByText(/^Works/).waitFor()
+  await page.getByRole('button', { name: 'All providers' }).click()
+  await page.getByText('1 of 2 models in use').waitFor()
+  expect(await app.quit()).toBe(0)
+  expect(filesWith('model-one', home)).not.toBe('')
+  expect(filesWith(key, home)).toBe('')
+
+  const again = await startApp({ home })
+  await openProviders(again)
+  await again.page.getByText('1 of 2 models in use').click()
+  await again.page.getByRole('button', { name: 'Test now' }).click()
+  await again.page.getByText(/^Works/).waitFor()
+  await server.close()
+})
+
+/** Looks at every file that the app has written, the browser's profile included. */
+function filesWith(text: string, folder: string): string {
+  try {
+    return execFileSync('grep', ['-rlaF', text, folder], { encoding: 'utf8' })
+  } catch {
+    return '' // grep ends with 1 when it finds nothing
+  }
+}

@@ -1,0 +1,6 @@
+export {
+  type AnthropicChatOptions,
+  createAnthropicChatHandler,
+  createHandlerThroughResponses,
+  type ThroughResponsesOptions,
+} from './handler'

@@ -1,0 +1,70 @@
+import type { ServerResponse } from 'node:http'
+import { anthropicError, errorText, sendJson } from '../shared/answers'
+import { isObject, isText, parseJson, textOr } from '../shared/json'
+import type { JsonObject } from '../types'
+
+export const OWNER_BOUNDARY_PENDING_MESSAGE = 'The account is changing. Try again in a moment.'
+
+export function writeOwnerBoundaryPending(res: ServerResponse, error: unknown): void {
+  const type = 'owner_boundary_pending'
+  const message = (error instanceof Error && error.message) || OWNER_BOUNDARY_PENDING_MESSAGE
+  sendJson(res, 503, { type: 'error', error: { type, code: type, message } }, { 'retry-after': '1' })
+}
+
+const TYPES_BY_STATUS: Readonly<Record<number, string>> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  403: 'permission_error',
+  404: 'not_found_error',
+  413: 'request_too_large',
+  429: 'rate_limit_error',
+  503: 'overloaded_error',
+  529: 'overloaded_error',
+}
+
+const TYPES_BY_CODE: Readonly<Record<string, string>> = {
+  context_length_exceeded: 'invalid_request_error',
+  invalid_prompt: 'invalid_request_error',
+  rate_limit_exceeded: 'rate_limit_error',
+  insufficient_quota: 'rate_limit_error',
+  usage_limit_reached: 'rate_limit_error',
+  server_is_overloaded: 'overloaded_error',
+  slow_down: 'overloaded_error',
+}
+
+/** An upstream's refusal in the agent's own form. */
+export function refusal(status: number, body: string): JsonObject {
+  const { code, message } = errorFields(parseJson(body))
+  const text = explain(code, message || body.trim() || `upstream answered ${status}`)
+  return anthropicError(TYPES_BY_STATUS[status] ?? (status < 500 ? 'invalid_request_error' : 'api_error'), text)
+}
+
+/** Error events carry their facts at the top, in "error" or in the response, depending on the service. */
+export function streamFailure(event: JsonObject): [type: string, message: string] {
+  const holder = isObject(event.response) ? event.response : event
+  const { code, message } = errorFields(isObject(holder.error) ? holder : { error: event })
+  return [
+    TYPES_BY_CODE[code] ?? 'api_error',
+    explain(code, message || 'the upstream reported an error without a message'),
+  ]
+}
+
+function errorFields(body: unknown): { code: string; message: string } {
+  const holder = isObject(body) ? body : {}
+  const error = isObject(holder.error) ? holder.error : {}
+  const message = [error.message, holder.error, holder.message, holder.detail].find(isText) ?? ''
+  return { code: textOr(error.code, textOr(error.type, '')), message }
+}
+
+/** The agent makes room in the conversation when it reads these words. */
+function explain(code: string, message: string): string {
+  const isOverflow =
+    code === 'context_length_exceeded' || /(exceeds|maximum).{0,40}context (window|length)/i.test(message)
+  return isOverflow && !/prompt is too long/i.test(message) ? `prompt is too long: ${message}` : message
+}
+
+/** Some upstreams refuse system messages behind other ones. */
+export const isSystemOrderError = (status: number, body: string): boolean =>
+  status === 400 && /system (message|role|prompt)/i.test(body) && /first|begin|start|order|position|preced/i.test(body)
+
+export const connectionFailure = (error: unknown): JsonObject => anthropicError('api_error', errorText(error))

@@ -1,0 +1,176 @@
+import { joinUpstreamAddress } from '../shared/addresses'
+import {
+  anthropicError,
+  errorText,
+  isOwnerBoundaryPending,
+  keepStreamAlive,
+  retryHeaders,
+  sendJson,
+  startEventStream,
+} from '../shared/answers'
+import { readErrorText } from '../shared/bodies'
+import { isObject, objectsOf, textOr } from '../shared/json'
+import { eventObject, keepExcerpt, noEventsMessage } from '../shared/streams'
+import { readSseEvents } from '../sse/reader'
+import { createSseWriter } from '../sse/writer'
+import type { JsonObject, LocalHandler, LocalHandlerContext, UpstreamResponse } from '../types'
+import { createMessageCollector } from './collectMessage'
+import { connectionFailure, isSystemOrderError, refusal, writeOwnerBoundaryPending } from './errors'
+import { parseRateLimitHeaders } from './rateLimits'
+import { buildResponsesRequest, type ResponsesRequestOptions, sessionIdOf } from './request'
+import { estimateTokens } from './tokenEstimate'
+import { toolNameReader } from './toolNames'
+import { SseTranslator } from './translator'
+import type { AnthropicEvent, ProviderConfiguration, ResponsesHandlerOptions } from './types'
+import { collectToolUses, summarizeToolSchema } from './wireDiagnostics'
+
+/** Also how much of an error body is looked at for the order of system messages. */
+const SYSTEM_ORDER_PROBE_LIMIT = 64 * 1024
+
+/** Answers Messages requests, and those for their token count, with a model that speaks OpenAI Responses. */
+export function createResponsesHandler(options: ResponsesHandlerOptions): LocalHandler {
+  return async (context) => {
+    const { body, res, url } = context
+    if (/\/count_tokens$/.test(url.split('?', 1)[0] ?? '')) {
+      return sendJson(res, 200, { input_tokens: estimateTokens(body) })
+    }
+    if (!isObject(body)) {
+      return sendJson(res, 400, anthropicError('invalid_request_error', 'the request has no JSON object'))
+    }
+    const model = textOr(body.model, '')
+    const provider = providerOf(model, options.providers)
+    if (!provider) return sendJson(res, 404, anthropicError('not_found_error', `no provider serves model '${model}'`))
+    try {
+      await answerWith(provider, model, body, context, options)
+    } catch (error) {
+      if (context.signal.aborted || res.destroyed) return
+      if (res.headersSent) throw error
+      if (isOwnerBoundaryPending(error)) return writeOwnerBoundaryPending(res, error)
+      options.logger.warn('anthropic-responses bridge: upstream request failed', { reqId: context.reqId, err: error })
+      sendJson(res, 502, connectionFailure(error))
+    }
+  }
+}
+
+function providerOf(model: string, providers: readonly ProviderConfiguration[]): ProviderConfiguration | undefined {
+  const fitting = providers.filter((provider) => model.startsWith(provider.prefix))
+  return fitting.sort((a, b) => b.prefix.length - a.prefix.length)[0]
+}
+
+async function answerWith(
+  provider: ProviderConfiguration,
+  model: string,
+  body: JsonObject,
+  context: LocalHandlerContext,
+  options: ResponsesHandlerOptions,
+): Promise<void> {
+  const { res, headers, reqId } = context
+  const isNamespace = provider.prefix.endsWith('/')
+  const request = {
+    model: (isNamespace ? model.slice(provider.prefix.length) : model).replace(/\[1m\]$/i, ''),
+    signaturePrefix: isNamespace ? provider.prefix : `${new URL(provider.upstreamBase).host}/`,
+    sessionId: sessionIdOf(body, headers),
+    forceStrict: options.wireDiagnosticsStrict === true,
+  }
+  if (options.wireDiagnostics) logShapes(body, context, options)
+
+  const upstream = await send(provider, body, request, context, options)
+  if (upstream.refused) {
+    return sendJson(res, upstream.response.status, upstream.refused, retryHeaders(upstream.response))
+  }
+  const names = objectsOf(body.tools).map((tool) => String(tool.name))
+  const tier = body.speed === 'fast' ? provider.fastServiceTier : undefined
+  const translator = new SseTranslator(model, tier, request.signaturePrefix, toolNameReader(names))
+  const events = translate(upstream.response, translator, (message, fields) =>
+    options.logger.warn(message, { reqId, ...fields }),
+  )
+  await (body.stream === true ? stream(events, context) : answerWhole(events, context))
+}
+
+type Sent = { readonly response: UpstreamResponse; readonly refused?: JsonObject }
+
+async function send(
+  provider: ProviderConfiguration,
+  body: JsonObject,
+  request: ResponsesRequestOptions,
+  context: LocalHandlerContext,
+  options: ResponsesHandlerOptions,
+): Promise<Sent> {
+  const own = await provider.buildHeaders({ sessionId: request.sessionId })
+  const headers = { ...own, 'content-type': 'application/json', accept: 'text/event-stream' }
+  const address = joinUpstreamAddress(provider.upstreamBase, '/responses', { invalidPath: 'invalid responses path' })
+  const response = await options.fetch(address, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(buildResponsesRequest(body, provider, request)),
+    signal: context.signal,
+  })
+  const limits = parseRateLimitHeaders(response.headers)
+  if (limits) provider.onRateLimit?.(limits, headers)
+  if (response.status < 400) return { response }
+
+  const text = await readErrorText(response.body, SYSTEM_ORDER_PROBE_LIMIT)
+  if (!request.systemFirst && isSystemOrderError(response.status, text)) {
+    return send(provider, body, { ...request, systemFirst: true }, context, options)
+  }
+  provider.onUpstreamError?.({ status: response.status, body: text, requestHeaders: headers })
+  return { response, refused: refusal(response.status, text) }
+}
+
+async function* translate(
+  upstream: UpstreamResponse,
+  translator: SseTranslator,
+  warn: (message: string, fields?: JsonObject) => void,
+): AsyncGenerator<AnthropicEvent[], void, void> {
+  const { source, excerpt } = keepExcerpt(upstream.body)
+  let isTranslated = false
+  try {
+    for await (const event of readSseEvents(source)) {
+      const data = eventObject(event)
+      if (!data) continue
+      const out: AnthropicEvent[] = []
+      translator.handleEvent(data, data.type, out)
+      isTranslated ||= out.length > 0
+      yield out
+      if (translator.finished) return
+    }
+  } catch (error) {
+    warn('upstream stream failed', { err: error })
+    yield translator.finish(`the upstream stream failed: ${errorText(error)}`)
+    return
+  }
+  if (!isTranslated) {
+    const contentType = upstream.headers.get('content-type') || '(missing)'
+    warn('upstream stream yielded no translatable events', { contentType, body: excerpt() })
+    yield translator.finish(noEventsMessage(upstream, excerpt()))
+    return
+  }
+  warn('upstream stream ended without a closing event')
+  yield translator.finish()
+}
+
+async function stream(events: AsyncIterable<AnthropicEvent[]>, { res }: LocalHandlerContext): Promise<void> {
+  startEventStream(res)
+  const writer = createSseWriter(res)
+  const stopPings = keepStreamAlive(res, { event: 'ping', data: '{"type":"ping"}' })
+  try {
+    for await (const some of events) {
+      for (const { event, data } of some) await writer.write({ event, data: JSON.stringify(data) })
+    }
+  } finally {
+    stopPings()
+  }
+  res.end()
+}
+
+async function answerWhole(events: AsyncIterable<AnthropicEvent[]>, { res }: LocalHandlerContext): Promise<void> {
+  const collector = createMessageCollector()
+  for await (const some of events) some.forEach(collector.add)
+  const { message, error } = collector.result()
+  sendJson(res, error ? 502 : 200, error ?? message)
+}
+
+function logShapes(body: JsonObject, { reqId }: LocalHandlerContext, { logger }: ResponsesHandlerOptions): void {
+  const tools = objectsOf(body.tools).flatMap((tool) => summarizeToolSchema(tool) ?? [])
+  logger.info('anthropic-responses bridge: wire diagnostics', { reqId, tools, toolUses: collectToolUses(body) })
+}

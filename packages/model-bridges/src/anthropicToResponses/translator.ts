@@ -1,0 +1,304 @@
+import { isObject, isText, numberOr, objectsOf, textOr } from '../shared/json'
+import type { JsonObject } from '../types'
+import { streamFailure } from './errors'
+import { defaultSignaturePrefix, signReasoning } from './signatures'
+import type { AnthropicEvent } from './types'
+
+interface Block {
+  readonly kind: 'thinking' | 'message' | 'function_call'
+  /** -1 until it is opened; an item that another one interrupted opens a block again. */
+  blockIndex: number
+  opened: boolean
+  /** Text that waits for the block to open. */
+  pending: string
+  argsSent: number
+  /** Something of it went out, so its closing event repeats what is known. */
+  hasOutput: boolean
+  done: boolean
+}
+
+const KINDS: Readonly<Record<string, Block['kind']>> = {
+  reasoning: 'thinking',
+  message: 'message',
+  function_call: 'function_call',
+}
+
+/**
+ * Turns the events of one Responses answer into those of a Messages answer. There, one block follows the other, while the
+ * items of a Responses answer may grow side by side: events of other items wait until an open tool call is whole.
+ */
+export class SseTranslator {
+  messageStarted = false
+  finished = false
+  nextBlockIndex = 0
+  hasToolUse = false
+  readonly blocks = new Map<number, Block>()
+  openOutputIndex: number | undefined
+  model: string
+  readonly modelPinned: boolean
+  readonly serviceTier: string | undefined
+  readonly signaturePrefix: string
+  deferred: JsonObject[] = []
+  readonly #toolName: (wireName: string) => string
+
+  constructor(
+    model: string,
+    serviceTier?: string,
+    signaturePrefix?: string,
+    toolName: (wireName: string) => string = (name) => name,
+  ) {
+    this.model = model
+    this.modelPinned = model !== ''
+    this.serviceTier = serviceTier
+    this.signaturePrefix = signaturePrefix ?? defaultSignaturePrefix(model)
+    this.#toolName = toolName
+  }
+
+  handleEvent(event: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+    if (this.finished) return
+    if (this.#mustWait(event)) {
+      this.deferred.push(event)
+      return
+    }
+    this.#dispatch(event, type, out)
+    if (this.deferred.length) this.drainDeferred(out, false)
+  }
+
+  drainDeferred(out: AnthropicEvent[], force: boolean): void {
+    while (this.deferred.length) {
+      const ready = this.deferred.findIndex((event) => !this.#mustWait(event))
+      if (ready < 0 && !force) return
+      const [event] = this.deferred.splice(Math.max(ready, 0), 1)
+      if (event) this.#dispatch(event, event.type, out)
+    }
+  }
+
+  /** The stream ended. Without a closing event the answer is broken off, which is an error and no end. */
+  finish(message = 'the upstream ended the stream before the response was complete'): AnthropicEvent[] {
+    const out: AnthropicEvent[] = []
+    if (!this.finished) this.fail('api_error', message, out)
+    return out
+  }
+
+  fail(type: string, message: string, out: AnthropicEvent[]): void {
+    const open = this.#openBlock()
+    // A closed tool call would run with half of its arguments.
+    if (open && open.kind !== 'function_call') this.#close(open, out)
+    this.finished = true
+    this.deferred = []
+    out.push({ event: 'error', data: { type: 'error', error: { type, message } } })
+  }
+
+  #openBlock = () => (this.openOutputIndex === undefined ? undefined : this.blocks.get(this.openOutputIndex))
+
+  #mustWait(event: JsonObject): boolean {
+    const open = this.#openBlock()
+    if (open?.kind !== 'function_call' || open.done) return false
+    return typeof event.output_index === 'number' && event.output_index !== this.openOutputIndex
+  }
+
+  #dispatch(event: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+    const index = numberOr(event.output_index, 0)
+    switch (type) {
+      case 'response.created':
+      case 'response.in_progress':
+        this.#start(event.response, out)
+        break
+      case 'response.output_item.added':
+        this.#addItem(index, event.item, out)
+        break
+      case 'response.output_text.delta':
+      case 'response.refusal.delta':
+        this.#addText(index, event.delta, out)
+        break
+      case 'response.reasoning_summary_part.added':
+        this.#separateThinking(index)
+        break
+      case 'response.reasoning_summary_text.delta':
+      case 'response.reasoning_text.delta':
+        this.#addThinking(index, event.delta, out)
+        break
+      case 'response.function_call_arguments.delta':
+        this.#addArguments(this.blocks.get(index), event.delta, out)
+        break
+      case 'response.output_item.done':
+        this.#finishItem(index, event.item, out)
+        break
+      case 'response.completed':
+      case 'response.incomplete':
+        this.#onCompleted(isObject(event.response) ? event.response : {}, type, out)
+        break
+      case 'response.failed':
+      case 'error':
+      case undefined:
+        if (type !== undefined || isObject(event.error)) this.fail(...streamFailure(event), out)
+    }
+  }
+
+  #start(response: unknown, out: AnthropicEvent[]): void {
+    if (this.messageStarted) return
+    this.messageStarted = true
+    const { id, model } = isObject(response) ? response : ({} as JsonObject)
+    if (!this.modelPinned) this.model = textOr(model, this.model)
+    const message = {
+      id: textOr(id, `msg_${Date.now()}`),
+      type: 'message',
+      role: 'assistant',
+      model: this.model,
+      content: [],
+      stop_reason: null,
+      stop_sequence: null,
+      usage: this.#usage({}),
+    }
+    out.push({ event: 'message_start', data: { type: 'message_start', message } })
+  }
+
+  #addItem(index: number, item: unknown, out: AnthropicEvent[]): void {
+    this.#start(undefined, out)
+    const kind = isObject(item) ? KINDS[String(item.type)] : undefined
+    if (!isObject(item) || !kind || this.blocks.has(index)) return
+    const block = this.#remember(index, kind)
+    if (kind !== 'function_call') return
+    this.hasToolUse = true
+    this.#open(index, block, out, (blockIndex) => ({
+      type: 'tool_use',
+      id: textOr(item.call_id, textOr(item.id, `call_${blockIndex}`)),
+      name: this.#toolName(textOr(item.name, '')),
+      input: {},
+    }))
+  }
+
+  #remember(index: number, kind: Block['kind']): Block {
+    const block = { kind, blockIndex: -1, opened: false, pending: '', argsSent: 0, hasOutput: false, done: false }
+    this.blocks.set(index, block)
+    return block
+  }
+
+  #open(index: number, block: Block, out: AnthropicEvent[], content: (blockIndex: number) => JsonObject): void {
+    this.#start(undefined, out)
+    const other = this.#openBlock()
+    if (other) this.#close(other, out)
+    block.blockIndex = this.nextBlockIndex++
+    block.opened = true
+    this.openOutputIndex = index
+    const data = { type: 'content_block_start', index: block.blockIndex, content_block: content(block.blockIndex) }
+    out.push({ event: 'content_block_start', data })
+  }
+
+  #delta(block: Block, delta: JsonObject, out: AnthropicEvent[]): void {
+    block.hasOutput = true
+    out.push({ event: 'content_block_delta', data: { type: 'content_block_delta', index: block.blockIndex, delta } })
+  }
+
+  #close(block: Block, out: AnthropicEvent[]): void {
+    if (!block.opened) return
+    block.opened = false
+    this.openOutputIndex = undefined
+    out.push({ event: 'content_block_stop', data: { type: 'content_block_stop', index: block.blockIndex } })
+  }
+
+  #addText(index: number, delta: unknown, out: AnthropicEvent[]): void {
+    if (!isText(delta)) return
+    const block = this.blocks.get(index) ?? this.#remember(index, 'message')
+    if (block.kind !== 'message') return
+    block.pending += delta
+    // Models like to begin with blank lines; a block of nothing else would be refused in the next request.
+    if (!block.opened && !block.pending.trim()) return
+    if (!block.opened) this.#open(index, block, out, () => ({ type: 'text', text: '' }))
+    const text = block.pending
+    block.pending = ''
+    this.#delta(block, { type: 'text_delta', text }, out)
+  }
+
+  #separateThinking(index: number): void {
+    const block = this.blocks.get(index)
+    if (block?.kind === 'thinking' && block.hasOutput) block.pending = '\n\n'
+  }
+
+  #addThinking(index: number, delta: unknown, out: AnthropicEvent[]): void {
+    if (!isText(delta)) return
+    const block = this.blocks.get(index) ?? this.#remember(index, 'thinking')
+    if (block.kind !== 'thinking') return
+    if (!block.opened) this.#openThinking(index, block, out)
+    const thinking = block.pending + delta
+    block.pending = ''
+    this.#delta(block, { type: 'thinking_delta', thinking }, out)
+  }
+
+  #openThinking(index: number, block: Block, out: AnthropicEvent[]): void {
+    this.#open(index, block, out, () => ({ type: 'thinking', thinking: '', signature: '' }))
+  }
+
+  #addArguments(block: Block | undefined, delta: unknown, out: AnthropicEvent[]): void {
+    if (!isText(delta) || block?.kind !== 'function_call' || !block.opened) return
+    block.argsSent += delta.length
+    this.#delta(block, { type: 'input_json_delta', partial_json: delta }, out)
+  }
+
+  #finishItem(index: number, item: unknown, out: AnthropicEvent[]): void {
+    this.#addItem(index, item, out)
+    const block = this.blocks.get(index)
+    if (!block || block.done || !isObject(item)) return
+    // Some services send an item only when it is whole.
+    if (block.kind === 'function_call' && isText(item.arguments)) {
+      this.#addArguments(block, item.arguments.slice(block.argsSent), out)
+    } else if (block.kind === 'message' && !block.hasOutput && !block.pending) {
+      for (const part of objectsOf(item.content)) this.#addText(index, part.text ?? part.refusal, out)
+    } else if (block.kind === 'thinking') {
+      if (!block.hasOutput)
+        this.#addThinking(
+          index,
+          objectsOf(item.summary)
+            .map((part) => part.text)
+            .join('\n\n'),
+          out,
+        )
+      this.#sign(index, block, item.encrypted_content, out)
+    }
+    block.done = true
+    this.#close(block, out)
+  }
+
+  #sign(index: number, block: Block, encryptedContent: unknown, out: AnthropicEvent[]): void {
+    if (!isText(encryptedContent)) return
+    if (!block.opened) this.#openThinking(index, block, out)
+    const signature = signReasoning(this.signaturePrefix, encryptedContent)
+    this.#delta(block, { type: 'signature_delta', signature }, out)
+  }
+
+  #onCompleted(response: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+    this.#start(response, out)
+    this.drainDeferred(out, true)
+    if (!this.blocks.size) {
+      for (const [index, item] of objectsOf(response.output).entries()) this.#finishItem(index, item, out)
+    }
+    const open = this.#openBlock()
+    if (open) this.#close(open, out)
+    const delta = { stop_reason: this.#stopReason(response, type), stop_sequence: null }
+    const usage = this.#usage(isObject(response.usage) ? response.usage : {})
+    out.push({ event: 'message_delta', data: { type: 'message_delta', delta, usage } })
+    out.push({ event: 'message_stop', data: { type: 'message_stop' } })
+    this.finished = true
+  }
+
+  #stopReason(response: JsonObject, type: unknown): string {
+    const details = isObject(response.incomplete_details) ? response.incomplete_details : {}
+    if (details.reason === 'content_filter') return 'refusal'
+    if (type === 'response.incomplete' || response.status === 'incomplete') return 'max_tokens'
+    return this.hasToolUse ? 'tool_use' : 'end_turn'
+  }
+
+  /** The Responses API counts cached tokens among the input, the Messages API beside it. */
+  #usage(usage: JsonObject): JsonObject {
+    const details = isObject(usage.input_tokens_details) ? usage.input_tokens_details : {}
+    const read = numberOr(details.cached_tokens, 0)
+    const written = numberOr(details.cache_write_tokens, 0)
+    return {
+      input_tokens: Math.max(0, numberOr(usage.input_tokens, 0) - read - written),
+      output_tokens: numberOr(usage.output_tokens, 0),
+      cache_read_input_tokens: read,
+      cache_creation_input_tokens: written,
+      ...(this.serviceTier ? { service_tier: this.serviceTier } : {}),
+    }
+  }
+}

@@ -1,0 +1,258 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../types'
+import { createActiveStripTransform, createStripController } from './activeStrip'
+import {
+  stripEmptyAssistantMessagesFromBody,
+  stripEmptyTextFromBody,
+  stripEmptyThinkingFromBody,
+} from './anthropic/emptyBlocks'
+import { dedupeDuplicateToolUseIdsFromBody, repairToolExchangeAdjacencyFromBody } from './anthropic/toolExchanges'
+import { deepDeleteToolUseProviderSpecificFields, replaceToolResultImagesWithNotice } from './anthropic/toolFields'
+import { normalizeByteDanceSeedInput, sanitizeByteDanceSeedTools } from './byteDanceSeed'
+import { normalizeToolItemId, sanitizeDeepSeekV4CustomTools } from './deepSeekV4'
+import { stripEncryptedContentFromBody } from './encryptedContent'
+import { normalizeOpenCodeGoAdditionalTools } from './openCodeGo'
+import {
+  createAnthropicEffortCompatibilityRule,
+  createEncryptedContentRecoveryRule,
+  createVllmResponsesCompatibilityRule,
+  createXaiModelInputRecoveryRule,
+} from './recoveryRules'
+import { deepDeleteImageGenerationItemsWithoutId, textFromResponsesContent } from './responsesContent'
+
+const raw = (body: unknown) => Buffer.from(JSON.stringify(body))
+const parsed = (bytes: Uint8Array | undefined) => bytes && JSON.parse(Buffer.from(bytes).toString())
+
+const fn = (name: string) => ({ type: 'function', name })
+const custom = (name: string) => ({ type: 'custom', name })
+const message = (role: string, content: unknown, more = {}) => ({ type: 'message', role, content, ...more })
+const text = (value: string) => ({ type: 'input_text', text: value })
+
+test.each<[string, (body: JsonObject) => unknown, JsonObject, unknown]>([
+  [
+    'Seed keeps functions and a plain search',
+    sanitizeByteDanceSeedTools,
+    {
+      tools: [fn('a'), custom('b'), { type: 'web_search', external_web_access: true }],
+      tool_choice: { type: 'custom', name: 'b' },
+    },
+    { tools: [fn('a'), { type: 'web_search' }], tool_choice: 'auto' },
+  ],
+  [
+    'Seed without a tool that is left says nothing of tools',
+    sanitizeByteDanceSeedTools,
+    { model: 'm', tools: [custom('b')], tool_choice: 'auto', parallel_tool_calls: true },
+    { model: 'm' },
+  ],
+  ['Seed with fitting tools', sanitizeByteDanceSeedTools, { tools: [fn('a')], tool_choice: 'auto' }, undefined],
+  [
+    'Seed without empty texts',
+    normalizeByteDanceSeedInput,
+    {
+      input: [
+        message('user', ''),
+        message('user', [text(''), text('a')]),
+        message('user', [text('')]),
+        message('assistant', 'b'),
+      ],
+    },
+    { input: [message('user', [text('a')]), message('assistant', 'b', { status: 'completed' })] },
+  ],
+  [
+    'DeepSeek V4 takes free text for patches only',
+    sanitizeDeepSeekV4CustomTools,
+    {
+      model: 'deepseek-v4-pro',
+      tools: [custom('apply_patch'), custom('exec'), fn('exec')],
+      tool_choice: { type: 'custom', name: 'exec' },
+    },
+    { model: 'deepseek-v4-pro', tools: [custom('apply_patch'), fn('exec')], tool_choice: 'auto' },
+  ],
+  [
+    'DeepSeek of another kind',
+    sanitizeDeepSeekV4CustomTools,
+    { model: 'deepseek-chat', tools: [custom('exec')] },
+    undefined,
+  ],
+  [
+    'later tools go to the top',
+    (body) => normalizeOpenCodeGoAdditionalTools(body, 'https://opencode.ai/zen/go/v1/responses'),
+    { input: [message('user', 'a'), { type: 'additional_tools', tools: [fn('b')] }], tools: [fn('a')] },
+    { input: [message('user', 'a')], tools: [fn('a'), fn('b')] },
+  ],
+  ...['?a=1', '#a', '/', '/x'].map((end): [string, (body: JsonObject) => unknown, JsonObject, unknown] => [
+    `but not at an address that ends in ${end}`,
+    (body) => normalizeOpenCodeGoAdditionalTools(body, `https://opencode.ai/zen/go/v1/responses${end}`),
+    { input: [{ type: 'additional_tools', tools: [fn('b')] }] },
+    { input: [{ type: 'additional_tools', tools: [fn('b')] }] },
+  ]),
+  [
+    'an id under the prefix of its type',
+    normalizeToolItemId,
+    { type: 'function_call', id: 'ctc_1' },
+    { type: 'function_call', id: 'fc_1' },
+  ],
+  [
+    'an old id',
+    normalizeToolItemId,
+    { type: 'custom_tool_call_output', id: 'call_1' },
+    { type: 'custom_tool_call_output', id: 'ctco_1' },
+  ],
+  [
+    'images in tool results',
+    (body) => replaceToolResultImagesWithNotice(body, 'gone'),
+    {
+      messages: [{ role: 'user', content: [{ type: 'image' }, { type: 'tool_result', content: [{ type: 'image' }] }] }],
+    },
+    {
+      messages: [
+        {
+          role: 'user',
+          content: [{ type: 'image' }, { type: 'tool_result', content: [{ type: 'text', text: 'gone' }] }],
+        },
+      ],
+    },
+  ],
+])('%s', (_name, change, body, expected) => {
+  const before = structuredClone(body)
+  expect(change(body)).toEqual(expected)
+  expect(body).toEqual(before)
+})
+
+const use = (id: string) => ({ type: 'tool_use', id, name: 'run', input: {} })
+const result = (id: string, content = id) => ({ type: 'tool_result', tool_use_id: id, content })
+const say = (value: string) => ({ type: 'text', text: value })
+const user = (...content: unknown[]) => ({ role: 'user', content })
+const assistant = (...content: unknown[]) => ({ role: 'assistant', content })
+const thinking = (value: string, signature = '') => ({ type: 'thinking', thinking: value, signature })
+
+test.each<[string, (bytes: Uint8Array) => Uint8Array | undefined, unknown[], unknown[] | undefined]>([
+  [
+    'thinking that is empty, not thinking that is hidden',
+    stripEmptyThinkingFromBody,
+    [assistant(thinking(''), say('a')), assistant(thinking('', 'signed')), assistant(thinking(' '))],
+    [assistant(say('a')), assistant(thinking('', 'signed'))],
+  ],
+  ['empty texts', stripEmptyTextFromBody, [user(say(''), say('a')), user(say(' '))], [user(say('a'))]],
+  [
+    'empty answers',
+    stripEmptyAssistantMessagesFromBody,
+    [{ role: 'assistant', content: ' ' }, assistant(say(''), thinking('')), { role: 'user', content: '' }],
+    [{ role: 'user', content: '' }],
+  ],
+  ['nothing to strip', stripEmptyTextFromBody, [user(say('a'))], undefined],
+  [
+    'ids used twice, results included',
+    dedupeDuplicateToolUseIdsFromBody,
+    [assistant(use('a')), user(result('a', '1')), assistant(use('a')), user(result('a', '2'))],
+    [assistant(use('a')), user(result('a', '1')), assistant(use('a_2')), user(result('a_2', '2'))],
+  ],
+  [
+    'results that came late, or never',
+    repairToolExchangeAdjacencyFromBody,
+    [assistant(use('a'), use('b')), user(say('wait')), user(result('a'), say('more'))],
+    [
+      assistant(use('a'), use('b')),
+      user(result('a'), { ...result('b', 'The tool call was interrupted.'), is_error: true }),
+      user(say('wait'), say('more')),
+    ],
+  ],
+  [
+    'results in their place',
+    repairToolExchangeAdjacencyFromBody,
+    [assistant(use('a')), user(result('a'), say('b'))],
+    undefined,
+  ],
+])('Messages bodies: %s', (_name, strip, messages, expected) => {
+  expect(parsed(strip(raw({ model: 'm', messages })))).toEqual(expected && { model: 'm', messages: expected })
+  expect(strip(Buffer.from('no json'))).toBeUndefined()
+})
+
+test('fields that a gateway added to calls', () => {
+  const body = {
+    messages: [assistant({ ...use('a'), provider_specific_fields: {} }, { ...say('b'), provider_specific_fields: {} })],
+  }
+  expect(deepDeleteToolUseProviderSpecificFields(body)).toBe(1)
+  expect(body.messages[0]?.content[0]).toEqual(use('a'))
+})
+
+const encrypted = { type: 'reasoning', summary: [], encrypted_content: 'x' }
+const compaction = { type: 'compaction', encrypted_content: 'x' }
+
+test('encrypted content: out with it, unless the conversation is in it', () => {
+  const shown = { type: 'reasoning', summary: [{ type: 'summary_text', text: 'hm' }] }
+  const agent = (...content: unknown[]) => ({ type: 'agent_message', content })
+  const input = [
+    encrypted,
+    { ...shown, encrypted_content: 'x' },
+    agent({ type: 'encrypted_content' }),
+    agent(text('a'), { type: 'encrypted_content' }),
+  ]
+  expect(parsed(stripEncryptedContentFromBody(raw({ input })))).toEqual({ input: [shown, agent(text('a'))] })
+
+  const rule = createEncryptedContentRecoveryRule({ enabled: () => true })
+  expect(rule.unrecoverableCode?.(raw({ input: [compaction] }))).toBe('MARNU_ENCRYPTED_COMPACTION_INCOMPATIBLE')
+  expect(rule.unrecoverableCode?.(raw({ input: [compaction, encrypted] }))).toBeUndefined()
+  expect(rule.unrecoverableCode?.(raw({ input: [shown] }))).toBeUndefined()
+})
+
+test.each([
+  [
+    createVllmResponsesCompatibilityRule(),
+    "1 validation error: reasoning.effort Input should be 'low'",
+    { instructions: 'be', input: 'hi', reasoning: { effort: 'high' } },
+    { input: [message('system', [text('be')]), message('user', [text('hi')])], reasoning: { effort: 'xhigh' } },
+  ],
+  [
+    createXaiModelInputRecoveryRule({ supportsReasoning: () => false }),
+    'Failed to deserialize: data did not match any variant of untagged enum ModelInput',
+    { model: 'm', input: [encrypted, { type: 'unheard-of' }, message('developer', 'a', { id: null })] },
+    { model: 'm', input: [message('system', 'a')] },
+  ],
+  [
+    createAnthropicEffortCompatibilityRule(),
+    'This model does not support the effort parameter.',
+    { model: 'm', output_config: { effort: 'high' } },
+    { model: 'm' },
+  ],
+  [
+    createEncryptedContentRecoveryRule({ enabled: () => true }),
+    'The encrypted content gAAA could not be verified.',
+    { input: [encrypted] },
+    { input: [] },
+  ],
+])('recovery: $id', (rule, error, body, expected) => {
+  expect(rule.matches(error)).toBe(true)
+  expect(rule.matches('prompt is too long')).toBe(false)
+  expect(parsed(rule.strip(raw(body)))).toEqual(expected)
+  expect(rule.strip(raw(expected))).toBeUndefined()
+})
+
+test('once refused, a conversation is stripped at once, until its model changes', () => {
+  const controller = createStripController()
+  const transform = createActiveStripTransform({
+    enabled: () => true,
+    controller,
+    strip: stripEncryptedContentFromBody,
+  })
+  const send = (model: string, headers = { 'thread-id': 't' }) =>
+    transform({ model, input: [encrypted] }, { reqId: 'r', method: 'POST', url: '/', headers })
+  expect(send('a')).toBeUndefined()
+  controller.start('t', 'a')
+  expect(send('a')).toEqual({ model: 'a', input: [] })
+  expect(send('a', { 'thread-id': 'other' })).toBeUndefined()
+  expect(send('b')).toBeUndefined()
+  expect(send('a')).toBeUndefined()
+})
+
+test('images without id, at any depth; content as text', () => {
+  const image = { type: 'image_generation_call', id: 'i' }
+  const body = {
+    input: [{ type: 'image_generation_call' }, image],
+    response: { input: [{ type: 'image_generation_call' }] },
+  }
+  deepDeleteImageGenerationItemsWithoutId(body)
+  expect(body).toEqual({ input: [image], response: { input: [] } })
+  expect(textFromResponsesContent([text('a'), 'b', 3, { output_text: 'c' }, { text: '' }, null])).toBe('a\nb\n3\nc')
+  expect(textFromResponsesContent({ a: 1 })).toBe('{"a":1}')
+})

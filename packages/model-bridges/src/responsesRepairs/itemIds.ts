@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto'
+import { isObject } from '../shared/json'
+import type { JsonObject, MemoryBudget, SseBlockRewrite } from '../types'
+import { blockData, parseEvent, withBlockData } from './blocks'
+import { withField, withList } from './copyOnWrite'
+import { repairResponseSnapshot, statusOfEvent } from './snapshots'
+
+type ItemKind = 'message' | 'reasoning'
+
+export const REPAIRABLE_PREFIXES: Readonly<Record<ItemKind, string>> = { message: 'msg_', reasoning: 'rs_' }
+
+/** The events that name their item by its id. */
+const ITEM_ID_EVENT_TYPES: Readonly<Record<string, ItemKind>> = {
+  'response.content_part.added': 'message',
+  'response.content_part.done': 'message',
+  'response.output_text.delta': 'message',
+  'response.output_text.done': 'message',
+  'response.output_text.annotation.added': 'message',
+  'response.refusal.delta': 'message',
+  'response.refusal.done': 'message',
+  'response.reasoning_summary_part.added': 'reasoning',
+  'response.reasoning_summary_part.done': 'reasoning',
+  'response.reasoning_summary_text.delta': 'reasoning',
+  'response.reasoning_summary_text.done': 'reasoning',
+  'response.reasoning_text.delta': 'reasoning',
+  'response.reasoning_text.done': 'reasoning',
+}
+
+export interface ItemIdRepairOptions {
+  /** Items that end without the id they began with get it again. */
+  readonly repairMissingTerminalIds?: boolean
+  /** Ids without the prefix of their kind are replaced. */
+  readonly repairInvalidIds?: boolean
+  /** Ids that the upstream gives to every item of a kind. */
+  readonly messagePlaceholders?: Iterable<string>
+  readonly reasoningPlaceholders?: Iterable<string>
+}
+
+export interface RepairState {
+  readonly repairMissingTerminalIds: boolean
+  readonly repairInvalidIds: boolean
+  readonly placeholders: Readonly<Record<ItemKind, ReadonlySet<string>>>
+  readonly outputIds: Readonly<Record<ItemKind, Map<number, string>>>
+  readonly rawIds: Map<string, string>
+  readonly scope: string
+  readonly budget: MemoryBudget | undefined
+  retainedBytes: number
+}
+
+export function createRepairState(options: ItemIdRepairOptions, budget?: MemoryBudget): RepairState {
+  const message = new Set(options.messagePlaceholders)
+  const reasoning = new Set(options.reasoningPlaceholders)
+  const state: RepairState = {
+    repairMissingTerminalIds: options.repairMissingTerminalIds === true,
+    repairInvalidIds: options.repairInvalidIds === true,
+    placeholders: { message, reasoning },
+    outputIds: { message: new Map(), reasoning: new Map() },
+    rawIds: new Map(),
+    scope: randomUUID().replaceAll('-', ''),
+    budget,
+    retainedBytes: 0,
+  }
+  retain(state, { message: [...message], reasoning: [...reasoning], scope: state.scope })
+  return state
+}
+
+/** The repair as a rewrite of one answer's stream. */
+export function createItemIdRewrite(options: ItemIdRepairOptions, budget?: MemoryBudget): SseBlockRewrite {
+  const state = createRepairState(options, budget)
+  const rewrite = (block: string) => {
+    const data = blockData(block)
+    if (data === undefined) return [block]
+    const repaired = repairEventPayload(data, state)
+    return [repaired === data ? block : withBlockData(block, repaired)]
+  }
+  return Object.assign(rewrite, {
+    dispose() {
+      budget?.release('item_ids', state.retainedBytes)
+      state.retainedBytes = 0
+    },
+  })
+}
+
+export function repairEventPayload(text: string, state: RepairState): string {
+  const event = parseEvent(text)
+  if (!event) return text
+  const repaired = repairEvent(event, state)
+  if (repaired === event) return text
+  const written = JSON.stringify(repaired)
+  const { budget } = state
+  if (budget) {
+    // The text stays in memory until it has been written.
+    const bytes = Buffer.byteLength(written)
+    budget.reserve('item_ids', bytes).commit()
+    queueMicrotask(() => budget.release('item_ids', bytes))
+  }
+  return written
+}
+
+function repairEvent(event: JsonObject, state: RepairState): JsonObject {
+  const index = event.output_index
+  let repaired = event
+  if (isIndex(index)) {
+    if (isObject(event.item)) repaired = withField(repaired, 'item', withRepairedId(event.item, index, state))
+    const kind = ITEM_ID_EVENT_TYPES[String(event.type)]
+    if (kind) repaired = rewriteItemIdField(repaired, index, kind, state)
+  }
+  if (!isObject(event.response)) return repaired
+  const withIds = withList(event.response, 'output', (item, at) => withRepairedId(item, at, state))
+  return withField(repaired, 'response', repairResponseSnapshot(withIds, {}, statusOfEvent(event.type)))
+}
+
+function withRepairedId(item: JsonObject, index: number, state: RepairState): JsonObject {
+  if (item.type !== 'message' && item.type !== 'reasoning') return item
+  const id = rememberMappedId(state, item.type, index, item.id)
+  return id === undefined ? item : withField(item, 'id', id)
+}
+
+function rememberMappedId(state: RepairState, kind: ItemKind, index: number, rawId: unknown): string | undefined {
+  const known = state.outputIds[kind].get(index)
+  if (known !== undefined || typeof rawId !== 'string') return known
+  const isWrong =
+    state.placeholders[kind].has(rawId) || (state.repairInvalidIds && !rawId.startsWith(REPAIRABLE_PREFIXES[kind]))
+  if (!isWrong && !state.repairMissingTerminalIds) return undefined
+  const id = isWrong ? `${REPAIRABLE_PREFIXES[kind]}${state.scope}_${index}` : rawId
+  retain(state, [index, rawId, id])
+  state.outputIds[kind].set(index, id)
+  if (id !== rawId) state.rawIds.set(JSON.stringify([index, rawId]), id)
+  return id
+}
+
+function rewriteItemIdField(event: JsonObject, index: number, kind: ItemKind, state: RepairState): JsonObject {
+  const { item_id: rawId } = event
+  if (typeof rawId === 'string') {
+    const id = state.rawIds.size ? state.rawIds.get(JSON.stringify([index, rawId])) : undefined
+    return id === undefined ? event : withField(event, 'item_id', id)
+  }
+  const id = state.repairMissingTerminalIds ? state.outputIds[kind].get(index) : undefined
+  return id === undefined ? event : { ...event, item_id: id }
+}
+
+function retain(state: RepairState, value: unknown): void {
+  const bytes = Buffer.byteLength(JSON.stringify(value))
+  state.budget?.charge('item_ids', bytes)
+  state.retainedBytes += bytes
+}
+
+const isIndex = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0

@@ -1,0 +1,1 @@
+export { createResponsesAnthropicHandler, joinAnthropicMessagesUrl, type ResponsesAnthropicOptions } from './handler'

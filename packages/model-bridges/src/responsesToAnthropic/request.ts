@@ -1,0 +1,95 @@
+import { isObject, isText, jsonText, numberOr } from '../shared/json'
+import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
+import type { JsonObject } from '../types'
+import { applyPromptCaching } from './caching'
+import { convertInput } from './inputItems'
+import { normalizeMessages, trailingTurnSupportsThinking } from './messageList'
+import { takesOutputFormat, takesSampling, thinkingFields } from './thinkingConfig'
+import type { ToolMapping } from './toolNames'
+import { convertTools, filterToolsForChoice, mapToolChoice } from './tools'
+
+const DEFAULT_MAX_TOKENS = 32_000
+
+export interface AnthropicRequestOptions {
+  /** The upstream's name of the model. */
+  readonly model: string
+  readonly maxOutputTokens?: number
+  readonly promptCaching: boolean | 'top-level'
+}
+
+export function buildAnthropicRequest(
+  body: JsonObject,
+  { model, maxOutputTokens, promptCaching }: AnthropicRequestOptions,
+): { body: JsonObject; mapping: ToolMapping } {
+  if (isText(body.previous_response_id)) throw new UnsupportedResponsesFeatureError('previous_response_id')
+  const converted = convertTools(body)
+  const { mapping } = converted
+  const tools = filterToolsForChoice(converted.tools, body.tool_choice, mapping)
+  const choice = toolChoice(body, mapping)
+  const input = convertInput(body.input, { mapping, model })
+  const messages = normalizeMessages(input.messages)
+  const format = outputFormat(body.text, model)
+  const system = [instructionsText(body.instructions), ...input.system, ...format.system].filter((text) => text.trim())
+
+  const maxTokens = numberOr(body.max_output_tokens, maxOutputTokens ?? DEFAULT_MAX_TOKENS)
+  // A model that must call a tool can't think first.
+  const isForced = tools.length > 0 && (choice.type === 'any' || choice.type === 'tool')
+  const { output_config, ...thinking } = thinkingFields(
+    body.reasoning,
+    model,
+    maxTokens,
+    !isForced && trailingTurnSupportsThinking(messages),
+  )
+  const outputConfig = { ...(isObject(output_config) ? output_config : {}), ...format.config }
+  const request: JsonObject = {
+    model,
+    max_tokens: maxTokens,
+    stream: true,
+    ...(system.length ? { system: system.map((text) => ({ type: 'text', text })) } : {}),
+    messages,
+    ...(converted.tools.length ? { tools } : {}),
+    ...(tools.length ? { tool_choice: choice } : {}),
+    ...thinking,
+    ...(Object.keys(outputConfig).length ? { output_config: outputConfig } : {}),
+    ...(thinking.thinking || !takesSampling(model) ? {} : sampling(body)),
+  }
+  return { body: applyPromptCaching(request, promptCaching !== false, promptCaching === 'top-level'), mapping }
+}
+
+export function instructionsText(instructions: unknown): string {
+  if (typeof instructions === 'string') return instructions
+  if (!Array.isArray(instructions)) return ''
+  return instructions
+    .map((part, index) => {
+      if (!isObject(part) || typeof part.type !== 'string') {
+        throw new UnsupportedResponsesFeatureError(`instructions[${index}]`)
+      }
+      const text =
+        part.type === 'refusal' ? part.refusal : /^(input_|output_)?text$/.test(part.type) ? part.text : undefined
+      if (typeof text !== 'string') throw new UnsupportedResponsesFeatureError(`instructions[${index}].${part.type}`)
+      return text
+    })
+    .join('')
+}
+
+function toolChoice(body: JsonObject, mapping: ToolMapping): JsonObject {
+  const choice = mapToolChoice(body.tool_choice, mapping)
+  const oneByOne = body.parallel_tool_calls === false && choice.type !== 'none'
+  return oneByOne ? { ...choice, disable_parallel_tool_use: true } : choice
+}
+
+/** An answer in JSON: newer models are held to the schema, others are asked to follow it. */
+function outputFormat(text: unknown, model: string): { config: JsonObject; system: string[] } {
+  const format = isObject(text) && isObject(text.format) ? text.format : {}
+  if (format.type !== 'json_schema' && format.type !== 'json_object') return { config: {}, system: [] }
+  if (isObject(format.schema) && takesOutputFormat(model)) {
+    return { config: { format: { type: 'json_schema', schema: format.schema } }, system: [] }
+  }
+  const schema = isObject(format.schema) ? ` that follows this JSON schema:\n${jsonText(format.schema)}` : '.'
+  return { config: {}, system: [`Answer with nothing but one JSON value${schema}`] }
+}
+
+function sampling({ temperature, top_p }: JsonObject): JsonObject {
+  if (typeof temperature === 'number') return { temperature: Math.min(temperature, 1) }
+  return typeof top_p === 'number' ? { top_p } : {}
+}

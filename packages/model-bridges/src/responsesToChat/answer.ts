@@ -1,0 +1,207 @@
+import { randomUUID } from 'node:crypto'
+import { joinUpstreamAddress } from '../shared/addresses'
+import { errorText, isOwnerBoundaryPending, openAiError, retryHeaders } from '../shared/answers'
+import { readErrorText } from '../shared/bodies'
+import { isObject, isText, parseJson, textOr } from '../shared/json'
+import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
+import { formatSseEvent } from '../sse/writer'
+import type { BridgeLogger, FetchFunction, JsonObject, UpstreamResponse } from '../types'
+import type { ChatCapabilities } from './capabilities'
+import { translateAnswer } from './events'
+import { failureCode, MAX_ERROR_BODY_CHARS, type UpstreamFailure } from './failures'
+import { buildChatRequest } from './request'
+import { sessionIdOf, withOpenCodeGoSessionHeader } from './sessionHeader'
+import { classifySystemOrderError, withoutLateSystemMessages } from './systemOrder'
+import { ChatSseTranslator } from './translator'
+
+const USER_AGENT = 'marnu-chat-bridge'
+
+export interface ResponsesChatOptions {
+  /** Base address of the provider; the request path is appended to it. */
+  readonly upstreamBase: string
+  /** Defaults to "/chat/completions". */
+  readonly requestPath?: string
+  /** The route's own headers, its credential included. Nothing of the agent's request headers goes upstream. */
+  readonly headers: Readonly<Record<string, string>> | (() => Promise<Readonly<Record<string, string>>>)
+  readonly fetch: FetchFunction
+  readonly logger: BridgeLogger
+  /** By the upstream's name of the model. */
+  readonly capabilities?: ChatCapabilities | ((model: string) => ChatCapabilities)
+  /** The upstream's name of a model, where it differs. */
+  readonly upstreamModel?: (model: string) => string
+  /** Last changes that a provider needs. */
+  readonly normalizeBody?: (body: JsonObject, context: { reasoningEffortAlreadyMapped: boolean }) => JsonObject
+  readonly providerId?: string
+  readonly presetId?: string
+  /** The owner of the login learns what the upstream refused. */
+  readonly onUpstreamError?: (error: UpstreamFailure) => void
+  /** Only for our own adapters of other protocols. */
+  readonly acceptsEncryptedReasoning?: boolean
+}
+
+export interface ResponsesRequest {
+  readonly reqId: string
+  readonly body: unknown
+  /** Lower-case names. */
+  readonly headers: Readonly<Record<string, unknown>>
+  readonly signal?: AbortSignal
+}
+
+export interface BridgeAnswer {
+  readonly status: number
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: AsyncIterable<Uint8Array>
+}
+
+/** Answers one Responses request with a model that speaks Chat Completions. */
+export async function answerWithChat(request: ResponsesRequest, options: ResponsesChatOptions): Promise<BridgeAnswer> {
+  const { body, reqId } = request
+  if (!isObject(body)) return refusal(400, 'invalid_request_error', 'invalid_json', 'the request has no JSON object')
+  const model = textOr(body.model, '')
+  const upstreamModel = options.upstreamModel?.(model) ?? model
+  const capabilities = readCapabilities(options, upstreamModel)
+  let chat: ReturnType<typeof buildChatRequest>
+  try {
+    chat = buildChatRequest({ ...body, model: upstreamModel }, capabilities)
+  } catch (error) {
+    if (!(error instanceof UnsupportedResponsesFeatureError)) throw error
+    return refusal(400, 'invalid_request_error', 'unsupported_feature', error.message)
+  }
+  const translator = new ChatSseTranslator({
+    responseId: `resp_${randomUUID().replaceAll('-', '')}`,
+    model,
+    toolContext: chat.toolContext,
+    inlineReasoning: capabilities.inlineReasoning,
+    acceptsEncryptedReasoning: options.acceptsEncryptedReasoning,
+  })
+  const isStream = body.stream === true
+  let outcome: Awaited<ReturnType<typeof send>>
+  try {
+    outcome = await send(chat.body, request, options, capabilities)
+  } catch (error) {
+    if (request.signal?.aborted || isOwnerBoundaryPending(error)) throw error
+    options.logger.warn('responses-chat bridge: upstream request failed', { reqId, err: error })
+    return refusal(502, 'server_error', 'upstream_unreachable', errorText(error))
+  }
+  if ('refused' in outcome) return refused(outcome.refused, outcome.retry, translator, isStream)
+  let failure: UpstreamFailure | undefined
+  const events = translateAnswer(outcome.answer, {
+    translator,
+    onFailure: (error) => {
+      failure = error
+      options.onUpstreamError?.(error)
+    },
+    onBroken: (reason) => options.logger.warn('responses-chat bridge: upstream answer broke off', { reqId, reason }),
+  })
+  return isStream ? eventStream(events) : whole(events, () => failure?.status ?? 502)
+}
+
+const readCapabilities = ({ capabilities = {} }: ResponsesChatOptions, model: string): ChatCapabilities =>
+  typeof capabilities === 'function' ? capabilities(model) : capabilities
+
+type Outcome =
+  { readonly answer: UpstreamResponse } | { readonly refused: UpstreamFailure; readonly retry: Record<string, string> }
+
+async function send(
+  chatBody: JsonObject,
+  request: ResponsesRequest,
+  options: ResponsesChatOptions,
+  capabilities: ChatCapabilities,
+): Promise<Outcome> {
+  const address = joinUrl(options.upstreamBase, options.requestPath ?? '/chat/completions')
+  const headers = await requestHeaders(request, options)
+  const reasoningEffortAlreadyMapped = capabilities.reasoningEffortMap !== undefined
+  let body = options.normalizeBody?.(chatBody, { reasoningEffortAlreadyMapped }) ?? chatBody
+  for (;;) {
+    const init = { method: 'POST', headers, body: JSON.stringify(body), signal: request.signal }
+    const answer = await options.fetch(address, init)
+    if (answer.status < 400) return { answer }
+    const text = await readErrorText(answer.body, MAX_ERROR_BODY_CHARS)
+    const reordered = classifySystemOrderError(answer.status, text) && withoutLateSystemMessages(body)
+    if (!reordered) {
+      const refused = { status: answer.status, body: text }
+      options.onUpstreamError?.(refused)
+      return { refused, retry: retryHeaders(answer) }
+    }
+    options.logger.info('responses-chat bridge: the model takes one system message only', { reqId: request.reqId })
+    body = reordered
+  }
+}
+
+async function requestHeaders(request: ResponsesRequest, options: ResponsesChatOptions) {
+  const own = typeof options.headers === 'function' ? await options.headers() : options.headers
+  const headers: Record<string, string> = { 'user-agent': USER_AGENT }
+  for (const [name, value] of Object.entries(own)) headers[name.toLowerCase()] = value
+  headers['content-type'] = 'application/json'
+  headers.accept = 'text/event-stream'
+  return withOpenCodeGoSessionHeader(headers, {
+    ...options,
+    clientHeaders: request.headers,
+    sessionId: sessionIdOf(request.headers),
+  })
+}
+
+export const joinUrl = (base: string, path: string): string =>
+  joinUpstreamAddress(base, path, {
+    invalidPath: 'invalid chat completions path',
+    allowed: /^[\w\-.~%!$&()*+,;=:@/?]*$/,
+  })
+
+function refused(
+  { status, body }: UpstreamFailure,
+  retry: Record<string, string>,
+  translator: ChatSseTranslator,
+  isStream: boolean,
+): BridgeAnswer {
+  const answer = parseJson(body)
+  const error = isObject(answer) && isObject(answer.error) ? answer.error : isObject(answer) ? answer : {}
+  const message = [error.message, answer && isObject(answer) && answer.error, error.detail, body.trim()].find(isText)
+  const text = message ?? `upstream answered ${status}`
+  const code = failureCode({ ...error, message: text })
+  if (isStream && code === 'context_length_exceeded') {
+    // The agent makes room and goes on when the stream says so; a plain refusal would end its turn.
+    return eventStream([translator.fail(text, code)])
+  }
+  const type = textOr(error.type, 'api_error')
+  return refusal(status, type, isText(error.code) ? error.code : type, text, retry)
+}
+
+function refusal(
+  status: number,
+  type: string,
+  code: string,
+  message: string,
+  headers: Record<string, string> = {},
+): BridgeAnswer {
+  return json(status, openAiError(type, code, message), headers)
+}
+
+const json = (status: number, body: unknown, headers: Record<string, string> = {}): BridgeAnswer => ({
+  status,
+  headers: { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store', ...headers },
+  body: bytesOf([JSON.stringify(body)]),
+})
+
+function eventStream(events: AsyncIterable<JsonObject[]> | Iterable<JsonObject[]>): BridgeAnswer {
+  async function* texts() {
+    for await (const list of events) {
+      const text = list.map((event) => formatSseEvent({ event: String(event.type), data: JSON.stringify(event) }))
+      if (text.length) yield text.join('')
+    }
+  }
+  const headers = { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' }
+  return { status: 200, headers, body: bytesOf(texts()) }
+}
+
+async function whole(events: AsyncIterable<JsonObject[]>, failureStatus: () => number): Promise<BridgeAnswer> {
+  let last: JsonObject | undefined
+  for await (const list of events) last = list.at(-1) ?? last
+  const response = isObject(last?.response) ? last.response : {}
+  if (response.status !== 'failed') return json(200, response)
+  const error = isObject(response.error) ? response.error : {}
+  return refusal(failureStatus(), 'server_error', textOr(error.code, 'server_error'), textOr(error.message, ''))
+}
+
+async function* bytesOf(texts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Uint8Array> {
+  for await (const text of texts) yield Buffer.from(text)
+}

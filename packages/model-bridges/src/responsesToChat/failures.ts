@@ -1,0 +1,34 @@
+import { isObject, isText, jsonText, numberOr } from '../shared/json'
+
+export const MAX_ERROR_BODY_CHARS = 64 * 1024
+
+/** What an upstream said instead of an answer. */
+export interface UpstreamFailure {
+  readonly status: number
+  readonly body: string
+}
+
+const CONTEXT_OVERFLOW =
+  /context[ _](window|length|size)|prompt is too long|too many (input |prompt )?tokens|exceed_context_size/i
+
+/** The agent looks at the code to know whether to make room, to wait or to try again. */
+export function failureCode({ code, type, message }: { code?: unknown; type?: unknown; message?: unknown }): string {
+  const text = [code, type, message].filter(isText).join(' ')
+  if (CONTEXT_OVERFLOW.test(text)) return 'context_length_exceeded'
+  if (/insufficient_quota/.test(text)) return 'insufficient_quota'
+  if (code === 429 || /rate_limit/.test(text)) return 'rate_limit_exceeded'
+  return 'server_error'
+}
+
+/** The error that a frame, or a whole answer, carries; nothing when it carries none. */
+export function failureOf(value: unknown): { message: string; code: string; failure: UpstreamFailure } | undefined {
+  const error = isObject(value) ? value.error : undefined
+  if (!isObject(error) && !isText(error)) return undefined
+  const fields = isObject(error) ? error : { message: error }
+  const status = [fields.status, fields.code].find((one) => typeof one === 'number' && one >= 400 && one < 600)
+  return {
+    message: isText(fields.message) ? fields.message : 'provider returned an error event',
+    code: failureCode(fields),
+    failure: { status: numberOr(status, 502), body: jsonText(error).slice(0, MAX_ERROR_BODY_CHARS) },
+  }
+}

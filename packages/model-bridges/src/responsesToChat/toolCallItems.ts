@@ -1,0 +1,128 @@
+import { type CallStatus, callItemPrefix, outputCallItem } from '../responsesToAnthropic/outputItems'
+import type { ToolEntry } from '../responsesToAnthropic/toolNames'
+import { itemId } from '../shared/itemIds'
+import { isObject, isText, jsonText, parseJson } from '../shared/json'
+import type { JsonObject } from '../types'
+import { GatheredText, type ResponseOutput } from './output'
+import type { ToolContext } from './tools'
+
+interface ToolCall {
+  readonly outputIndex: number
+  callId: string
+  name: string
+  readonly arguments: GatheredText
+  /** Set when the call is announced: from then on its name and id stay. */
+  item?: { readonly id: string; readonly entry: ToolEntry }
+}
+
+/** The calls of an answer, whose pieces may come interleaved. */
+export class ToolCallItems {
+  readonly #output: ResponseOutput
+  readonly #context: ToolContext
+  readonly #calls = new Map<number, ToolCall>()
+
+  constructor(output: ResponseOutput, context: ToolContext) {
+    this.#output = output
+    this.#context = context
+  }
+
+  add(delta: JsonObject): void {
+    const call = this.#callOf(delta)
+    const part = isObject(delta.function) ? delta.function : {}
+    if (!call.item) {
+      if (isText(delta.id)) call.callId = delta.id
+      // Some services repeat the whole name with every piece.
+      if (isText(part.name) && !(part.name === call.name && this.#context.lookupChatName(part.name))) {
+        call.name += part.name
+      }
+    }
+    const args =
+      typeof part.arguments === 'string' || part.arguments == null ? part.arguments : jsonText(part.arguments)
+    if (args) {
+      call.arguments.add(args)
+      if (call.item) this.#emitArguments(call, args)
+    }
+    if (!call.arguments.isEmpty) this.#announce(call, false)
+  }
+
+  /** After the finish reason no call gets arguments any more, so even those without any are known to be whole. */
+  announceAll(isForced: boolean): void {
+    for (const call of this.#calls.values()) this.#announce(call, isForced)
+  }
+
+  hasBrokenCall(): boolean {
+    return [...this.#calls.values()].some((call) => !isWhole(call))
+  }
+
+  /** With an answer that was cut off, a call whose arguments broke off must not run: it is never reported as done. */
+  finishers(isCutOff: boolean): { outputIndex: number; finish: () => void }[] {
+    return [...this.#calls.values()].flatMap((call) => {
+      if (!call.item) return []
+      const finish = () => {
+        if (!isCutOff || isWhole(call)) this.#finish(call)
+        else this.#output.items.set(call.outputIndex, this.#item(call, 'incomplete'))
+      }
+      return [{ outputIndex: call.outputIndex, finish }]
+    })
+  }
+
+  #callOf(delta: JsonObject): ToolCall {
+    const index = typeof delta.index === 'number' ? delta.index : this.#impliedIndex(delta)
+    const known = this.#calls.get(index)
+    if (known) return known
+    const callId = itemId('call', this.#output.responseId, index)
+    const call = { outputIndex: this.#output.takeIndex(), callId, name: '', arguments: new GatheredText() }
+    this.#calls.set(index, call)
+    return call
+  }
+
+  /** Services that leave the index out send each call whole, or its pieces one after the other. */
+  #impliedIndex(delta: JsonObject): number {
+    const last = Math.max(-1, ...this.#calls.keys())
+    const isNew = last < 0 || (isText(delta.id) && this.#calls.get(last)?.callId !== delta.id)
+    return isNew ? last + 1 : last
+  }
+
+  #announce(call: ToolCall, isForced: boolean): void {
+    if (call.item || !call.name || (!isForced && this.#context.hasChatNamePrefix(call.name))) return
+    const entry = this.#context.lookupChatName(call.name) ?? {
+      wireName: call.name,
+      name: call.name,
+      kind: 'function',
+    }
+    call.item = { id: itemId(callItemPrefix(entry.kind), this.#output.responseId, call.outputIndex), entry }
+    this.#output.addItem(call.outputIndex, this.#item(call, 'in_progress'))
+    if (!call.arguments.isEmpty) this.#emitArguments(call, call.arguments.toString())
+  }
+
+  #emitArguments(call: ToolCall, delta: string): void {
+    // The arguments of the other kinds only wrap what the agent wants.
+    if (!call.item || call.item.entry.kind === 'custom' || call.item.entry.kind === 'tool_search') return
+    this.#output.emit('response.function_call_arguments.delta', { ...place(call), delta })
+  }
+
+  #finish(call: ToolCall): void {
+    if (call.arguments.isEmpty) {
+      call.arguments.add('{}')
+      this.#emitArguments(call, '{}')
+    }
+    const item = this.#item(call, 'completed')
+    if (item.type === 'function_call') {
+      this.#output.emit('response.function_call_arguments.done', { ...place(call), arguments: item.arguments })
+    } else if (item.type === 'custom_tool_call') {
+      this.#output.emit('response.custom_tool_call_input.done', { ...place(call), input: item.input })
+    }
+    this.#output.finishItem(call.outputIndex, item)
+  }
+
+  #item({ item, callId, name, arguments: args }: ToolCall, status: CallStatus): JsonObject {
+    const entry = item?.entry ?? { wireName: name, name, kind: 'function' }
+    const argumentText = status === 'in_progress' ? '' : args.toString()
+    return outputCallItem({ itemId: item?.id ?? '', callId, entry, argumentText }, status)
+  }
+}
+
+/** After a limit even a call without arguments may miss them. */
+const isWhole = (call: ToolCall) => parseJson(call.arguments.toString()) !== undefined
+
+const place = (call: ToolCall) => ({ item_id: call.item?.id, output_index: call.outputIndex })

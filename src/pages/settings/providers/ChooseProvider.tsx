@@ -1,0 +1,129 @@
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import { type ReactNode, useId, useState } from 'react'
+import { currentLocale, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { ANY_ADDRESS, LOCAL_LOGINS, serviceChoices } from './choices'
+import { type MarkKind, ProviderMark } from './ProviderMark'
+import styles from './providers.module.css'
+import { SubpageHeader } from './SubpageHeader'
+import { useLocalLogins, useRunningServers } from './useLocalFinds'
+import { usePresets } from './usePresets'
+import { useEscapeToParent } from './useProviderPlace'
+
+/** The others are a click away. */
+const firstServices = 6
+
+interface ChooseProviderProps {
+  readonly providers: readonly ProviderView[]
+  /** Absent while there is no list to go back to. */
+  readonly onBack: (() => void) | undefined
+  readonly onChoose: (choice: string) => void
+}
+
+/** What can be connected, the likeliest first: what is there on this computer, then who sells keys, then any address. */
+export function ChooseProvider({ providers, onBack, onChoose }: ChooseProviderProps) {
+  const t = useText()
+  const presets = usePresets()
+  const { rows: logins } = useLocalLogins()
+  const running = useRunningServers(presets)
+  const [areAllShown, showAll] = useState(false)
+  const { services, localServers } = serviceChoices(presets ?? [], providers, currentLocale())
+
+  const loginChoices = LOCAL_LOGINS.flatMap(({ providerId, cli, name, program }): ChoiceProps[] => {
+    if (providers.some(({ id, connected }) => id === providerId && connected)) return []
+    const isFound = logins?.some((row) => row.cli === cli && row.loggedIn)
+    const text = t(`settings.providers.choose.${isFound ? 'found' : 'signIn'}`, { program })
+    return [{ name, text, isFound, onSelect: () => onChoose(providerId) }]
+  })
+  const serverChoices = localServers.map(({ id, name }): ChoiceProps => {
+    const isFound = running.has(id)
+    const text = t(isFound ? 'settings.providers.choose.running' : 'settings.providers.choose.onThisComputer')
+    return { name, kind: 'local', text, isFound, onSelect: () => onChoose(id) }
+  })
+  const isFound = (choice: ChoiceProps) => choice.isFound === true
+  const isMissing = (choice: ChoiceProps) => !isFound(choice)
+  const anyAddress: ChoiceProps = {
+    name: t('settings.providers.choose.address'),
+    text: t('settings.providers.choose.addressText'),
+    kind: 'address',
+    onSelect: () => onChoose(ANY_ADDRESS),
+  }
+  return (
+    <>
+      {onBack ? <Header onBack={onBack} /> : <p className={styles.intro}>{t('settings.providers.choose.first')}</p>}
+      <Choices
+        title={t('settings.providers.choose.here')}
+        choices={[...loginChoices, ...serverChoices].filter(isFound)}
+      />
+      <Choices title={t('settings.providers.choose.subscriptions')} choices={loginChoices.filter(isMissing)} />
+      <Choices
+        title={t('settings.providers.choose.services')}
+        choices={services
+          .slice(0, areAllShown ? undefined : firstServices)
+          .map(({ id, name }) => ({ name, onSelect: () => onChoose(id) }))}
+        action={
+          !areAllShown &&
+          services.length > firstServices && (
+            <Button size="small" variant="quiet" onClick={() => showAll(true)}>
+              {t('settings.providers.choose.all', { count: services.length })}
+            </Button>
+          )
+        }
+      />
+      <Choices title={t('settings.providers.choose.own')} choices={[anyAddress, ...serverChoices.filter(isMissing)]} />
+    </>
+  )
+}
+
+function Header({ onBack }: { readonly onBack: () => void }) {
+  const t = useText()
+  useEscapeToParent(onBack)
+  return <SubpageHeader title={t('settings.providers.add')} backLabel={t('settings.providers.all')} onBack={onBack} />
+}
+
+interface ChoicesProps {
+  readonly title: string
+  readonly choices: readonly ChoiceProps[]
+  readonly action?: ReactNode
+}
+
+function Choices({ title, choices, action }: ChoicesProps) {
+  const id = useId()
+  if (!choices.length) return null
+  return (
+    <section aria-labelledby={id}>
+      <header className={styles.choicesHeader}>
+        <h3 id={id} className={styles.groupTitle}>
+          {title}
+        </h3>
+        {action}
+      </header>
+      <div className={styles.choices}>
+        {choices.map((choice) => (
+          <Choice key={choice.name} {...choice} />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+interface ChoiceProps {
+  readonly name: string
+  readonly text?: string
+  readonly kind?: MarkKind
+  /** It is there already and needs no more than a click. */
+  readonly isFound?: boolean
+  readonly onSelect: () => void
+}
+
+function Choice({ name, text, kind, isFound = false, onSelect }: ChoiceProps) {
+  return (
+    <button type="button" onClick={onSelect} className={styles.choice}>
+      <ProviderMark name={name} kind={kind} />
+      <span className={styles.words}>
+        <span className={styles.name}>{name}</span>
+        {text && <span className={isFound ? styles.good : styles.note}>{text}</span>}
+      </span>
+    </button>
+  )
+}

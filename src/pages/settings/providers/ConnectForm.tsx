@@ -1,0 +1,200 @@
+import { ExternalLink } from 'lucide-react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { TextField } from '../../ui/Field'
+import { notices } from '../../ui/notices'
+import { editableAddress } from './addresses'
+import type { ConnectProviderProps } from './ConnectProvider'
+import { ANY_ADDRESS, KEY_PAGES } from './choices'
+import {
+  type ConnectInput,
+  type ConnectProblem,
+  type ConnectStep,
+  type ConnectTarget,
+  connectProvider,
+} from './connect'
+import { ProviderMark } from './ProviderMark'
+import { placeOfProblem, problemText } from './problems'
+import styles from './providers.module.css'
+import { SubpageHeader } from './SubpageHeader'
+import { useDraft } from './useDraft'
+
+interface ConnectFormProps extends ConnectProviderProps {
+  readonly target: ConnectTarget
+  readonly name: string
+}
+
+/** Asks for a key or an address and no more, and tries them before anything is stored. */
+export function ConnectForm({ target, name, choice, providers, onBack, onConnected }: ConnectFormProps) {
+  const t = useText()
+  const navigate = useNavigate()
+  const shape = shapeOf(target)
+  const { draft, change, forget } = useDraft<ConnectInput>(`connect ${choice}`, {
+    apiKey: '',
+    address: shape.address ?? '',
+    modelId: '',
+  })
+  const [step, setStep] = useState<ConnectStep>()
+  const [problem, setProblem] = useState<ConnectProblem>()
+  const [failure, setFailure] = useState<string>()
+  const attempt = useRef<AbortController | undefined>(undefined)
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => () => attempt.current?.abort(), [])
+
+  /** The field to mend gets the focus. */
+  useEffect(() => {
+    if (problem) form.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+  }, [problem])
+
+  const edit = (part: Partial<ConnectInput>) => {
+    change(part)
+    setProblem(undefined)
+    setFailure(undefined)
+  }
+
+  const connect = async (event: FormEvent) => {
+    event.preventDefault()
+    if (step) return
+    const controller = new AbortController()
+    attempt.current = controller
+    setProblem(undefined)
+    setFailure(undefined)
+    try {
+      const result = await connectProvider({
+        host: hostBridge.maker,
+        target,
+        input: draft,
+        takenIds: providers.map(({ id }) => id),
+        takenNames: providers.map((provider) => provider.name),
+        onStep: setStep,
+        signal: controller.signal,
+      })
+      if (result.ok) {
+        forget()
+        notices.success(t('settings.providers.connect.connected', { name }), {
+          label: t('settings.shortcuts.names.newSession'),
+          onSelect: () => void navigate('/cc-agent/new'),
+        })
+        onConnected(result.providerId)
+      } else setProblem(result.problem)
+    } catch (error) {
+      if (!controller.signal.aborted) setFailure(describeFailure(error))
+    } finally {
+      if (attempt.current === controller) setStep(undefined)
+    }
+  }
+  const cancel = () => {
+    attempt.current?.abort()
+    attempt.current = undefined
+    setStep(undefined)
+    form.current?.querySelector('input')?.focus()
+  }
+
+  const place = problem && placeOfProblem[problem.code]
+  const errorAt = (field: typeof place) => (problem && place === field ? problemText(t, problem) : undefined)
+  const asksModel = draft.modelId !== '' || place === 'model'
+  const keyPage = KEY_PAGES[choice]
+  const addressProblem = place === 'address' && shape.address === undefined ? 'form' : 'address'
+  return (
+    <form ref={form} onSubmit={connect} noValidate className={styles.form}>
+      <SubpageHeader
+        title={name}
+        text={t(`settings.providers.connect.${shape.kind}Text`)}
+        mark={<ProviderMark name={name} kind={shape.kind} />}
+        backLabel={t('settings.providers.connect.back')}
+        onBack={onBack}
+      />
+      {shape.address !== undefined && (
+        <TextField
+          label={t('settings.providers.connect.address')}
+          hint={t(`settings.providers.connect.${shape.kind}AddressHint`)}
+          error={addressProblem === 'address' ? errorAt('address') : undefined}
+          placeholder={shape.placeholder}
+          inputMode="url"
+          autoFocus={shape.kind !== 'local'}
+          value={draft.address}
+          onValueChange={(address) => edit({ address })}
+        />
+      )}
+      <TextField
+        type="password"
+        label={t(shape.isKeyOptional ? 'settings.providers.connect.optionalKey' : 'settings.providers.connect.key')}
+        hint={t('settings.providers.connect.keyHint')}
+        error={errorAt('key')}
+        autoFocus={shape.address === undefined}
+        value={draft.apiKey}
+        onValueChange={(apiKey) => edit({ apiKey })}
+      />
+      {asksModel && (
+        <TextField
+          label={t('settings.providers.connect.model')}
+          hint={t('settings.providers.connect.modelHint')}
+          error={errorAt('model')}
+          value={draft.modelId}
+          onValueChange={(modelId) => edit({ modelId })}
+        />
+      )}
+      {(failure ?? errorAt('form') ?? (addressProblem === 'form' ? errorAt('address') : undefined)) && (
+        <p role="alert" className={styles.error}>
+          {failure ?? (problem && problemText(t, problem))}
+        </p>
+      )}
+      {problem?.detail && (
+        <details className={styles.details}>
+          <summary>{t('settings.providers.connect.detail')}</summary>
+          <p data-selectable>{problem.detail}</p>
+        </details>
+      )}
+      <footer className={styles.actions}>
+        {keyPage && (
+          <Button
+            variant="quiet"
+            icon={<ExternalLink size={14} />}
+            className={styles.first}
+            onClick={() => void hostBridge.openExternal(keyPage)}
+          >
+            {t('settings.providers.connect.getKey')}
+          </Button>
+        )}
+        {step && (
+          <>
+            <span role="status" className={styles.note}>
+              {t(`settings.providers.connect.steps.${step}`)}
+            </span>
+            {step !== 'save' && <Button onClick={cancel}>{t('ui.cancel')}</Button>}
+          </>
+        )}
+        <Button type="submit" variant="primary" busy={step !== undefined}>
+          {t('settings.providers.connect.connect')}
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+interface FormShape {
+  readonly kind: 'service' | 'local' | 'address'
+  /** Present when the user may change it. */
+  readonly address?: string
+  readonly placeholder?: string
+  readonly isKeyOptional: boolean
+}
+
+function shapeOf(target: ConnectTarget): FormShape {
+  if (target.kind === 'address') {
+    return { kind: ANY_ADDRESS, address: '', placeholder: 'https://models.example.com/v1', isKeyOptional: true }
+  }
+  if (target.kind === 'builtin') return { kind: 'service', isKeyOptional: false }
+  const isLocal = target.preset.auth?.method === 'none'
+  const template = editableAddress(target.preset)
+  const address =
+    template === undefined
+      ? {}
+      : template.includes('{')
+        ? { address: '', placeholder: template }
+        : { address: template }
+  return { kind: isLocal ? 'local' : 'service', ...address, isKeyOptional: isLocal }
+}

@@ -1,0 +1,44 @@
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import { currentLocale, useText } from '../../texts'
+import { Spinner } from '../../ui/Spinner'
+import { ConnectForm } from './ConnectForm'
+import { ANY_ADDRESS, LOCAL_LOGINS, presetName } from './choices'
+import type { ConnectTarget } from './connect'
+import { LocalLoginSteps } from './LocalLoginSteps'
+import { usePresets } from './usePresets'
+import { useEscapeToParent } from './useProviderPlace'
+
+export interface ConnectProviderProps {
+  readonly choice: string
+  readonly providers: readonly ProviderView[]
+  readonly onBack: () => void
+  readonly onConnected: (providerId: string) => void
+}
+
+/** Leads to a connected provider: by a login that an agent keeps, or by a key or an address. */
+export function ConnectProvider(props: ConnectProviderProps) {
+  const { choice, providers, onBack } = props
+  const t = useText()
+  const presets = usePresets()
+  useEscapeToParent(onBack)
+
+  const login = LOCAL_LOGINS.find(({ providerId }) => providerId === choice)
+  if (login) return <LocalLoginSteps login={login} {...props} />
+  if (choice === ANY_ADDRESS) {
+    return <ConnectForm target={{ kind: 'address' }} name={t('settings.providers.choose.address')} {...props} />
+  }
+  if (!presets) return <Spinner label={t('settings.providers.loading')} />
+  const preset = presets.find(({ id }) => id === choice)
+  const builtin = providers.find(({ id, auth }) => id === choice && auth.method === 'apiKey')
+  const target: Exclude<ConnectTarget, { kind: 'address' }> | undefined = preset
+    ? { kind: 'preset', preset: { ...preset, name: presetName(preset, currentLocale()) } }
+    : builtin && { kind: 'builtin', provider: builtin }
+  if (!target) return <p>{t('settings.providers.unknown')}</p>
+  return (
+    <ConnectForm
+      target={target}
+      name={target.kind === 'preset' ? target.preset.name : target.provider.name}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,125 @@
+import type { CustomProviderConfig, ProviderView } from '@marnu/maker-shared/channels'
+import { suggestedModels } from '@marnu/model-providers/suggestedModels'
+import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
+import { useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { TextInput } from '../../ui/Field'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { AgentDetails } from './AgentDetails'
+import { KeyDialog } from './KeyDialog'
+import { problemText } from './problems'
+import styles from './providers.module.css'
+import { saveProvider } from './saveProvider'
+
+interface ConnectionSettingsProps {
+  readonly provider: ProviderView
+  readonly custom: CustomProviderConfig | undefined
+}
+
+/** The key, a test, and for those who want it the whole connection of each agent. */
+export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps) {
+  const t = useText()
+  const [isReplacingKey, setReplacingKey] = useState(false)
+  const hasKey = provider.auth.method !== 'none'
+  return (
+    <SettingGroup title={t('settings.providers.connection.title')}>
+      {custom && <NameRow key={custom.name} config={custom} />}
+      <SettingRow
+        label={t('settings.providers.connect.key')}
+        hint={t(hasKey ? 'settings.providers.connection.keyText' : 'settings.providers.connection.noKey')}
+      >
+        {() => (
+          <Button onClick={() => setReplacingKey(true)}>
+            {t(hasKey ? 'settings.providers.connection.replaceKey' : 'settings.providers.connection.addKey')}
+          </Button>
+        )}
+      </SettingRow>
+      <TestRow provider={provider} />
+      {custom && (
+        <details className={styles.agentDetails}>
+          <summary>{t('settings.providers.connection.agents')}</summary>
+          <AgentDetails key={JSON.stringify(custom.runtimes)} config={custom} />
+        </details>
+      )}
+      {isReplacingKey && <KeyDialog provider={provider} custom={custom} onClosed={() => setReplacingKey(false)} />}
+    </SettingGroup>
+  )
+}
+
+function NameRow({ config }: { readonly config: CustomProviderConfig }) {
+  const t = useText()
+  const [name, setName] = useState(config.name)
+  const finish = async () => {
+    const wanted = name.trim()
+    if (wanted && wanted !== config.name && (await saveProvider({ provider: { ...config, name: wanted } }))) return
+    setName(config.name)
+  }
+  return (
+    <SettingRow label={t('settings.providers.connection.name')}>
+      {(label) => (
+        <TextInput
+          aria-labelledby={label}
+          maxLength={128}
+          value={name}
+          onValueChange={setName}
+          onBlur={finish}
+          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        />
+      )}
+    </SettingRow>
+  )
+}
+
+/** The result belongs to the provider as it was tested; a changed one has none yet. */
+function TestRow({ provider }: { readonly provider: ProviderView }) {
+  const t = useText()
+  const [isTesting, setTesting] = useState(false)
+  const [result, setResult] = useState<{ readonly of: ProviderView; readonly ok: boolean; readonly text: string }>()
+  const current = result?.of === provider ? result : undefined
+
+  const test = async () => {
+    setTesting(true)
+    setResult(undefined)
+    setResult({ of: provider, ...(await testProvider(t, provider)) })
+    setTesting(false)
+  }
+  return (
+    <SettingRow
+      label={t('settings.providers.connection.test')}
+      hint={<span role="status">{current?.ok ? current.text : t('settings.providers.connection.testText')}</span>}
+      error={current && !current.ok ? current.text : undefined}
+    >
+      {() => (
+        <Button busy={isTesting} onClick={test}>
+          {t('settings.providers.connection.testNow')}
+        </Button>
+      )}
+    </SettingRow>
+  )
+}
+
+/** Sends a short message the way that the provider's first agent would. */
+async function testProvider(t: ReturnType<typeof useText>, { id, agents, routing, models }: ProviderView) {
+  const agent = agents.find((one) => routing[one]?.upstream && !routing[one]?.disabled)
+  const { upstream = '', wireProtocol, requestPath, modelsUrl } = (agent && routing[agent]) ?? {}
+  const model = agent && suggestedModels(models[agent] ?? [])[0]
+  if (!agent) return { ok: false, text: t('settings.providers.problems.ADDRESS_INVALID', { address: '' }) }
+  try {
+    const result = await hostBridge.maker.probeProvider({
+      providerId: id,
+      agent,
+      baseUrl: upstream,
+      wireProtocol: wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent],
+      ...(requestPath ? { requestPath } : {}),
+      ...(modelsUrl ? { modelsUrl } : {}),
+      ...(model ? { modelId: model.id } : {}),
+    })
+    if (result.ok) return { ok: true, text: t('settings.providers.connection.works', { ms: result.latencyMs }) }
+    const { code } = result
+    return { ok: false, text: problemText(t, { code, address: upstream, ...(model ? { modelId: model.id } : {}) }) }
+  } catch (failure) {
+    return { ok: false, text: describeFailure(failure) }
+  }
+}

@@ -1,0 +1,109 @@
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import { Ellipsis, RotateCw, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { confirm } from '../../ui/confirm'
+import { IconButton } from '../../ui/IconButton'
+import { Menu, type MenuEntry } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
+import { Switch } from '../../ui/Switch'
+import { ConnectionSettings } from './ConnectionSettings'
+import { LOCAL_LOGINS } from './choices'
+import { ModelList } from './ModelList'
+import { setSuspended } from './ProviderList'
+import { ProviderMark } from './ProviderMark'
+import { addressOf, hostOf, isLocalLogin, markOf } from './providerState'
+import { SubpageHeader } from './SubpageHeader'
+import { useCustomProvider } from './useCustomProvider'
+import { useEscapeToParent } from './useProviderPlace'
+
+interface ProviderDetailProps {
+  readonly provider: ProviderView
+  /** A link led to this model. */
+  readonly searched: string | undefined
+  readonly onBack: () => void
+}
+
+/** Everything about one provider: on or off, its models, and how it is reached. */
+export function ProviderDetail({ provider, searched, onBack }: ProviderDetailProps) {
+  const t = useText()
+  const custom = useCustomProvider(provider)
+  const login = LOCAL_LOGINS.find(({ providerId }) => providerId === provider.id)
+  const [isRefreshing, setRefreshing] = useState(false)
+  useEscapeToParent(onBack)
+
+  const refresh = async () => {
+    setRefreshing(true)
+    try {
+      await hostBridge.maker.refreshProviderModels(provider.id)
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    } finally {
+      setRefreshing(false)
+    }
+  }
+  return (
+    <>
+      <SubpageHeader
+        title={provider.name}
+        text={login ? t('settings.providers.choose.found', { program: login.program }) : hostOf(addressOf(provider))}
+        mark={<ProviderMark name={provider.name} kind={markOf(provider)} />}
+        backLabel={t('settings.providers.all')}
+        onBack={onBack}
+      >
+        <Menu align="end" entries={menuEntries(t, provider, refresh, onBack)}>
+          <IconButton label={t('settings.providers.detail.more')} icon={<Ellipsis size={16} />} />
+        </Menu>
+        <Switch
+          aria-label={t('settings.providers.detail.inUse')}
+          checked={!provider.suspended}
+          onCheckedChange={(on) => void setSuspended(provider, !on)}
+        />
+      </SubpageHeader>
+      <ModelList
+        provider={provider}
+        custom={custom}
+        searched={searched}
+        isRefreshing={isRefreshing}
+        onRefresh={refresh}
+      />
+      {!isLocalLogin(provider) && <ConnectionSettings provider={provider} custom={custom} />}
+    </>
+  )
+}
+
+function menuEntries(
+  t: ReturnType<typeof useText>,
+  provider: ProviderView,
+  refresh: () => void,
+  onRemoved: () => void,
+): MenuEntry[] {
+  const refreshEntry = {
+    label: t('settings.providers.detail.refresh'),
+    icon: <RotateCw size={14} />,
+    onSelect: refresh,
+  }
+  if (isLocalLogin(provider)) return [refreshEntry]
+  const remove = async () => {
+    const confirmed = await confirm({
+      title: t('settings.providers.detail.removeQuestion', { name: provider.name }),
+      description: t('settings.providers.detail.removeText'),
+      confirmText: t('settings.providers.detail.remove'),
+      destructive: true,
+    })
+    if (!confirmed) return
+    try {
+      if (provider.source === 'builtin') await hostBridge.maker.removeBuiltinApiKey(provider.id)
+      else await hostBridge.maker.disconnectCustomProvider(provider.id)
+      onRemoved()
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+  }
+  return [
+    refreshEntry,
+    { kind: 'separator' },
+    { label: t('settings.providers.detail.remove'), icon: <Trash2 size={14} />, danger: true, onSelect: remove },
+  ]
+}

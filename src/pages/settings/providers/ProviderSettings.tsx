@@ -1,0 +1,75 @@
+import { useCallback, useRef } from 'react'
+import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import { Spinner } from '../../ui/Spinner'
+import { ChooseProvider } from './ChooseProvider'
+import { ConnectProvider } from './ConnectProvider'
+import { ProviderDetail } from './ProviderDetail'
+import { ProviderList } from './ProviderList'
+import { isInUse } from './providerState'
+import styles from './providers.module.css'
+import { useProviderPlace } from './useProviderPlace'
+
+/** The providers of models: which there are, adding one, and what one offers. */
+export function ProviderSettings() {
+  const t = useText()
+  const { snapshot, problem } = useProviderCatalog()
+  const [place, go] = useProviderPlace()
+  const lastOpened = useRef<string>(undefined)
+  const toList = useCallback(() => go({ kind: 'list' }), [go])
+  const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
+
+  if (!snapshot) {
+    if (!problem) return <Spinner label={t('settings.providers.loading')} />
+    return <CatalogFailure />
+  }
+  const { providers } = snapshot
+  const used = providers.filter(isInUse)
+  if (place.kind === 'provider') {
+    const provider = providers.find(({ id }) => id === place.id)
+    if (provider) return <ProviderDetail key={place.id} provider={provider} searched={place.model} onBack={toList} />
+  }
+  if (place.kind === 'connect') {
+    return (
+      <ConnectProvider
+        key={place.choice}
+        choice={place.choice}
+        providers={providers}
+        onBack={toChoice}
+        onConnected={(id) => go({ kind: 'provider', id })}
+      />
+    )
+  }
+  // Whoever has no provider yet comes to add one.
+  if (place.kind === 'choose' || !used.length) {
+    return (
+      <ChooseProvider
+        providers={providers}
+        onBack={used.length ? toList : undefined}
+        onChoose={(choice) => go({ kind: 'connect', choice })}
+      />
+    )
+  }
+  const open = (id: string) => {
+    lastOpened.current = id
+    go({ kind: 'provider', id })
+  }
+  return <ProviderList providers={used} lastOpened={lastOpened.current} onOpen={open} onAdd={toChoice} />
+}
+
+function CatalogFailure() {
+  const t = useText()
+  return (
+    <div className={styles.failure}>
+      <EmptyState
+        title={t('settings.providers.loadFailed')}
+        text={t('settings.providers.loadFailedText')}
+        actions={
+          <Button onClick={() => void providerCatalog.refreshCatalogSnapshot()}>{t('settings.providers.retry')}</Button>
+        }
+      />
+    </div>
+  )
+}

@@ -1,0 +1,76 @@
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { modelBrand } from '@marnu/model-providers/modelBrands'
+import { isModelListable } from '@marnu/model-providers/modelSelection'
+import { isModelShown, type ModelTarget, type VisibilityOverrides } from '../../stores/modelVisibility'
+
+/** One model of a provider, whichever agents can use it. */
+export interface ModelRow {
+  readonly model: CatalogModel
+  readonly agents: readonly { readonly agent: AgentKind; readonly isShown: boolean }[]
+  /** For one agent at least. */
+  readonly isShown: boolean
+  /** False for models that make images, videos or other things. */
+  readonly isForSessions: boolean
+}
+
+export interface ModelRowGroup {
+  readonly key: string
+  /** Absent for models whose maker is not known. */
+  readonly label?: string
+  readonly rows: readonly ModelRow[]
+}
+
+/** Everything that the provider offers now. */
+export function modelRows(provider: ProviderView, overrides: VisibilityOverrides): ModelRow[] {
+  const userProvider = provider.source === 'user'
+  const rows = new Map<string, { model: CatalogModel; agents: ModelRow['agents'][number][] }>()
+  for (const agent of AGENT_KINDS) {
+    for (const model of provider.models[agent] ?? []) {
+      if (model.disabled || model.status === 'retired') continue
+      const row = rows.get(model.id) ?? { model, agents: [] }
+      row.agents.push({ agent, isShown: isModelShown(overrides, provider.id, agent, model) })
+      rows.set(model.id, row)
+    }
+  }
+  return [...rows.values()].map((row) => ({
+    ...row,
+    isShown: row.agents.some(({ isShown }) => isShown),
+    isForSessions: isModelListable(row.model, { userProvider }),
+  }))
+}
+
+export const targetsOf = (rows: readonly ModelRow[]): ModelTarget[] =>
+  rows.flatMap(({ model, agents }) => agents.map(({ agent }) => ({ agent, modelId: model.id })))
+
+export function searchRows(rows: readonly ModelRow[], query: string): readonly ModelRow[] {
+  const words = query.trim().toLowerCase().split(/\s+/)
+  return rows.filter(({ model }) => {
+    const text = `${model.name} ${model.id}`.toLowerCase()
+    return words.every((word) => text.includes(word))
+  })
+}
+
+/** A list of many makers is easier to read by maker. Models that are not for sessions stand at the end. */
+export function groupRows(all: readonly ModelRow[]): readonly ModelRowGroup[] {
+  const rows = all.filter(({ isForSessions }) => isForSessions)
+  const others = all.filter(({ isForSessions }) => !isForSessions)
+  const last: ModelRowGroup[] = others.length ? [{ key: OTHER_WORK, rows: others }] : []
+  const groups = new Map<string, { label?: string; rows: ModelRow[] }>()
+  for (const row of rows) {
+    const { key = UNKNOWN_MAKER, label } = modelBrand(row.model.id) ?? {}
+    const group = groups.get(key) ?? { ...(label ? { label } : {}), rows: [] }
+    group.rows.push(row)
+    groups.set(key, group)
+  }
+  if (groups.size < 2 || rows.length < 12) return rows.length ? [{ key: ALL, rows }, ...last] : last
+  const byMaker = [...groups]
+    .map(([key, group]) => ({ key, ...group }))
+    .sort((a, b) => Number(!a.label) - Number(!b.label) || (a.label ?? '').localeCompare(b.label ?? ''))
+  return [...byMaker, ...last]
+}
+
+const ALL = 'all'
+export const UNKNOWN_MAKER = 'unknown-maker'
+export const OTHER_WORK = 'other-work'

@@ -1,0 +1,32 @@
+import type { Translate } from '../../texts'
+import type { ConnectProblem, ProblemCode } from './connect'
+
+/** The part of the form in which a problem can be mended. */
+export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'address' | 'model' | 'form'>> = {
+  KEY_MISSING: 'key',
+  KEY_NEEDED_ELSEWHERE: 'key',
+  AUTH_INVALID: 'key',
+  ADDRESS_INVALID: 'address',
+  UNREACHABLE: 'address',
+  TIMEOUT: 'address',
+  NOT_FOUND: 'address',
+  INVALID_RESPONSE: 'address',
+  MODELS_UNKNOWN: 'model',
+  MODEL_NOT_FOUND: 'model',
+  RATE_LIMITED: 'form',
+  SERVER_ERROR: 'form',
+  UNKNOWN: 'form',
+}
+
+/** What went wrong and what to do about it. */
+export function problemText(t: Translate, { code, address = '', modelId = '' }: ConnectProblem): string {
+  return t(`settings.providers.problems.${code}`, { address: hostOf(address), model: modelId })
+}
+
+function hostOf(address: string): string {
+  try {
+    return new URL(address).host
+  } catch {
+    return address
+  }
+}

@@ -1,0 +1,99 @@
+import type { ProviderList, ProviderView } from '@marnu/maker-shared/channels'
+import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import { useEffect } from 'react'
+import { hostBridge } from '../host'
+import { extractIpcError } from '../ipcError'
+import { createPageLogger } from '../log'
+import { appSession } from './appSession'
+import { modelVisibility } from './modelVisibility'
+import { Store } from './Store'
+import { useStore } from './useStore'
+
+/** Everything that the pickers know of providers and their models. */
+export interface CatalogSnapshot extends DataOwnerPushStamp {
+  readonly providers: readonly ProviderView[]
+}
+
+export interface CatalogState {
+  /** The last good one; none until the first list has arrived. */
+  readonly snapshot?: CatalogSnapshot
+  /** Why the latest refresh brought nothing. */
+  readonly problem?: 'owner-pending' | 'preferences-unavailable' | 'catalog-unavailable'
+}
+
+export interface CatalogSources {
+  readonly listProviders: () => Promise<ProviderList>
+  readonly onChanged: (listener: () => void) => void
+  readonly currentOwner: () => string | undefined
+  readonly prepareVisibility: (owner: DataOwnerPushStamp) => boolean
+}
+
+const log = createPageLogger('renderer/provider-catalog')
+
+/** The page's own copy of the host's provider list. */
+export class ProviderCatalogStore extends Store<CatalogState> {
+  readonly #sources: CatalogSources
+  #queue: Promise<unknown> = Promise.resolve()
+  #latest = 0
+  #isFollowing = false
+
+  constructor(sources: CatalogSources) {
+    super({})
+    this.#sources = sources
+  }
+
+  /** Reads the list and keeps it fresh from now on, as long as the page lives. */
+  readonly follow = (): void => {
+    if (this.#isFollowing) return
+    this.#isFollowing = true
+    this.#sources.onChanged(() => void this.refreshCatalogSnapshot())
+    void this.refreshCatalogSnapshot()
+  }
+
+  /** True when a new snapshot is in force; a newer refresh takes the place of the older ones. Never rejects. */
+  readonly refreshCatalogSnapshot = (): Promise<boolean> => {
+    const number = ++this.#latest
+    const result = this.#queue.then(() => number === this.#latest && this.#load(number))
+    this.#queue = result
+    return result
+  }
+
+  async #load(number: number): Promise<boolean> {
+    const owner = this.#sources.currentOwner()
+    try {
+      const { providers, dataOwnerId, ownerGeneration } = await this.#sources.listProviders()
+      if (number !== this.#latest) return false
+      if (dataOwnerId !== owner || this.#sources.currentOwner() !== owner) return this.#keep('owner-pending')
+      if (!this.#sources.prepareVisibility({ dataOwnerId, ownerGeneration }))
+        return this.#keep('preferences-unavailable')
+      this.replace({ snapshot: { providers, dataOwnerId, ownerGeneration } })
+      return true
+    } catch (failure) {
+      const code = extractIpcError(failure)?.code ?? 'UNKNOWN'
+      log.warn('local catalog snapshot refresh failed; keeping last valid snapshot', code)
+      return number === this.#latest && this.#keep('catalog-unavailable')
+    }
+  }
+
+  #keep(problem: CatalogState['problem']): false {
+    const { snapshot } = this.getSnapshot()
+    this.replace({ ...(snapshot ? { snapshot } : {}), problem })
+    return false
+  }
+}
+
+export const providerCatalog = new ProviderCatalogStore({
+  listProviders: () => hostBridge.maker.listProviders(),
+  onChanged: (listener) => {
+    hostBridge.maker.onProvidersChanged(listener)
+    appSession.subscribe(listener)
+  },
+  currentOwner: () => appSession.getSnapshot().dataOwnerId,
+  prepareVisibility: modelVisibility.prepareVisibilityForProviders,
+})
+
+/** The catalog for a view; the first one that asks starts it. */
+export function useProviderCatalog(): CatalogState {
+  useEffect(providerCatalog.follow, [])
+  return useStore(providerCatalog)
+}
