@@ -2,6 +2,10 @@ import path from 'node:path'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import type { Shell } from '../shell'
 import { createAccounts, LOCAL_DATA_OWNER_ID } from './accounts'
+import { createAgents } from './agents'
+import { createSessionHost } from './engine'
+import { createInputCoordinator } from './engine/input'
+import { createSendTransaction, registerSendRequests } from './engine/send'
 import {
   initStartupDiagnostics,
   installPowerEventDiagnostics,
@@ -23,7 +27,9 @@ import { createMainWindow } from './foundation/window/mainWindow'
 import { registerMenuRequests } from './foundation/window/menuRequests'
 import { createQuit } from './foundation/window/quit'
 import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning } from './localDb'
+import { createModelProxy } from './modelProxy'
 import { createProviders } from './providers'
+import { createSessionRecords } from './sessions'
 
 /** The one list that builds the app and connects its subsystems. */
 export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
@@ -65,7 +71,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   registerMenuRequests({ router, texts, systemLocale: facts.locale })
   registerLayoutRequests({ router, userDataDir })
   registerAppShortcutRequests({ router, userDataDir, platform: facts.platform })
-  registerHostRequests({
+  const hostRequests = registerHostRequests({
     shell,
     router,
     secretFolders: [
@@ -76,11 +82,13 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   })
 
   // The owner's database
+  const dialogueRoot = path.join(userDataDir, 'dialogues')
   const localDb = createLocalDb({
     userDataDir,
     migrationsDir: path.join(paths.app, 'dist/migrations'),
     workersDir: path.join(paths.app, 'dist/workers'),
     text: texts.t,
+    dialogueWorkspaceRoots: [dialogueRoot],
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
   quit.onQuit('database', () => localDb.dispose(), { last: true })
@@ -88,6 +96,42 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   // Models and their providers
   const providers = createProviders({ userDataDir, accounts, localDb, network, router })
   quit.onQuit('providers', () => providers.dispose())
+  const modelProxy = createModelProxy({ network, accounts, catalog: providers.catalog, providers })
+
+  // Agents and their sessions
+  const agents = createAgents({
+    userDataDir,
+    appDir: paths.app,
+    network,
+    router,
+    settings,
+    modelProxy,
+    catalog: providers.catalog,
+  })
+  const records = createSessionRecords({ localDb, accounts, router, dialogueRoot: () => dialogueRoot })
+  hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
+  const sessionHost = createSessionHost({ adapters: agents.adapters, storage: records.metaStore })
+  const coordinator = createInputCoordinator({ host: sessionHost, records: records.inputRecords })
+  records.attach(sessionHost, coordinator)
+  records.registerRequests()
+  registerSendRequests({
+    router,
+    coordinator,
+    transaction: createSendTransaction({ coordinator, records: records.inputRecords }),
+    host: sessionHost,
+    ownerStamp: accounts.getSafeDataOwnerPushStamp,
+  })
+  quit.activity.anySessionInTurn.set(() => sessionHost.listActiveSessions().some((session) => session.isTurnRunning()))
+  quit.onQuit('sessions', async () => {
+    records.freezeTurnMarkers()
+    await sessionHost.shutdown({ reason: 'app-quit' })
+    await coordinator.dispose()
+    await records.dispose()
+    await modelProxy.dispose()
+    agents.dispose()
+  })
+
+  readySteps.add('left-over agents', agents.reapOrphans)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {
@@ -107,9 +151,13 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       await showFatalDialog(result.error)
       return lifecycle.quit()
     }
-    if (result.notice) await showNotice(result.notice.message)
+    if (result.notice) void showNotice(result.notice.message)
     await providers.startForOwner(accounts.activeOwnerScopeKey())
+    await records.reportInterrupted()
+    await coordinator.restoreQueues()
     accounts.requestStableOwnerPostCommit('auth-initialize')
   }
-  await Promise.all([mainWindow.open(), openOwnerData()])
+  const ownerData = openOwnerData()
+  router.holdBack(['maker', 'local-db'], ownerData)
+  await Promise.all([mainWindow.open(), ownerData])
 }

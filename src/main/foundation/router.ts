@@ -30,6 +30,11 @@ export interface Router {
   handle<C extends Answering>(channel: C, handler: Handler<C>): Unsubscribe
   /** Answers a call after the test of its sender. Linked devices come in here, too. */
   dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown
+  /**
+   * Lets the requests of these families wait, in order, until something is ready: a window is there before the owner's
+   * data is open. When it fails they are answered by their handlers, which know what is missing.
+   */
+  holdBack(families: readonly string[], ready: Promise<unknown>): void
   /** Sends an event to every window of the app. */
   push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
@@ -49,6 +54,7 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
   const declared = new Map<string, Channel>()
   collect(hostChannels, declared)
   const handlers = new Map<string, (caller: Caller, ...args: unknown[]) => unknown>()
+  const heldBack = new Map<string, Promise<void>>()
   const pushListeners = new Set<Parameters<Router['onPush']>[0]>()
 
   function dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
@@ -57,7 +63,8 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     if (!channel || channel.kind === 'push') throwIpcError('NOT_FOUND', `no such request: ${channelName}`)
     if (channel.callers === 'app') assertTrustedAppRendererEvent(caller)
     if (!handler) throwIpcError('UNSUPPORTED_CAPABILITY', `nothing serves ${channelName}`)
-    return handler(caller, ...args)
+    const held = channel.kind === 'request' && heldBack.get(familyOf(channelName))
+    return held ? held.then(() => handler(caller, ...args)) : handler(caller, ...args)
   }
 
   const stop = shell.bridge.onCall((call: BridgeCall) =>
@@ -77,6 +84,13 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
       return () => handlers.delete(channel.name)
     },
     dispatch,
+    holdBack(families, ready) {
+      const goOn = () => {
+        for (const family of families) heldBack.delete(family)
+      }
+      const held = ready.then(goOn, goOn)
+      for (const family of families) heldBack.set(family, held)
+    },
     push(channel, payload, ownerStamp) {
       for (const listener of pushListeners) listener(channel.name, payload, ownerStamp)
       for (const window of shell.windows.all()) pushTo(window, channel, payload, ownerStamp)
@@ -93,6 +107,8 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     },
   }
 }
+
+const familyOf = (channelName: string) => channelName.split(':', 1)[0] ?? ''
 
 function collect(tree: ChannelTree, into: Map<string, Channel>): void {
   for (const node of Object.values(tree)) {

@@ -2,6 +2,7 @@ import { useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { hostBridge } from '../host'
 import { settingsPath } from '../settings/path'
+import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { CloseQuestion } from './CloseQuestion'
 import { frameState } from './frame/frameState'
 import { useAppShortcut } from './shortcuts'
@@ -37,6 +38,7 @@ export function AppRoot() {
 
   return (
     <>
+      <OwnerSessionSync />
       <Outlet />
       <CloseQuestion />
     </>

@@ -1,9 +1,9 @@
 import { createHashRouter, Navigate, useParams, useRouteError } from 'react-router'
+import { NewSessionView } from '../chat/newSession'
 import { settingsPath } from '../settings/path'
 import { AppRoot } from './AppRoot'
 import { CrashView, toCrash } from './boot/CrashView'
 import { Frame } from './frame/Frame'
-import { StartView } from './frame/StartView'
 
 /** Every screen of the main window. Screens that are not the first to be seen load on demand with `lazy`. */
 export function createAppRouter() {
@@ -15,8 +15,12 @@ export function createAppRouter() {
         {
           element: <Frame />,
           children: [
-            { path: '/cc-agent', element: <StartView /> },
-            { path: '/cc-agent/new', element: <StartView /> },
+            { path: '/cc-agent', element: <NewSessionView /> },
+            { path: '/cc-agent/new', element: <NewSessionView /> },
+            {
+              path: '/cc-agent/:sessionId',
+              lazy: async () => ({ Component: (await import('../chat/SessionView')).SessionView }),
+            },
           ],
         },
         {

@@ -28,18 +28,22 @@ export function SplitHandle({
   onReset,
   className,
 }: SplitHandleProps) {
-  const last = useRef<number | undefined>(undefined)
-  const place = (event: PointerEvent) => (direction === 'row' ? event.clientX : event.clientY)
+  /** Where on the handle the pointer holds it. */
+  const grip = useRef<number | undefined>(undefined)
+  const fromHandle = ({ currentTarget, clientX, clientY }: PointerEvent) => {
+    const { left, top } = currentTarget.getBoundingClientRect()
+    return direction === 'row' ? clientX - left : clientY - top
+  }
 
+  // Measured from where the handle really is: past a limit it stays, and is picked up there on the way back.
   const onPointerMove = (event: PointerEvent) => {
-    if (last.current === undefined) return
-    const moved = place(event) - last.current
-    last.current = place(event)
+    if (grip.current === undefined) return
+    const moved = fromHandle(event) - grip.current
     if (moved) onMove(moved)
   }
   const release = () => {
-    if (last.current === undefined) return
-    last.current = undefined
+    if (grip.current === undefined) return
+    grip.current = undefined
     onMoveEnd?.()
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -64,7 +68,7 @@ export function SplitHandle({
       onPointerDown={(event) => {
         if (event.button !== 0) return
         event.currentTarget.setPointerCapture(event.pointerId)
-        last.current = place(event)
+        grip.current = fromHandle(event)
       }}
       onPointerMove={onPointerMove}
       onPointerUp={release}

@@ -28,6 +28,13 @@ export interface TextPreview {
   readonly error?: string
 }
 
+/** All files below a folder, by their paths within it. */
+export interface FileListing {
+  readonly files: readonly string[]
+  readonly truncated: boolean
+  readonly error?: string
+}
+
 /** Files, folders and addresses on this computer: picking, looking, opening. */
 export const fileChannels = {
   dialog: {
@@ -48,5 +55,8 @@ export const fileChannels = {
     request<(item: { filePath: string }) => { success: boolean; error?: string }>('shell:show-item-in-folder'),
   peekFileHeader: request<(file: { filePath: string; bytes?: number }) => FileHeader>('peek-file-header'),
   readTextPreview: request<(file: { filePath: string }) => TextPreview>('text-file:read-preview'),
+  fileBrowser: {
+    listAllFiles: request<(place: { workdir: string }) => FileListing>('file-browser:list-all-files'),
+  },
   copyText: request<(value: { text: string }) => void>('clipboard:copy-text'),
 }

@@ -36,6 +36,10 @@ export interface SessionEventPush {
   /** The client id of the row that holds, or will hold, what this event says. */
   readonly persistId?: string
   readonly resolvedContent?: string
+  /** When that row was begun, so that a window puts the message where the row will stand. */
+  readonly createdAt?: string
+  /** Where a piece of streaming text begins in its whole text, so that a window knows a piece that it has already. */
+  readonly textOffset?: number
 }
 
 export interface ActiveSession {

@@ -4,7 +4,7 @@ import type { QueueEntry } from './state'
 
 const SENT_BEFORE =
   'You may have received the following message before. If so, go on where you left off instead of starting over.'
-const NOT_DELIVERED = 'The following message of mine was stopped before it reached you. Take it as context only.'
+const NOT_DELIVERED = 'The following message of mine was stopped and may not have reached you. Take it as context only.'
 const NEWEST = 'My message now:'
 
 /** A command is recognised only at the very start of a message, so nothing may stand before it. */

@@ -1,4 +1,3 @@
-import { errorCode } from '../../foundation/errorCode'
 import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCreateOptions } from '../contracts'
 import { isAgentCommand, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
@@ -42,22 +41,12 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   assertCurrent(dispatch)
 
   turn.dispatchLifecycle = 'sending'
-  const session = await openSession(dispatch)
+  let session = await openSession(dispatch)
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
   await stored()
+  if (isOver(session)) session = await openSession(dispatch)
   assertCurrent(dispatch)
-  await step('SEND_FAILED', async () => {
-    try {
-      await sendTo(session, dispatch)
-    } catch (error) {
-      if (errorCode(error) !== 'SESSION_NOT_ACTIVE' || state.queueAbortPending) throw error
-      // It ended just now, without the input: the host builds another one.
-      turn.sessionInstanceId = null
-      const next = await openSession(dispatch)
-      assertCurrent(dispatch)
-      await sendTo(next, dispatch)
-    }
-  })
+  await step('SEND_FAILED', () => sendTo(session, dispatch))
   return 'taken'
 }
 
@@ -66,6 +55,10 @@ async function openSession({ state, host, records, isDirectory }: DispatchTurn):
   if (!options) throw new DispatchFailure('SESSION_NOT_FOUND', 'This session no longer exists.')
   await assertWorkingDir(options, isDirectory)
   return step(options.resumeSessionId ? 'REHYDRATE_FAILED' : 'LAZY_CREATE_FAILED', () => host.createSession(options))
+}
+
+function isOver(session: LiveSession): boolean {
+  return session.hasStartedClosing() || session.getStatus() === 'closed' || session.getStatus() === 'error'
 }
 
 async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: DispatchDeps['isDirectory']) {

@@ -9,6 +9,8 @@ export class DispatchFailure extends Error {
   constructor(
     readonly code: HostSendFailureCode | 'AGENT_NOT_AUTHENTICATED',
     message: string,
+    /** The agent ended while it was being given the input. */
+    readonly mayHaveArrived = false,
   ) {
     super(redactSensitiveText(message))
   }
@@ -28,7 +30,8 @@ export function toDispatchFailure(error: unknown, code: HostSendFailureCode): Di
   if (error instanceof AgentNotAuthenticatedError) return new DispatchFailure('AGENT_NOT_AUTHENTICATED', error.message)
   const own = errorCode(error)
   const isBusy = own === 'SESSION_RUNNING' || own === 'CREDENTIAL_SWITCH_BUSY'
-  return new DispatchFailure(isBusy ? own : code, errorText(error))
+  const hasEnded = own === 'agent_process_ended' || own === 'SESSION_NOT_ACTIVE'
+  return new DispatchFailure(isBusy ? own : code, errorText(error), hasEnded)
 }
 
 /** The input can go as soon as something else has ended: nothing to show, nothing for the user to do. */

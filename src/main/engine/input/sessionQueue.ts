@@ -45,10 +45,10 @@ export class SessionQueue {
 
   enqueue(item: QueuedAgentInput): void {
     const state = this.#state
-    if (hasKnownClientId(state, item.clientId)) return
-    this.#remember(item.clientId)
     if (isUserInput(item)) this.#goOn()
-    state.pendingQueue.push({ item })
+    // A sender that never got its answer may send again.
+    if (!hasKnownClientId(state, item.clientId)) state.pendingQueue.push({ item })
+    this.#remember(item.clientId)
     this.#changed()
     this.#drain()
     this.#restoreInBackground()
@@ -263,8 +263,8 @@ export class SessionQueue {
   #onDispatchFailed(turn: ActiveInputTurn, error: unknown): void {
     const state = this.#state
     const { sessionId } = state
-    const { entry } = turn
     const failure = toDispatchFailure(error, 'SEND_FAILED')
+    const entry = failure.mayHaveArrived ? { ...turn.entry, mayHaveArrived: true } : turn.entry
     const wasStopped = state.queueAbortPending
     state.activeTurn = null
     state.queueAbortPending = false

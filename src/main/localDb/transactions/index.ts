@@ -4,12 +4,14 @@ import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
 import { TOOL_RESULT_TRANSACTIONS } from './toolResults'
+import { TRANSCRIPT_TRANSACTIONS } from './transcript'
 
 /** Every named transaction by its key. A subsystem adds the record of its own file here. */
 const REGISTRY: NamedTransactions = {
   ...SESSION_TRANSACTIONS,
   ...MESSAGE_TRANSACTIONS,
   ...TOOL_RESULT_TRANSACTIONS,
+  ...TRANSCRIPT_TRANSACTIONS,
 }
 
 /** Answers plain data, or throws an error whose `code` and message belong to the caller. */

@@ -4,6 +4,7 @@ import { NavLink } from 'react-router'
 import { settingsPath } from '../../settings/path'
 import { useText } from '../../texts'
 import { useShortcutLabel } from '../shortcutLabels'
+import { SessionList } from '../sidebar/SessionList'
 import styles from './LeftSidebar.module.css'
 
 export function LeftSidebar({ width }: { readonly width: number }) {
@@ -22,7 +23,7 @@ export function LeftSidebar({ width }: { readonly width: number }) {
         <h2 id="sidebar-sessions" className={styles.heading}>
           {t('sidebar.sessions')}
         </h2>
-        <p className={styles.empty}>{t('sidebar.noSessions')}</p>
+        <SessionList />
       </section>
       <div className={styles.bottom}>
         <SidebarLink

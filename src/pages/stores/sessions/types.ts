@@ -48,6 +48,8 @@ export interface SessionError {
   readonly reason: string | null
   /** The failed input can be tried again. */
   readonly canRetry: boolean
+  /** The message that says the same, once it is stored: a view shows one of the two. */
+  readonly clientId: string | null
 }
 
 /** The page's one store of sessions: `src/pages/stores/sessions/index.ts` exports it as `sessionStore`. */

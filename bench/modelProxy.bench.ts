@@ -1,0 +1,274 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { isMainThread, parentPort, Worker } from 'node:worker_threads'
+import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import { createNetwork } from '../src/main/foundation/network'
+import { createModelProxy } from '../src/main/modelProxy'
+
+// What the way through the model proxy costs against the same client on the upstream directly. Upstream and client have
+// threads of their own, as they are processes of their own in real life.
+
+interface Measured {
+  readonly ms: number
+  readonly bytes: number
+  /** The median time from the upstream's write to the client's read. */
+  readonly latencyMs: number
+  readonly failures: number
+}
+
+interface Order {
+  readonly address: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: object
+  readonly streams: number
+}
+
+async function measure() {
+  const [upstream, client] = await Promise.all([startThread(), startThread()])
+  const address = `http://127.0.0.1:${upstream.port}`
+  const { proxy, network } = createProxy(address)
+  const ask = async (order: Order): Promise<Measured> => {
+    const answered = new Promise<Measured>((resolve) => client.thread.once('message', resolve))
+    client.thread.postMessage(order)
+    return answered
+  }
+  const through = async (providerId: string, plan: Plan, streams = 1) => {
+    const { env, release } = await proxy.prepareClaudeCode({ sessionId: 'bench', providerId, model: 'bench' })
+    const measured = await ask(orderFor(`${env.ANTHROPIC_BASE_URL}/v1/messages`, plan, streams))
+    release()
+    return measured
+  }
+  const direct = (plan: Plan, protocol: 'messages' | 'responses' | 'chat/completions' = 'messages') =>
+    ask(orderFor(`${address}/v1/${protocol}`, plan, 1))
+
+  try {
+    const long = { events: Number(process.env.EV ?? 300_000), pauseMs: 0 }
+    for (const [name, provider, protocol, ratioAtLeast] of [
+      ['without translation', 'anthropic-messages', 'messages', 0.9],
+      ['translated from Responses', 'openai-responses', 'responses', 0.7],
+      ['translated from Chat Completions', 'openai-chat', 'chat/completions', 0.7],
+    ] as const) {
+      const rounds = []
+      for (let round = 0; round < 5; round++) {
+        rounds.push({ theirs: (await direct(long, protocol)).ms, ours: (await through(provider, long)).ms })
+      }
+      const rate = (way: 'ours' | 'theirs') => long.events / median(rounds.slice(1).map((round) => round[way]))
+      print(`long stream ${name}, events per ms`, rate('ours'), rate('theirs'), { ratioAtLeast })
+    }
+
+    const slow = { events: 1000, pauseMs: 2 }
+    const theirs = (await direct(slow)).latencyMs
+    print('time to pass on an event, ms', (await through('anthropic-messages', slow)).latencyMs, theirs, { above: 0.3 })
+
+    const memory = sampleMemory()
+    const { bytes } = await through('anthropic-messages', { events: 800_000, pauseMs: 0 })
+    print(`memory over a stream of ${Math.round(bytes / 1e6)} MB, growth in MB`, memory(), undefined, { atMost: 10 })
+
+    const { failures } = await through('anthropic-messages', { events: 500, pauseMs: 2 }, 200)
+    print('200 streams at once, failures', failures, undefined, { atMost: 0 })
+  } finally {
+    await proxy.dispose()
+    network.dispose()
+    await Promise.all([upstream.thread.terminate(), client.thread.terminate()])
+  }
+}
+
+async function startThread() {
+  const thread = new Worker(new URL(import.meta.url))
+  const port = await new Promise<number>((resolve) => thread.once('message', resolve))
+  return { thread, port }
+}
+
+interface Plan {
+  readonly events: number
+  readonly pauseMs: number
+}
+
+const orderFor = (address: string, plan: Plan, streams: number): Order => ({
+  address,
+  headers: { 'content-type': 'application/json' },
+  body: { model: 'bench', stream: true, max_tokens: 1, messages: [{ role: 'user', content: JSON.stringify(plan) }] },
+  streams,
+})
+
+function createProxy(address: string) {
+  const network = createNetwork({ userDataDir: '/nonexistent', env: {} })
+  const model: CatalogModel = { id: 'bench', name: 'bench', efforts: [] }
+  const provider = (wireProtocol: WireProtocol): CatalogProvider => ({
+    id: wireProtocol,
+    name: wireProtocol,
+    source: 'user',
+    agents: ['claude-code'],
+    auth: { method: 'apiKey' },
+    routing: { 'claude-code': { upstream: `${address}/v1`, authStrategy: 'api-key-header', wireProtocol } },
+    models: { 'claude-code': [model] },
+  })
+  const protocols = ['anthropic-messages', 'openai-responses', 'openai-chat'] as const
+  const catalog = { providers: protocols.map(provider), presets: [] }
+  const no = { canUseMarnuAccountServices: false, canUseMarnuGateway: false, canUseDeviceLink: false }
+  const proxy = createModelProxy({
+    network,
+    accounts: {
+      activeOwnerScopeKey: () => 'local#1',
+      isOwnerScopeCurrent: () => true,
+      isAppSessionBoundaryPending: () => false,
+      getAppCapabilities: () => no,
+      secrets: {
+        readCustomProviderKey: () => 'key',
+        providerKeys: { get: () => null, has: () => false, set: () => false, remove() {} },
+      },
+    },
+    catalog: { getActiveCatalog: () => catalog, getSelectableCatalog: () => catalog },
+    providers: { readLoginHeaders: async () => null, isProviderRouteMutationInProgress: () => false },
+  })
+  return { proxy, network }
+}
+
+const now = () => Number(process.hrtime.bigint()) / 1e6
+
+/** Streams as many words as the plan in the request says, each with the time at which it was written. */
+async function startUpstream(): Promise<number> {
+  const server = http.createServer(async (req, res) => {
+    let text = ''
+    for await (const chunk of req) text += chunk
+    const planned = /\{\\"events\\":(\d+),\\"pauseMs\\":(\d+)\}/.exec(text)
+    const [events, pauseMs] = [Number(planned?.[1]), Number(planned?.[2])]
+    const { begin, word, end } = STREAMS[req.url?.split('/').at(-1)?.split('?')[0] ?? ''] ?? messages
+    res.writeHead(200, { 'content-type': 'text/event-stream' })
+    res.write(begin)
+    for (let sent = 0; sent < events && !res.destroyed; sent++) {
+      const hasRoom = res.write(word(`@${now().toFixed(3)}@ and a few words`))
+      if (pauseMs) await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      else if (!hasRoom) await new Promise((resolve) => res.once('drain', resolve))
+    }
+    res.end(end)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return (server.address() as AddressInfo).port
+}
+
+const event = (data: { type?: string; [field: string]: unknown }) =>
+  `${data.type ? `event: ${data.type}\n` : ''}data: ${JSON.stringify(data)}\n\n`
+
+const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
+const message = { id: 'm', type: 'message', role: 'assistant', model: 'bench', content: [], usage }
+const messages = {
+  begin:
+    event({ type: 'message_start', message }) +
+    event({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } }),
+  word: (text: string) => event({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } }),
+  end:
+    event({ type: 'content_block_stop', index: 0 }) +
+    event({ type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage }) +
+    event({ type: 'message_stop' }),
+}
+const item = { id: 'msg_1', type: 'message', role: 'assistant', status: 'in_progress', content: [] }
+const at = { item_id: 'msg_1', output_index: 0, content_index: 0 }
+const responses = {
+  begin:
+    event({ type: 'response.created', response: { id: 'r', status: 'in_progress', output: [] } }) +
+    event({ type: 'response.output_item.added', output_index: 0, item }) +
+    event({ type: 'response.content_part.added', ...at, part: { type: 'output_text', text: '', annotations: [] } }),
+  word: (delta: string) => event({ type: 'response.output_text.delta', ...at, delta }),
+  end:
+    event({ type: 'response.output_item.done', output_index: 0, item: { ...item, status: 'completed' } }) +
+    event({ type: 'response.completed', response: { id: 'r', status: 'completed', output: [], usage } }),
+}
+const chunk = (delta: object, finish_reason: string | null = null) =>
+  event({ id: 'c', object: 'chat.completion.chunk', model: 'bench', choices: [{ index: 0, delta, finish_reason }] })
+const chat = {
+  begin: chunk({ role: 'assistant', content: '' }),
+  word: (content: string) => chunk({ content }),
+  end: `${chunk({}, 'stop')}data: [DONE]\n\n`,
+}
+const STREAMS: Readonly<Record<string, typeof messages>> = { messages, responses, completions: chat }
+
+/** Reads answers as an agent does: every event is parsed. */
+async function read({ address, headers, body, streams }: Order): Promise<Measured> {
+  const latencies: number[] = []
+  const started = now()
+  const one = () =>
+    new Promise<number>((resolve, reject) => {
+      const req = http.request(address, { method: 'POST', headers, agent: false }, (res) => {
+        let rest = ''
+        let bytes = 0
+        let last = ''
+        res.setEncoding('utf8')
+        res.on('data', (text: string) => {
+          const arrived = now()
+          bytes += text.length
+          const blocks = (rest + text).split('\n\n')
+          rest = blocks.pop() ?? ''
+          for (const block of blocks) {
+            const data = block.slice(block.indexOf('data: ') + 6)
+            if (data !== '[DONE]') JSON.parse(data)
+            const written = /@([\d.]+)@/.exec(data)?.[1]
+            if (written) latencies.push(arrived - Number(written))
+            last = data
+          }
+        })
+        res.on('error', reject)
+        res.on('end', () =>
+          /message_stop|response.completed|DONE/.test(last) ? resolve(bytes) : reject(new Error(`ended with ${last}`)),
+        )
+      })
+      req.on('error', reject)
+      req.end(JSON.stringify(body))
+    })
+  const outcomes = await Promise.allSettled(Array.from({ length: streams }, one))
+  const whole = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
+  return {
+    ms: now() - started,
+    bytes: whole.reduce((sum, bytes) => sum + bytes, 0),
+    latencyMs: median(latencies),
+    failures: streams - whole.length,
+  }
+}
+
+/** Watches the proxy's own thread; the answer says by how much it grew. */
+function sampleMemory(): () => number {
+  const used = () => {
+    global.gc?.()
+    const { heapUsed, external } = process.memoryUsage()
+    return (heapUsed + external) / 1e6
+  }
+  const before = used()
+  let most = before
+  const timer = setInterval(() => {
+    most = Math.max(most, used())
+  }, 200)
+  return () => {
+    clearInterval(timer)
+    return most - before
+  }
+}
+
+function median(values: number[]): number {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}
+
+interface Limit {
+  readonly atMost?: number
+  /** How much more than the baseline it may take. */
+  readonly above?: number
+  readonly ratioAtLeast?: number
+}
+
+function print(name: string, value: number, baseline: number | undefined, limit: Limit) {
+  const ratio = limit.ratioAtLeast && baseline ? value / baseline : undefined
+  const ok =
+    value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
+    value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
+    (ratio ?? 1) >= (limit.ratioAtLeast ?? 0)
+  const text = Object.entries(limit)
+    .map(([kind, number]) => `${kind} ${number}`)
+    .join(', ')
+  process.stdout.write(`${JSON.stringify({ name, value, baseline, ratio, limit: text, ok })}\n`)
+}
+
+if (isMainThread) await measure()
+else {
+  const port = await startUpstream()
+  parentPort?.on('message', async (order: Order) => parentPort?.postMessage(await read(order)))
+  parentPort?.postMessage(port)
+}

@@ -1,0 +1,213 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
+import { type AgentBinaries, createAgentBinaries } from '.'
+import { extractPackage } from './extractPackage'
+import { supportsPin } from './systemInstallation'
+
+const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8'))
+
+/** The packages that an agent needs, as the lock file of the app has them. */
+describe('the pinned packages', () => {
+  interface Locked {
+    name?: string
+    version: string
+    integrity: string
+    os?: string[]
+    cpu?: string[]
+    libc?: string[]
+    dependencies?: Record<string, string>
+    optionalDependencies?: Record<string, string>
+    peerDependencies?: Record<string, string>
+    peerDependenciesMeta?: Record<string, { optional?: boolean }>
+  }
+  const locked: Record<string, Locked> = json('package-lock.json').packages
+
+  function locate(from: string, name: string): string | undefined {
+    for (let folder = from; ; folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))) {
+      const place = `${folder && `${folder}/`}node_modules/${name}`
+      if (locked[place]) return place
+      if (!folder) return undefined
+    }
+  }
+
+  function withDependencies(folder: string, found = new Set<string>()): Set<string> {
+    const entry = locked[folder]
+    if (!entry || found.has(folder)) return found
+    found.add(folder)
+    const peers = Object.keys(entry.peerDependencies ?? {}).filter(
+      (name) => !entry.peerDependenciesMeta?.[name]?.optional,
+    )
+    for (const name of [...Object.keys({ ...entry.dependencies, ...entry.optionalDependencies }), ...peers]) {
+      const place = locate(folder, name)
+      if (place) withDependencies(place, found)
+    }
+    return found
+  }
+
+  const pin = (folders: Iterable<string>) =>
+    Object.fromEntries(
+      [...folders].sort().map((folder) => {
+        const { name, version, integrity, os, cpu, libc } = locked[folder] as Locked
+        const only = { os: os?.[0], cpu: cpu?.[0], libc: libc?.[0] }
+        return [folder, { name: name ?? folder.split('node_modules/').at(-1), version, integrity, ...only }]
+      }),
+    )
+
+  // After a change of the agents' packages: npx vitest run src/main/agents/binaries -u
+  it('are those of the lock file', async () => {
+    const folders = Object.keys(locked)
+    const sdk = 'node_modules/@anthropic-ai/claude-agent-sdk'
+    const codex = 'node_modules/@openai/codex'
+    const pi = 'node_modules/@mariozechner/pi-coding-agent'
+    const pins = {
+      'claude-code': {
+        version: json(`${sdk}/package.json`).claudeCodeVersion,
+        packages: pin(folders.filter((folder) => folder.startsWith(`${sdk}-`))),
+      },
+      codex: {
+        version: locked[codex]?.version,
+        packages: pin(folders.filter((folder) => folder.startsWith(`${codex}-`))),
+      },
+      pi: { version: locked[pi]?.version, packages: pin(withDependencies(pi)) },
+    }
+    await expect(`${JSON.stringify(pins, null, 2)}\n`).toMatchFileSnapshot('pinnedPackages.json')
+  })
+})
+
+describe('finding and fetching an agent', () => {
+  const machine = { platform: 'linux', arch: 'x64', libc: 'glibc' } as const
+  const none = { version: '0.0.0', packages: {} }
+  let home: string
+  let served: Buffer
+  let archive: Buffer
+  let requests: string[]
+  let registry: http.Server
+  const percents: number[] = []
+
+  /** A package as npm makes them, with a program that answers its version. */
+  function pack(version: string, change: (folder: string) => void = () => undefined): Buffer {
+    const folder = path.join(makeTestDir(), 'package')
+    fs.mkdirSync(path.join(folder, 'a'.repeat(90), 'b'.repeat(90)), { recursive: true })
+    fs.writeFileSync(path.join(folder, 'a'.repeat(90), 'b'.repeat(90), 'deep.txt'), 'deep')
+    fs.writeFileSync(path.join(folder, 'claude'), `#!/bin/sh\necho "${version} (Claude Code)"\n`, { mode: 0o755 })
+    fs.writeFileSync(path.join(folder, 'large.bin'), Buffer.alloc(300_000, 7))
+    change(folder)
+    return execFileSync('tar', ['-czf', '-', '-C', path.dirname(folder), 'package'], { maxBuffer: 10_000_000 })
+  }
+
+  function agents(): AgentBinaries {
+    const integrity = `sha512-${createHash('sha512').update(archive).digest('base64')}`
+    return createAgentBinaries({
+      userDataDir: path.join(home, 'data'),
+      appDir: path.join(home, 'app'),
+      fetch,
+      environment: () => ({ HOME: home, PATH: '/usr/bin:/bin' }),
+      registryUrl: `http://127.0.0.1:${(registry.address() as AddressInfo).port}`,
+      onProgress: (_kind, percent) => percents.push(percent),
+      machine,
+      pins: {
+        'claude-code': {
+          version: '2.1.10',
+          packages: {
+            'node_modules/claude-linux': { name: '@scope/claude-linux', version: '0.3.10', integrity },
+            'node_modules/claude-mac': { name: '@scope/claude-mac', version: '0.3.10', integrity, os: 'darwin' },
+          },
+        },
+        codex: none,
+        pi: none,
+      },
+    })
+  }
+
+  beforeEach(async () => {
+    home = makeTestDir()
+    archive = pack('2.1.10')
+    served = archive
+    requests = []
+    percents.length = 0
+    registry = http.createServer((request, response) => {
+      requests.push(request.url ?? '')
+      response.writeHead(200, { 'content-length': served.length }).end(served)
+    })
+    await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve))
+  })
+  afterEach(() => {
+    registry.close()
+    registry.closeAllConnections()
+  })
+
+  const installed = (version: string) => path.join(home, 'data/claude-code', version)
+
+  it('fetches a missing one once, and finds it the next time', async () => {
+    const first = agents()
+    expect(first.getStatus('claude-code')).toEqual({ binaryReady: false })
+    const [program, same] = await Promise.all([first.ensure('claude-code'), first.ensure('claude-code')])
+    expect(program).toBe(path.join(installed('2.1.10'), 'claude'))
+    expect(same).toBe(program)
+    expect(requests).toEqual(['/@scope/claude-linux/-/claude-linux-0.3.10.tgz'])
+    expect(percents.at(-1)).toBe(100)
+    const deep = path.join(installed('2.1.10'), 'a'.repeat(90), 'b'.repeat(90), 'deep.txt')
+    expect(fs.readFileSync(deep, 'utf8')).toBe('deep')
+    expect(fs.statSync(path.join(installed('2.1.10'), 'large.bin')).size).toBe(300_000)
+
+    const next = agents()
+    expect(next.getStatus('claude-code')).toEqual({ binaryReady: true, binaryPath: program })
+    expect(await next.binaryVersion('claude-code', { checkLatest: true })).toMatchObject({
+      version: '2.1.10',
+      updateAvailable: false,
+    })
+    expect(requests).toHaveLength(1)
+  })
+
+  it('installs nothing of a package with other bytes, or with another program in it', async () => {
+    served = pack('6.6.6')
+    await expect(agents().ensure('claude-code')).rejects.toThrow('is not the package that was pinned')
+    archive = served
+    await expect(agents().ensure('claude-code')).rejects.toThrow('failed version verification')
+    expect(agents().getStatus('claude-code')).toEqual({ binaryReady: false })
+    expect(fs.readdirSync(path.join(home, 'data/claude-code'))).toEqual([])
+  })
+
+  it("prefers the newest complete installation, and the user's own one to fetching", async () => {
+    const own = path.join(home, '.local/bin/claude')
+    fs.mkdirSync(path.dirname(own), { recursive: true })
+    fs.writeFileSync(own, '#!/bin/sh\necho "2.2.0 (Claude Code)"\n', { mode: 0o755 })
+    expect(await agents().ensure('claude-code')).toBe(own)
+
+    for (const version of ['2.1.9', '2.1.10', '2.1.11']) {
+      fs.mkdirSync(installed(version), { recursive: true })
+      fs.writeFileSync(path.join(installed(version), 'claude'), '', { mode: 0o755 })
+      if (version !== '2.1.11') fs.writeFileSync(path.join(installed(version), '.verified'), '')
+    }
+    expect(agents().getStatus('claude-code').binaryPath).toBe(path.join(installed('2.1.10'), 'claude'))
+    expect(requests).toEqual([])
+  })
+
+  it('unpacks nothing but files and folders', async () => {
+    const file = path.join(home, 'bad.tgz')
+    fs.writeFileSync(
+      file,
+      pack('1.0.0', (folder) => fs.symlinkSync('/etc', path.join(folder, 'link'))),
+    )
+    await expect(extractPackage(file, path.join(home, 'out'))).rejects.toThrow('holds something that is no file')
+  })
+})
+
+it('knows which versions of the user fit', () => {
+  const cases = [
+    ['claude-code', '2.1.10', true],
+    ['claude-code', '2.2.0', true],
+    ['claude-code', '2.1.9', false],
+    ['claude-code', '2.2.0-beta.1', false],
+    ['codex', '2.1.10', true],
+    ['codex', '2.1.11', false],
+  ] as const
+  for (const [kind, version, fits] of cases)
+    expect([kind, version, supportsPin(kind, version, '2.1.10')]).toEqual([kind, version, fits])
+})

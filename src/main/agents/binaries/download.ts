@@ -1,0 +1,48 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { PinnedPackage } from './pins'
+
+export interface DownloadOptions {
+  readonly fetch: typeof globalThis.fetch
+  readonly registryUrl: string
+  readonly signal: AbortSignal
+  /** The part that has come so far, from 0 to 1; half-way guesses where the size is unknown. */
+  readonly onProgress: (part: number) => void
+}
+
+/** Fetches a package into a file. It fails, and leaves no file, unless every byte is the one that was pinned. */
+export async function downloadPackage(wanted: PinnedPackage, file: string, options: DownloadOptions): Promise<void> {
+  const { fetch, registryUrl, signal, onProgress } = options
+  const { name, version, integrity } = wanted
+  const address = `${registryUrl.replace(/\/$/, '')}/${name}/-/${name.split('/').at(-1)}-${version}.tgz`
+  const response = await fetch(address, { signal })
+  if (!response.ok || !response.body)
+    throw new Error(`${name} ${version} could not be fetched: HTTP ${response.status}`)
+  const total = Number(response.headers.get('content-length')) || 0
+  const separator = integrity.indexOf('-')
+  const hash = createHash(integrity.slice(0, separator))
+  let loaded = 0
+  try {
+    await pipeline(
+      Readable.fromWeb(response.body as Parameters<typeof Readable.fromWeb>[0]),
+      async function* (chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          hash.update(chunk)
+          loaded += chunk.length
+          onProgress(total ? Math.min(1, loaded / total) : 0.5)
+          yield chunk
+        }
+      },
+      fs.createWriteStream(file, { flags: 'wx', mode: 0o600 }),
+      { signal },
+    )
+    if (hash.digest('base64') !== integrity.slice(separator + 1)) {
+      throw new Error(`${name} ${version} is not the package that was pinned`)
+    }
+  } catch (error) {
+    fs.rmSync(file, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,40 @@
+import { execFile } from 'node:child_process'
+import { errorText } from '../../foundation/errorCode'
+
+const VERSION_TIMEOUT_MS = 15_000
+
+/** The folders in which one version after the other was installed, oldest first. */
+export const byVersion = new Intl.Collator('en', { numeric: true }).compare
+
+/** How a program is started: scripts run on the app's own Node. */
+export function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {
+  return /\.[cm]?js$/.test(binaryPath)
+    ? { command: process.execPath, args: [binaryPath] }
+    : { command: binaryPath, args: [] }
+}
+
+export interface ProbeOptions {
+  readonly env: Readonly<Record<string, string>>
+  readonly signal?: AbortSignal
+}
+
+/** Asks a program for its version; rejects when it gives none. */
+export async function probeVersion(binaryPath: string, { env, signal }: ProbeOptions): Promise<string> {
+  const { command, args } = launchOf(binaryPath)
+  const output = await run(command, [...args, '--version'], { env, ...(signal && { signal }) })
+  const version = readVersion(output)
+  if (!version) throw new Error(`no version in the answer: ${output.trim().slice(0, 200)}`)
+  return version
+}
+
+export const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
+
+export function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
+  return new Promise((resolve, reject) => {
+    execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output) => {
+      if (options.signal?.aborted) reject(new Error('probe cancelled'))
+      else if (error) reject(new Error(errorText(error)))
+      else resolve(output)
+    })
+  })
+}

@@ -1,0 +1,382 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import {
+  type AgentEvent,
+  type AgentEventData,
+  type AgentEventType,
+  isTerminalTurnEvent,
+} from '@marnu/maker-shared/agentEvents'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { afterEach, describe, expect, it } from 'vitest'
+import { closedEnvironment, freshHome, until } from '../../../../e2e/support/app'
+import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import type { AgentStartOptions } from '../../engine/types'
+import { createAgentProcesses } from '../processes'
+import { type ClaudeSession, createClaudeCodeAgent } from '.'
+
+// The real Claude Code, talking to a scripted model.
+
+const binary = path.resolve('node_modules/@anthropic-ai/claude-agent-sdk-linux-x64/claude')
+const running: { close(): Promise<unknown> }[] = []
+
+afterEach(async () => {
+  await Promise.all(running.splice(0).map((one) => one.close()))
+})
+
+interface Conversation {
+  readonly session: ClaudeSession
+  readonly server: ModelServer
+  readonly events: AgentEvent[]
+  readonly workingDir: string
+  readonly home: string
+  readonly pids: () => readonly number[]
+  /** Sends a text and gives the records of the turn, the terminal one last. */
+  turn(text: string): Promise<AgentEvent[]>
+  /** The next terminal record after the given place. */
+  ended(from: number): Promise<AgentEvent[]>
+}
+
+interface Setting extends Partial<AgentStartOptions> {
+  readonly home?: string
+  readonly env?: Readonly<Record<string, string>>
+  /** The user's settings of Claude Code. */
+  readonly settings?: (modelUrl: string) => unknown
+  readonly answer?: (request: InteractionRequest) => InteractionDecision | Promise<InteractionDecision>
+}
+
+async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<Conversation> {
+  const { home = freshHome(), env, settings, answer, ...start } = setting
+  const workingDir = path.join(home, 'work')
+  fs.mkdirSync(workingDir, { recursive: true })
+  const server = await modelServer(rules)
+  if (settings) fs.writeFileSync(path.join(home, '.claude/settings.json'), JSON.stringify(settings(server.url)))
+  const processes = createAgentProcesses({ userDataDir: home })
+  const agent = createClaudeCodeAgent({
+    binary: async () => binary,
+    environment: () => ({ ...closedEnvironment(home), CLAUDE_CODE_MAX_RETRIES: '0', ...env }),
+    registerProcess: processes.register,
+    modelRoute: {
+      prepareClaudeCode: async ({ model }) => ({
+        env: { ANTHROPIC_BASE_URL: server.url, ANTHROPIC_API_KEY: 'dummy-key' },
+        model,
+        usesOwnLogin: false,
+        changeRoute: () => true,
+        release: () => undefined,
+      }),
+    },
+  })
+  const session = await agent.startSession({
+    sessionId: 'session-1',
+    sessionInstanceId: 'instance-1',
+    workingDir,
+    model: 'claude-haiku-4-5',
+    providerId: 'scripted',
+    effort: null,
+    permissionMode: 'ask',
+    ...start,
+  })
+  running.push({ close: () => session.close({ reason: 'test' }).then(() => server.close()) })
+  if (answer) session.setInteractionResolver(async (request) => answer(request))
+  const events: AgentEvent[] = []
+  void (async () => {
+    for await (const event of session.events) events.push(event)
+  })()
+  const ended = (from: number) =>
+    until(
+      'the end of the turn',
+      async () => {
+        const end = events.findIndex((event, index) => index >= from && isTerminalTurnEvent(event))
+        return end >= 0 && events.slice(from, end + 1)
+      },
+      15_000,
+      () => JSON.stringify(events, null, 1),
+    )
+  return {
+    session,
+    server,
+    events,
+    workingDir,
+    home,
+    pids: processes.list,
+    ended,
+    async turn(text) {
+      const from = events.length
+      await session.send({ type: 'user', content: text })
+      return ended(from)
+    },
+  }
+}
+
+const dataOf = <T extends AgentEventType>(events: readonly AgentEvent[], type: T) =>
+  events.filter((event) => event.type === type).map(({ data }) => data as AgentEventData[T])
+
+/** What a reader sees who applies the records one after the other. */
+function readText(events: readonly AgentEvent[]): string[] {
+  const texts = new Map<string, string>()
+  for (const { text, isFullText, agentMessageId = '' } of dataOf(events, 'text')) {
+    texts.set(agentMessageId, isFullText ? text : (texts.get(agentMessageId) ?? '') + text)
+  }
+  return [...texts.values()]
+}
+
+const tool = (name: string, input: Record<string, unknown>) => ({ toolCalls: [{ name, input }] })
+
+describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
+  it('streams thoughts, text and tools, and goes on in the same process', async () => {
+    const { turn, session, pids, workingDir } = await converse(
+      [
+        { user: 'FIRST', times: 1, answer: { thinking: 'let me see', text: ['one ', 'two ', 'three'] } },
+        {
+          user: 'SECOND',
+          times: 1,
+          answer: { text: 'I write.', ...tool('Bash', { command: 'echo hi > new.txt; cat new.txt' }) },
+        },
+        { toolResult: 'hi', answer: { text: 'written' } },
+      ],
+      { permissionMode: 'bypassPermissions' },
+    )
+    const first = await turn('FIRST')
+    expect(dataOf(first, 'text').map(({ text }) => text)).toEqual(['one ', 'two ', 'three', 'one two three'])
+    expect(dataOf(first, 'thinking')).toMatchObject([
+      { stage: 'delta', text: 'let me see' },
+      { stage: 'final', text: 'let me see' },
+    ])
+    expect(first.at(-1)).toMatchObject({
+      type: 'done',
+      data: { status: 'completed', result: 'one two three', usage: { outputTokens: 7 } },
+    })
+
+    const pid = pids()
+    const second = await turn('SECOND')
+    expect(pids()).toEqual(pid)
+    const order = second.map(({ type }) => type).filter((type) => type.startsWith('tool'))
+    expect(order).toEqual(['tool_use', 'tool_result_full', 'tool_result'])
+    expect(dataOf(second, 'tool_result')).toMatchObject([{ summary: 'hi' }])
+    expect(readText(second)).toEqual(['I write.', 'written'])
+    expect(fs.readFileSync(path.join(workingDir, 'new.txt'), 'utf8')).toBe('hi\n')
+    expect(dataOf(second, 'done')).toMatchObject([{ usage: { outputTokens: 14 } }])
+    expect(session.isTurnRunning()).toBe(false)
+  })
+
+  it('shows the text once when the stream breaks off and the request is sent again', async () => {
+    const { turn } = await converse(
+      [
+        { user: 'AGAIN', times: 1, answer: { text: ['old ', 'text ', 'gone'], breakAfter: 4, delayMs: 20 } },
+        { user: 'AGAIN', answer: { text: ['new ', 'text'] } },
+      ],
+      { env: { CLAUDE_CODE_MAX_RETRIES: '2' } },
+    )
+    const events = await turn('AGAIN')
+    expect(readText(events)).toEqual(['new text'])
+    expect(dataOf(events, 'error')).toMatchObject([{ isTerminal: false, willRetry: true }])
+  })
+
+  it('ends a turn with one error when the model refuses, and takes the next message', async () => {
+    const statuses = [401, 429, 500]
+    const { turn } = await converse([
+      ...statuses.map((status) => ({ user: `REFUSE${status}`, times: 1, answer: { status, error: 'no' } })),
+      { user: 'BREAK', times: 1, answer: { text: ['half ', 'an ', 'answer'], breakAfter: 4, delayMs: 20 } },
+      { user: 'BREAK', times: 1, answer: { status: 500 } },
+    ])
+    for (const status of statuses) {
+      const events = await turn(`REFUSE${status}`)
+      expect(events.at(-1)).toMatchObject({ type: 'error', data: { isTerminal: true, errorStatus: status } })
+      expect(dataOf(events, 'text')).toEqual([])
+    }
+    const broken = await turn('BREAK')
+    expect(broken.at(-1)).toMatchObject({ type: 'error', data: { isTerminal: true } })
+    expect(readText(broken)).toEqual(['half an '])
+    expect(readText(await turn('and now'))).toEqual(['ok'])
+  })
+
+  it('asks for permissions, answers and the approval of a plan', async () => {
+    const asked: InteractionRequest[] = []
+    const decisions: InteractionDecision[] = [
+      { kind: 'permission', behavior: 'deny', reason: 'not now' },
+      { kind: 'ask_user_question', answers: { 'Which one?': 'Blue' } },
+    ]
+    const { turn, session } = await converse(
+      [
+        { user: 'RUN', times: 1, answer: tool('Bash', { command: 'touch x' }) },
+        { toolResult: 'not now', times: 1, answer: { text: 'refused' } },
+        {
+          user: 'CHOOSE',
+          times: 1,
+          answer: tool('AskUserQuestion', {
+            questions: [
+              {
+                question: 'Which one?',
+                header: 'Color',
+                multiSelect: false,
+                options: [
+                  { label: 'Red', description: 'r' },
+                  { label: 'Blue', description: 'b' },
+                ],
+              },
+            ],
+          }),
+        },
+        { toolResult: '="Blue"', times: 1, answer: { text: 'blue' } },
+        {
+          user: 'PLAN',
+          times: 1,
+          answer: ({ body }) =>
+            tool('Write', {
+              file_path: /\/[^\s"\\]+\/plans\/[^\s"\\]+\.md/.exec(JSON.stringify(body))?.[0],
+              content: '# Plan',
+            }),
+        },
+        { toolResult: 'plans/', times: 1, answer: tool('ExitPlanMode', {}) },
+      ],
+      {
+        answer(request) {
+          asked.push(request)
+          return decisions.shift() ?? { kind: 'plan_review', behavior: 'allow' }
+        },
+      },
+    )
+    expect(readText(await turn('RUN'))).toEqual(['refused'])
+    expect(readText(await turn('CHOOSE'))).toEqual(['blue'])
+    await session.setPlanMode(true)
+    expect(session.getExecutionPlanMode()).toBe(true)
+    await turn('PLAN')
+    expect(session.getExecutionPlanMode()).toBe(false)
+    expect(asked).toMatchObject([
+      { kind: 'permission', toolName: 'Bash', input: { command: 'touch x' } },
+      {
+        kind: 'ask_user_question',
+        questions: [{ question: 'Which one?', options: [{ label: 'Red' }, { label: 'Blue' }] }],
+      },
+      { kind: 'plan_review', plan: '# Plan' },
+    ])
+  })
+
+  it('takes a message in the middle of a turn, which ends when both are answered', async () => {
+    const { session, events, ended, server } = await converse([
+      { user: 'LONG', times: 1, answer: { text: ['a', 'b', 'c'], delayMs: 100 } },
+      { user: 'LATER', times: 1, answer: { text: 'later' } },
+    ])
+    await session.send({ type: 'user', content: 'LONG' })
+    await until('some text', async () => dataOf(events, 'text').length)
+    await session.send({ type: 'user', content: 'LATER' })
+    expect(readText(await ended(0))).toEqual(['abc', 'later'])
+    expect(session.isTurnRunning()).toBe(false)
+    expect(server.requests).toHaveLength(2)
+  })
+
+  it('uses the own login of Claude Code when no provider is chosen', async () => {
+    const home = freshHome()
+    const login = {
+      accessToken: 'login-token',
+      refreshToken: 'r',
+      expiresAt: 4e12,
+      scopes: ['user:inference'],
+      subscriptionType: 'max',
+    }
+    fs.mkdirSync(path.join(home, '.claude'))
+    fs.writeFileSync(path.join(home, '.claude/.credentials.json'), JSON.stringify({ claudeAiOauth: login }))
+    const { turn, server } = await converse([], {
+      home,
+      providerId: null,
+      // In place of Anthropic's own address.
+      settings: (url) => ({ env: { ANTHROPIC_BASE_URL: url } }),
+    })
+    await turn('hello')
+    expect(server.requests[0]?.headers.authorization).toBe('Bearer login-token')
+  })
+
+  it('only reads in a review, and only what belongs to it', async () => {
+    const home = freshHome()
+    fs.mkdirSync(path.join(home, 'work'))
+    fs.writeFileSync(path.join(home, 'work/inside.txt'), 'inner words')
+    fs.writeFileSync(path.join(home, 'secret.txt'), 'secret words')
+    fs.symlinkSync('../secret.txt', path.join(home, 'work/link.txt'))
+    const calls = [
+      ['Read', { file_path: path.join(home, 'work/inside.txt') }],
+      ['Read', { file_path: path.join(home, 'work/link.txt') }],
+      ['Bash', { command: 'touch made.txt' }],
+    ] as const
+    const { turn } = await converse(
+      [{ user: 'REVIEW', times: 1, answer: { toolCalls: calls.map(([name, input]) => ({ name, input })) } }],
+      { home, reviewMode: true, permissionMode: 'bypassPermissions' },
+    )
+    const results = dataOf(await turn('REVIEW'), 'tool_result_full').sort((a, b) =>
+      a.toolUseId.localeCompare(b.toolUseId),
+    )
+    expect(results.map(({ isError }) => isError)).toEqual([false, true, true])
+    expect(results[0]?.fullText).toContain('inner words')
+    expect(fs.existsSync(path.join(home, 'work/made.txt'))).toBe(false)
+  })
+
+  it('stops when asked to, at any moment, and stays usable', async () => {
+    const slow = { text: Array.from({ length: 100 }, (_, index) => `${index} `), delayMs: 50 }
+    const { session, events, ended, turn } = await converse(
+      [
+        { user: 'SLOW', answer: slow },
+        { user: 'WAIT', times: 1, answer: tool('Bash', { command: 'touch x' }) },
+      ],
+      { answer: () => new Promise(() => undefined) },
+    )
+    const cancelled = { type: 'done', data: { status: 'cancelled' } }
+
+    const refused = expect(session.send({ type: 'user', content: 'SLOW' })).rejects.toThrow('aborted')
+    await session.abort()
+    await refused
+    expect(await ended(0)).toMatchObject([{ type: 'status' }, cancelled])
+
+    let from = events.length
+    await session.send({ type: 'user', content: 'SLOW' })
+    await session.abort()
+    expect((await ended(from)).at(-1)).toMatchObject(cancelled)
+
+    from = events.length
+    await session.send({ type: 'user', content: 'SLOW' })
+    await until('some text', async () => dataOf(events.slice(from), 'text').length > 2)
+    await session.abort()
+    expect((await ended(from)).at(-1)).toMatchObject(cancelled)
+
+    from = events.length
+    await session.send({ type: 'user', content: 'WAIT' })
+    await until('the tool', async () => dataOf(events.slice(from), 'tool_use').length)
+    await session.abort()
+    const waited = await ended(from)
+    expect(waited.at(-1)).toMatchObject(cancelled)
+    expect(dataOf(waited, 'tool_result')).toHaveLength(1)
+
+    expect(readText(await turn('and now'))).toEqual(['ok'])
+    expect(events.filter(isTerminalTurnEvent)).toHaveLength(5)
+  })
+
+  it('reports a killed process and goes on with the conversation in a new one', async () => {
+    const { session, events, ended, turn, pids, server } = await converse([
+      { user: 'REMEMBER', times: 1, answer: { text: 'I will' } },
+      { user: 'SLOW', times: 1, answer: { text: ['a', 'b', 'c'], delayMs: 2000 } },
+    ])
+    await turn('REMEMBER')
+    const from = events.length
+    await session.send({ type: 'user', content: 'SLOW' })
+    process.kill(pids()[0] ?? 0, 'SIGKILL')
+    expect((await ended(from)).at(-1)).toMatchObject({ type: 'error', data: { reason: 'process_exit' } })
+    expect(readText(await turn('and now'))).toEqual(['ok'])
+    expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('REMEMBER')
+  })
+
+  it('begins anew for a conversation that is gone only when the engine agrees', async () => {
+    const gone = '58a7b9d0-595f-463f-86f1-33c349efcb81'
+    const cleared: string[] = []
+    const agreed = await converse([], {
+      resumeSessionId: gone,
+      onInvalidResumeSession: async (id) => cleared.push(id) === 1,
+    })
+    expect(readText(await agreed.turn('hello'))).toEqual(['ok'])
+    expect(cleared).toEqual([gone])
+    expect(agreed.session.requestSessionId).not.toBe(gone)
+
+    const refused = await converse([], { resumeSessionId: gone, onInvalidResumeSession: async () => false })
+    await refused.session.send({ type: 'user', content: 'hello' }).catch(() => undefined)
+    expect((await refused.ended(0)).at(-1)).toMatchObject({
+      type: 'error',
+      data: { reason: 'resume_session_not_found' },
+    })
+  })
+})

@@ -1,0 +1,16 @@
+/** An interrupted turn that has not ended by then ends with its process. */
+export const INTERRUPT_LIMIT_MS = 5000
+/** How long a process may take to end once its input has ended. */
+export const EXIT_LIMIT_MS = 3000
+/** So much of what a process printed as errors is kept to explain its end. */
+export const MAX_ERROR_OUTPUT = 2000
+/** Larger pictures are read by the agent itself, which scales them. */
+export const CLAUDE_INLINE_IMAGE_MAX_ENCODED_BYTES = 5 * 1024 * 1024
+/** A turn that waits for its model ends when nothing has come for so long. */
+export const CC_UPSTREAM_IDLE_BUDGET_MS = 15 * 60_000
+export const CC_UPSTREAM_IDLE_SLICE_MS = 60_000
+/** A timer that fires later than this slept with the machine. */
+export const CC_UPSTREAM_IDLE_SUSPEND_GAP_MS = 15_000
+export const LOGIN_STATUS_TIMEOUT_MS = 10_000
+export const LOGIN_STATUS_FRESH_MS = 60_000
+export const LOGIN_STATUS_FAILURE_BACKOFF_MS = 30_000

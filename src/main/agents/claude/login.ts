@@ -1,0 +1,93 @@
+import { execFile } from 'node:child_process'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import { LOGIN_STATUS_FAILURE_BACKOFF_MS, LOGIN_STATUS_FRESH_MS, LOGIN_STATUS_TIMEOUT_MS } from './limits'
+
+/** Whether the user is logged in to a Claude account with Claude Code itself. */
+export type ClaudeLoginStatus =
+  | {
+      readonly loggedIn: true
+      readonly authMethod?: string
+      readonly subscriptionType?: string
+      readonly email?: string
+    }
+  | { readonly loggedIn: false /** There is a login, but to something else. */; readonly notSubscription?: true }
+
+export interface ClaudeLogin {
+  /** Asks Claude Code, unless it was asked a short time ago. Never fails. */
+  refreshClaudeCliLoginStatus(force?: boolean): Promise<ClaudeLoginStatus>
+}
+
+export interface ClaudeLoginOptions {
+  /** Where Claude Code lies, as long as it is known without a search. */
+  readonly binaryPath: () => string | undefined
+  readonly environment: () => Readonly<Record<string, string>>
+  readonly log: Logger
+  readonly onStatus?: (status: ClaudeLoginStatus) => void
+  readonly now?: () => number
+}
+
+const LOGGED_OUT: ClaudeLoginStatus = { loggedIn: false }
+
+export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
+  const { binaryPath, environment, log, onStatus, now = Date.now } = options
+  let running: Promise<ClaudeLoginStatus> | undefined
+  let known: { readonly status: ClaudeLoginStatus; readonly until: number } | undefined
+
+  async function ask(file: string): Promise<ClaudeLoginStatus> {
+    const { output, exitCode, failure } = await readStatus(file, environment())
+    const status = parseClaudeCliLoginStatus(output)
+    if (status) {
+      known = { status, until: now() + LOGIN_STATUS_FRESH_MS }
+      onStatus?.(status)
+      return status
+    }
+    known = { status: LOGGED_OUT, until: now() + LOGIN_STATUS_FAILURE_BACKOFF_MS }
+    if (output) log.warn('claude auth status returned an unexpected payload', { exitCode, reason: failure })
+    else log.warn('claude auth status failed', { exitCode, reason: failure })
+    return LOGGED_OUT
+  }
+
+  return {
+    async refreshClaudeCliLoginStatus(force = false) {
+      if (running) return running
+      if (!force && known && now() < known.until) return known.status
+      const file = binaryPath()
+      if (!file) return LOGGED_OUT
+      running = ask(file).finally(() => {
+        running = undefined
+      })
+      return running
+    },
+  }
+}
+
+/** Its exit code also says whether somebody is logged in, so a failure may well come with an answer. */
+function readStatus(file: string, env: Readonly<Record<string, string>>) {
+  return new Promise<{ output: string; exitCode?: number | string | null; failure?: string }>((resolve) => {
+    const options = { env, timeout: LOGIN_STATUS_TIMEOUT_MS, windowsHide: true }
+    execFile(file, ['auth', 'status', '--json'], options, (error, output) => {
+      resolve(error ? { output, exitCode: error.code, failure: errorText(error) } : { output, exitCode: 0 })
+    })
+  })
+}
+
+const ACCOUNT_LOGIN = 'claude.ai'
+
+export function parseClaudeCliLoginStatus(text: string): ClaudeLoginStatus | null {
+  let answer: Record<string, unknown> | null
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    return null
+  }
+  if (typeof answer !== 'object' || answer === null || typeof answer.loggedIn !== 'boolean') return null
+  const { loggedIn, authMethod, apiKeySource, apiProvider = 'firstParty', subscriptionType, email } = answer
+  if (!loggedIn || authMethod === 'none') return LOGGED_OUT
+  const isAccount = authMethod === ACCOUNT_LOGIN && !apiKeySource && apiProvider === 'firstParty'
+  if (!isAccount) return { loggedIn: false, notSubscription: true }
+  const facts = Object.entries({ authMethod, subscriptionType, email }).filter(
+    ([, value]) => value && typeof value === 'string',
+  )
+  return { loggedIn: true, ...Object.fromEntries(facts) }
+}

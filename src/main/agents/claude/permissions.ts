@@ -1,0 +1,142 @@
+import type { PermissionResult, PermissionUpdate as SdkPermissionUpdate } from '@anthropic-ai/claude-agent-sdk'
+import type {
+  InteractionDecision,
+  PermissionRequest,
+  PermissionUpdate,
+  UserQuestion,
+} from '@marnu/maker-shared/interactions'
+import type { PendingInteractions } from '../shared/pendingInteractions'
+import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
+
+/** Judges a request in place of the user; "ask" leaves it to the user. */
+export type ReviewPermission = (
+  request: PermissionRequest,
+  session: { readonly sessionId: string; readonly workingDir: string; readonly signal: AbortSignal },
+) => Promise<{ readonly verdict: 'allow' | 'block' | 'ask'; readonly reason?: string }>
+
+/** "prompt-each-time" offers no permission for the rest of the session. */
+export type McpToolPolicy = 'auto-approve' | 'prompt' | 'prompt-each-time'
+export type McpToolApprovalPolicy = (call: {
+  readonly serverName: string
+  readonly toolName: string
+  readonly toolParams: Readonly<Record<string, unknown>>
+}) => McpToolPolicy
+
+export interface PermissionContext {
+  readonly interactions: PendingInteractions
+  readonly mode: () => string
+  /** Reviews the request when the mode asks for it. */
+  readonly review: (request: PermissionRequest, signal: AbortSignal) => ReturnType<ReviewPermission>
+  readonly mcpPolicy: (toolName: string, input: Readonly<Record<string, unknown>>) => McpToolPolicy
+  /** The mode to go on with once a plan is approved. */
+  readonly modeAfterPlan: () => ClaudePermissionMode
+  readonly onPlanApproved: () => void
+  readonly onSessionGrant: () => void
+}
+
+type ToolCall = Parameters<ClaudeCanUseTool>
+
+/** Answers Claude Code when it may not use a tool without being told so. */
+export function createPermissionAnswers(context: PermissionContext): ClaudeCanUseTool {
+  return async (toolName, input, call) => {
+    const { interactions } = context
+    const requestId = call.requestId ?? call.toolUseID
+    // Claude Code has taken the question back.
+    const withdraw = () => interactions.dismiss(requestId, 'server_request_resolved')
+    call.signal.addEventListener('abort', withdraw, { once: true })
+    try {
+      if (toolName === 'AskUserQuestion') return await askQuestions(context, requestId, input, call)
+      if (toolName === 'ExitPlanMode') return await reviewPlan(context, requestId, input, call)
+      return await askPermission(context, requestId, [toolName, input, call])
+    } finally {
+      call.signal.removeEventListener('abort', withdraw)
+    }
+  }
+}
+
+async function askPermission(
+  { interactions, mode, mcpPolicy, review, onSessionGrant }: PermissionContext,
+  requestId: string,
+  [toolName, input, call]: ToolCall,
+): Promise<PermissionResult> {
+  const policy = mcpPolicy(toolName, input)
+  if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
+  const suggestions = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule ? [] : (call.suggestions ?? [])
+  const request: PermissionRequest = {
+    kind: 'permission',
+    requestId,
+    toolUseId: call.toolUseID,
+    toolName,
+    input,
+    ...(call.title && { title: call.title }),
+    ...(call.description && { description: call.description }),
+    ...(suggestions.length && { suggestions: forSession(suggestions) }),
+    ...(call.decisionReason && { metadata: { reason: call.decisionReason } }),
+  }
+  const { verdict, reason } = await review(request, call.signal)
+  if (verdict === 'allow') return { behavior: 'allow', updatedInput: input }
+  if (verdict === 'block') return refusal(reason)
+
+  const decision = await interactions.ask(request)
+  if (decision.kind !== 'permission' || decision.behavior === 'deny') return refusal(reasonOf(decision))
+  const updates = decision.permissionUpdates ?? []
+  if (updates.some(({ destination }) => destination === 'session')) onSessionGrant()
+  return {
+    behavior: 'allow',
+    updatedInput: { ...(decision.updatedInput ?? input) },
+    ...(updates.length && { updatedPermissions: updates as unknown as SdkPermissionUpdate[] }),
+  }
+}
+
+async function askQuestions(
+  { interactions }: PermissionContext,
+  requestId: string,
+  input: ToolCall[1],
+  call: ToolCall[2],
+): Promise<PermissionResult> {
+  const questions = Array.isArray(input.questions) ? (input.questions as UserQuestion[]) : []
+  const decision = await interactions.ask({
+    kind: 'ask_user_question',
+    requestId,
+    toolUseId: call.toolUseID,
+    questions,
+  })
+  if (decision.kind !== 'ask_user_question' || decision.dismissed) {
+    return refusal('The user did not answer the questions.')
+  }
+  return { behavior: 'allow', updatedInput: { ...input, answers: decision.answers } }
+}
+
+async function reviewPlan(
+  { interactions, modeAfterPlan, onPlanApproved }: PermissionContext,
+  requestId: string,
+  input: ToolCall[1],
+  call: ToolCall[2],
+): Promise<PermissionResult> {
+  const text = (value: unknown) => (typeof value === 'string' ? value : '')
+  const decision = await interactions.ask({
+    kind: 'plan_review',
+    requestId,
+    toolUseId: call.toolUseID,
+    plan: text(input.plan),
+    planFilePath: text(input.planFilePath),
+  })
+  if (decision.kind !== 'plan_review' || decision.behavior === 'deny') return refusal(reasonOf(decision))
+  onPlanApproved()
+  return {
+    behavior: 'allow',
+    updatedInput: input,
+    updatedPermissions: [{ type: 'setMode', mode: modeAfterPlan(), destination: 'session' }],
+  }
+}
+
+/** Claude Code would rather write them into the settings of the workspace. */
+const forSession = (suggestions: readonly SdkPermissionUpdate[]): PermissionUpdate[] =>
+  suggestions.map((suggestion) => ({ ...suggestion, destination: 'session' }))
+
+const refusal = (reason: string | undefined): PermissionResult => ({
+  behavior: 'deny',
+  message: reason || 'The user refused this.',
+})
+
+const reasonOf = (decision: InteractionDecision) => ('reason' in decision ? decision.reason : undefined)

@@ -1,0 +1,160 @@
+import type { CanUseTool, Options } from '@anthropic-ai/claude-agent-sdk'
+
+// What the adapter reads of Claude Code's messages. They come from a process that we started; every field may be missing.
+
+export interface ClaudeMessage {
+  readonly type: string
+  readonly subtype?: string
+  readonly uuid?: string
+  readonly session_id?: string
+  /** Set on everything that a subagent says. */
+  readonly parent_tool_use_id?: string | null
+  readonly message?: ClaudeModelMessage
+  readonly event?: ClaudeStreamEvent
+
+  // assistant
+  readonly parentUuid?: string
+  readonly parent_uuid?: string
+  readonly error?: string
+  readonly thinking_duration_ms?: number
+
+  // command_lifecycle: what becomes of an input
+  readonly command_uuid?: string
+  readonly state?: string
+  readonly isReplay?: boolean
+
+  // system
+  readonly status?: string | null
+  readonly permissionMode?: string
+  readonly mcp_servers?: readonly { readonly name?: string; readonly status?: string }[]
+  readonly compact_metadata?: {
+    readonly trigger?: 'manual' | 'auto'
+    readonly pre_tokens?: number
+    readonly post_tokens?: number
+  }
+  readonly attempt?: number
+  readonly max_retries?: number
+  readonly retry_delay_ms?: number
+  readonly error_status?: number | null
+
+  // system: tasks
+  readonly task_id?: string
+  readonly tool_use_id?: string
+  readonly task_type?: string
+  readonly description?: string
+  readonly summary?: string
+  readonly tasks?: readonly { readonly task_id: string }[]
+  readonly patch?: { readonly status?: string; readonly description?: string; readonly error?: string }
+
+  // result
+  readonly is_error?: boolean
+  readonly result?: string
+  readonly errors?: readonly string[]
+  readonly api_error_status?: number | null
+  readonly startup_failure_reason?: string
+  readonly queued_turn_count?: number
+  readonly duration_ms?: number
+  /** Of the main agent. */
+  readonly usage?: ClaudeRequestUsage
+  /** Sums over the conversation. */
+  readonly modelUsage?: Readonly<Record<string, ClaudeModelUsage>>
+  readonly model_usage_since_last_result?: Readonly<Record<string, ClaudeModelUsage>>
+}
+
+export interface ClaudeModelMessage {
+  readonly id?: string
+  readonly model?: string
+  readonly stop_reason?: string | null
+  readonly usage?: ClaudeRequestUsage
+  readonly content?: string | readonly ClaudeBlock[]
+}
+
+export interface ClaudeRequestUsage {
+  readonly input_tokens?: number
+  readonly output_tokens?: number
+  readonly cache_read_input_tokens?: number
+  readonly cache_creation_input_tokens?: number
+}
+
+export interface ClaudeModelUsage {
+  readonly inputTokens?: number
+  readonly outputTokens?: number
+  readonly cacheReadInputTokens?: number
+  readonly cacheCreationInputTokens?: number
+  readonly contextWindow?: number
+  readonly costUSD?: number
+}
+
+export interface ClaudeBlock {
+  readonly type: string
+  readonly text?: string
+  readonly thinking?: string
+  readonly id?: string
+  readonly name?: string
+  readonly input?: unknown
+  readonly tool_use_id?: string
+  readonly content?: string | readonly ClaudeBlock[]
+  readonly is_error?: boolean
+  readonly source?: { readonly type?: string; readonly media_type?: string; readonly data?: string }
+}
+
+export interface ClaudeStreamEvent {
+  readonly type: string
+  readonly index?: number
+  readonly message?: ClaudeModelMessage
+  readonly content_block?: ClaudeBlock
+  readonly delta?: { readonly type?: string; readonly text?: string; readonly thinking?: string }
+  readonly usage?: ClaudeRequestUsage
+}
+
+export interface RewindFilesResult {
+  readonly canRewind: boolean
+  readonly error?: string
+  readonly filesChanged?: readonly string[]
+  readonly insertions?: number
+  readonly deletions?: number
+}
+
+/** The operations of a running conversation that the adapter uses. */
+export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
+  interrupt(): Promise<unknown>
+  setPermissionMode(mode: ClaudePermissionMode): Promise<unknown>
+  setModel(model: string): Promise<void>
+  applyFlagSettings(settings: { effortLevel?: ClaudeEffort | null; fastMode?: boolean }): Promise<void>
+  rewindFiles(userMessageId: string, options: { dryRun: boolean }): Promise<RewindFilesResult>
+  stopTask(taskId: string): Promise<void>
+  close(): void
+}
+
+export interface ClaudeUserMessage {
+  readonly type: 'user'
+  readonly uuid: `${string}-${string}-${string}-${string}-${string}`
+  readonly parent_tool_use_id: null
+  readonly message: {
+    readonly role: 'user'
+    readonly content: string | ClaudeInputBlock[]
+  }
+}
+
+export type ClaudeInputBlock =
+  | { readonly type: 'text'; readonly text: string }
+  | {
+      readonly type: 'image'
+      readonly source: {
+        readonly type: 'base64'
+        readonly media_type: 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
+        readonly data: string
+      }
+    }
+
+/** Starts a conversation that takes its messages from `prompt` until that ends. */
+export type StartClaudeQuery = (request: {
+  readonly prompt: AsyncIterable<ClaudeUserMessage>
+  readonly options: Options
+}) => ClaudeQuery
+
+/** The modes that we use; what they don't cover the adapter answers itself. */
+export type ClaudePermissionMode = 'default' | 'acceptEdits' | 'plan'
+export type ClaudeEffort = 'low' | 'medium' | 'high' | 'xhigh' | 'max'
+
+export type { CanUseTool as ClaudeCanUseTool }

@@ -1,0 +1,110 @@
+import type { AgentMeta, AgentTaskUpdate, TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
+
+// Plain translations of single messages.
+
+/** Who said it, inside which subagent, and what it cost. */
+export function extractAssistantMeta(message: ClaudeMessage): AgentMeta {
+  const { model, stop_reason, id, usage } = message.message ?? {}
+  const fields: Record<string, unknown> = {
+    uuid: message.uuid,
+    sdkSessionId: message.session_id,
+    parentUuid: message.parent_tool_use_id || undefined,
+    transcriptParentUuid: message.parentUuid || message.parent_uuid || undefined,
+    model,
+    stopReason: stop_reason ?? undefined,
+    requestId: id,
+    usage: usage && requestUsage(usage),
+  }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
+function requestUsage(usage: ClaudeRequestUsage) {
+  return {
+    inputTokens: usage.input_tokens,
+    outputTokens: usage.output_tokens,
+    cacheReadInputTokens: usage.cache_read_input_tokens,
+    cacheCreationInputTokens: usage.cache_creation_input_tokens,
+  }
+}
+
+/** What a request put into the context window. */
+export function contextTokens(usage: ClaudeRequestUsage): number {
+  const { input_tokens = 0, output_tokens = 0, cache_read_input_tokens, cache_creation_input_tokens } = usage
+  return input_tokens + output_tokens + (cache_read_input_tokens ?? 0) + (cache_creation_input_tokens ?? 0)
+}
+
+export interface ToolResultText {
+  readonly toolUseId: string
+  readonly fullText: string
+  readonly isError: boolean
+}
+
+export function readToolResultText({ type, tool_use_id, content, is_error }: ClaudeBlock): ToolResultText | undefined {
+  if (type !== 'tool_result' || !tool_use_id) return undefined
+  const texts = Array.isArray(content)
+    ? (content as readonly ClaudeBlock[]).flatMap((item) => (item.type === 'text' ? (item.text ?? '') : []))
+    : [typeof content === 'string' ? content : '']
+  return { toolUseId: tool_use_id, fullText: texts.join('\n'), isError: is_error === true }
+}
+
+const MAX_SUMMARY = 200
+
+/** The first line that says something. */
+export function summarizeToolResult({ fullText }: ToolResultText): string {
+  const line = fullText.replace(/<\/?tool_use_error>/g, '').match(/\S[^\n]*/)?.[0] ?? ''
+  return line.length > MAX_SUMMARY ? `${line.slice(0, MAX_SUMMARY - 1)}…` : line
+}
+
+/** What was used since the result before, subagents included. Sums over the process also count what it resumed. */
+export function readUsage(message: ClaudeMessage, mainModel: string | undefined): TurnTokenUsage {
+  const since = Object.values(message.model_usage_since_last_result ?? {})
+  const sum = (field: keyof ClaudeModelUsage) => since.reduce((total, usage) => total + (usage[field] ?? 0), 0)
+  const { input_tokens = 0, output_tokens = 0, ...cache } = message.usage ?? {}
+  const used = message.model_usage_since_last_result
+    ? {
+        inputTokens: sum('inputTokens'),
+        outputTokens: sum('outputTokens'),
+        cacheReadTokens: sum('cacheReadInputTokens'),
+        cacheCreationTokens: sum('cacheCreationInputTokens'),
+        costUsd: sum('costUSD'),
+      }
+    : {
+        inputTokens: input_tokens,
+        outputTokens: output_tokens,
+        cacheReadTokens: cache.cache_read_input_tokens ?? 0,
+        cacheCreationTokens: cache.cache_creation_input_tokens ?? 0,
+      }
+  const models = Object.entries(message.modelUsage ?? {})
+  const [, main] = models.find(([id]) => mainModel && id.startsWith(mainModel)) ?? models[0] ?? []
+  return main?.contextWindow ? { ...used, contextWindow: main.contextWindow } : used
+}
+
+const TASK_STATES: Readonly<Record<string, string>> = { killed: 'stopped', pending: 'running', paused: 'running' }
+
+/**
+ * News of a subagent or of a command in the background, or nothing when the message has none. `parents` remembers which
+ * tool call began which task.
+ */
+export function toTaskUpdate(message: ClaudeMessage, parents: Map<string, string>): AgentTaskUpdate | undefined {
+  const { subtype, task_id: taskId, patch, task_type: taskType } = message
+  if (!taskId || !subtype?.startsWith('task_')) return undefined
+  if (message.tool_use_id) parents.set(taskId, message.tool_use_id)
+  const parentToolUseId = parents.get(taskId)
+  const isUpdate = subtype === 'task_updated'
+  if (isUpdate && !patch?.status && !patch?.error) return undefined
+  const reported = isUpdate ? patch?.status : subtype === 'task_notification' ? message.status : 'running'
+  const status = patch?.error ? 'failed' : (TASK_STATES[reported ?? ''] ?? reported ?? 'running')
+  const title = isUpdate ? patch?.description : message.description
+  const summary = isUpdate ? patch?.error : message.summary
+  if (subtype === 'task_notification') parents.delete(taskId)
+  return {
+    provider: 'claude-code',
+    taskId,
+    status,
+    ...(parentToolUseId && { parentToolUseId }),
+    ...(title && { title }),
+    ...(summary && { summary }),
+    ...(taskType && { taskType }),
+  }
+}

@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import net from 'node:net'
+import path from 'node:path'
+import { expect, it } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
+import { askpassHelperScript, assessModelSwitchContext, createAgentEnvironment, createSystemProcessProbe } from '.'
+
+it('passes on what an agent needs, and no secret that stands in the environment of the app', () => {
+  const env = {
+    HOME: '/home/ann',
+    Path: 'C:\\bin',
+    LC_ALL: 'C',
+    https_proxy: 'http://proxy:3128',
+    no_proxy: 'intra.net',
+    MAKEFLAGS: '-j9',
+    ANTHROPIC_API_KEY: 'key',
+    AWS_SECRET_ACCESS_KEY: 'key',
+    NODE_OPTIONS: '--inspect',
+    TOVRA_USER_DATA_DIR: '/data',
+  }
+  const resources = { maxConcurrentCommands: 0, processPriority: 'low', capToolchainThreads: true } as const
+  const agent = createAgentEnvironment({ env, resources, platform: 'linux', cpuCount: 12 })
+  expect(agent).toEqual({
+    HOME: '/home/ann',
+    Path: 'C:\\bin',
+    LC_ALL: 'C',
+    https_proxy: 'http://proxy:3128',
+    no_proxy: 'intra.net,127.0.0.1,localhost,::1',
+    NO_PROXY: 'intra.net,127.0.0.1,localhost,::1',
+    MAKEFLAGS: '-j9',
+    VITEST_MAX_FORKS: '4',
+    VITEST_MAX_THREADS: '4',
+    CARGO_BUILD_JOBS: '4',
+  })
+})
+
+it('tells what a process is', async () => {
+  const probe = createSystemProcessProbe()
+  expect(await probe.facts(process.pid)).toMatchObject({
+    pid: process.pid,
+    ppid: process.ppid,
+    uid: process.getuid?.(),
+  })
+  expect(await probe.executable(process.pid)).toBe(fs.realpathSync(process.execPath))
+  for (const pid of [0, 1, 1.5, 2 ** 30])
+    expect([await probe.facts(pid), await probe.executable(pid)]).toEqual([null, null])
+})
+
+it('asks the owner for a password over a socket with an odd name', async () => {
+  const folder = path.join(makeTestDir(), "it's")
+  fs.mkdirSync(folder)
+  const socket = path.join(folder, 's')
+  const script = path.join(folder, 'askpass')
+  fs.writeFileSync(script, askpassHelperScript(socket), { mode: 0o755 })
+  const ask = (env: Record<string, string>) => () => execFileSync(script, ['Password?'], { env, stdio: 'pipe' })
+  expect(ask({ MARNU_INPUT_ROUTE: 'r' })).toThrow()
+  const server = net.createServer().listen(socket)
+  await new Promise((resolve) => server.once('listening', resolve))
+  expect(ask({})).toThrow()
+  server.close()
+})
+
+it('rates how full a smaller context window would be', () => {
+  const cases = [
+    [0, 100_000, undefined, 'ok', 0],
+    [150_000, 100_000, undefined, 'overflow', 150],
+    [59_000, 100_000, undefined, 'ok', 59],
+    [79_000, 100_000, undefined, 'warn', 79],
+    [79_000, 100_000, 70, 'danger', 79],
+    [79_000, 100_000, 5, 'warn', 79],
+  ] as const
+  for (const [contextTokens, targetContextWindow, autoCompactThresholdPct, level, projectedPct] of cases) {
+    const conversation = {
+      contextTokens,
+      targetContextWindow,
+      ...(autoCompactThresholdPct && { autoCompactThresholdPct }),
+    }
+    expect(assessModelSwitchContext(conversation)).toEqual({ level, projectedPct })
+  }
+})

@@ -1,0 +1,6 @@
+export { type AgentEnvironmentOptions, createAgentEnvironment, type Environment } from './agentEnvironment'
+export { askpassHelperScript, INPUT_HANDOFF_ROUTE_ENV, PID_HEADER, ROUTE_HEADER } from './askpass'
+export { assessModelSwitchContext, type ModelSwitchContextAssessment } from './modelSwitchContext'
+export { createSystemProcessProbe, type ProcessFacts, type ProcessProbe } from './processProbe'
+export { type CredentialMode, createSubagentModelResolver, type SubagentModelSources } from './subagentModel'
+export { computeToolchainThreadCapEnv } from './toolchainThreads'

@@ -1,0 +1,31 @@
+import {
+  DEFAULT_AUTO_COMPACT_PCT,
+  MAX_AUTO_COMPACT_PCT,
+  MIN_AUTO_COMPACT_PCT,
+} from '../../foundation/settings/compaction'
+
+/** How much of a smaller context window a conversation would fill after a change of the model. */
+export interface ModelSwitchContextAssessment {
+  readonly level: 'ok' | 'warn' | 'danger' | 'overflow'
+  /** In percent of the new window. */
+  readonly projectedPct: number
+}
+
+const WARN_RATIO = 0.6
+
+export function assessModelSwitchContext(conversation: {
+  readonly contextTokens: number
+  readonly targetContextWindow?: number | null
+  readonly autoCompactThresholdPct?: number
+}): ModelSwitchContextAssessment {
+  const { contextTokens, targetContextWindow, autoCompactThresholdPct } = conversation
+  if (!isPositive(contextTokens) || !isPositive(targetContextWindow)) return { level: 'ok', projectedPct: 0 }
+  const ratio = contextTokens / targetContextWindow
+  const wanted = Math.round(autoCompactThresholdPct ?? Number.NaN)
+  const dangerPct = wanted >= MIN_AUTO_COMPACT_PCT && wanted <= MAX_AUTO_COMPACT_PCT ? wanted : DEFAULT_AUTO_COMPACT_PCT
+  const level = ratio >= 1 ? 'overflow' : ratio >= dangerPct / 100 ? 'danger' : ratio >= WARN_RATIO ? 'warn' : 'ok'
+  return { level, projectedPct: Math.round(ratio * 100) }
+}
+
+const isPositive = (value: number | null | undefined): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0

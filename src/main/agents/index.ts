@@ -1,0 +1,78 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AgentAdapter } from '../engine/types'
+import { createLogger } from '../foundation/logger'
+import type { Network } from '../foundation/network'
+import type { Router } from '../foundation/router'
+import type { SmallSettings } from '../foundation/settings'
+import type { ModelProxy } from '../modelProxy'
+import type { ModelCatalogStore } from '../providers'
+import { createAgentBinaries } from './binaries'
+import { createClaudeCodeAgent, createClaudeLogin } from './claude'
+import { createAgentEnvironment } from './environment'
+import { createAgentProcesses } from './processes'
+import { createAgentStatus } from './status'
+
+export interface AgentsOptions {
+  readonly userDataDir: string
+  /** The root of the app. */
+  readonly appDir: string
+  readonly network: Pick<Network, 'fetch'>
+  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly settings: Pick<SmallSettings, 'agentResources' | 'claudeCodeCompaction'>
+  readonly modelProxy: ModelProxy
+  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog'>
+}
+
+export interface Agents {
+  readonly adapters: readonly AgentAdapter[]
+  /** Ends what an earlier run of the app has left behind. */
+  reapOrphans(): void
+  dispose(): void
+}
+
+/** The agents that this computer can run, and their programs. */
+export function createAgents(options: AgentsOptions): Agents {
+  const { userDataDir, appDir, network, router, settings, modelProxy, catalog } = options
+  const environment = () => createAgentEnvironment({ resources: settings.agentResources.read() })
+  const binaries = createAgentBinaries({
+    userDataDir,
+    appDir,
+    fetch: network.fetch,
+    environment,
+    onProgress: (kind, percent) => status.noteDownload(kind, percent),
+  })
+  const processes = createAgentProcesses({
+    userDataDir,
+    priority: () => settings.agentResources.read().processPriority,
+  })
+  const claudeLogin = createClaudeLogin({
+    binaryPath: () => binaries.getStatus('claude-code').binaryPath,
+    environment,
+    log: createLogger('claude-login'),
+  })
+  const status = createAgentStatus({ router, binaries, claudeLogin })
+  const claudeCode = createClaudeCodeAgent({
+    binary: () => binaries.ensure('claude-code'),
+    modelRoute: modelProxy,
+    environment,
+    login: claudeLogin,
+    registerProcess: processes.register,
+    availableModels: () => modelsOf(catalog, 'claude-code'),
+    autoCompactPct: () => settings.claudeCodeCompaction.read().claudeCodeAutoCompactPct,
+  })
+  return {
+    adapters: [claudeCode],
+    reapOrphans: () => void processes.reapOrphans(),
+    dispose() {
+      status.dispose()
+      processes.endAll()
+      processes.dispose()
+      binaries.dispose()
+    },
+  }
+}
+
+function modelsOf(catalog: AgentsOptions['catalog'], kind: AgentKind) {
+  const models = catalog.getActiveCatalog().providers.flatMap((provider) => provider.models[kind] ?? [])
+  return models.map(({ id, name, contextWindow }) => ({ id, name, contextWindow }))
+}

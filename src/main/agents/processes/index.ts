@@ -1,0 +1,121 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { errorText } from '../../foundation/errorCode'
+import { createLogger } from '../../foundation/logger'
+import { findOrphans, killProcessTree } from './orphans'
+import { type ApplyPriority, makeDefaultApplyPriority, type PriorityTier } from './priority'
+import { type OsProcessTable, scanOsProcessesSync } from './processTable'
+
+export { AGENT_FOLDERS, AGENT_LAUNCH_MARKER } from './orphans'
+export {
+  createWindowsProcessScanner,
+  type OsProcessRow,
+  type OsProcessTable,
+  scanOsProcessesSync,
+} from './processTable'
+
+/** Tells the table of a new agent process; the answer takes it out again. */
+export type RegisterAgentProcess = (pid: number, kind: AgentKind) => () => void
+
+export interface AgentProcessesOptions {
+  readonly userDataDir: string
+  /** Read whenever it is applied. */
+  readonly priority?: () => PriorityTier
+  readonly applyPriority?: ApplyPriority
+  readonly scan?: () => OsProcessTable
+}
+
+export interface ReapResult {
+  readonly scannedTotal: number
+  readonly killed: number
+  readonly durationMs: number
+}
+
+/** The agent processes that this host has started. */
+export interface AgentProcesses {
+  readonly register: RegisterAgentProcess
+  list(kind?: AgentKind): readonly number[]
+  /** Ends the agents that an earlier run has left behind. Blocks for the scan; never throws. */
+  reapOrphans(): ReapResult
+  /** Ends what Codex's servers run, and not the servers. */
+  reapCodexToolTreesSync(): ReapResult
+  /** Ends every agent that is still there, with all that it runs. For the end of the host. */
+  endAll(): ReapResult
+  dispose(): void
+}
+
+const PRIORITY_INTERVAL_MS = 15_000
+
+export function createAgentProcesses(options: AgentProcessesOptions): AgentProcesses {
+  const { userDataDir, priority = () => 'normal', scan = scanOsProcessesSync } = options
+  const log = createLogger('agent-processes')
+  const applyPriority = options.applyPriority ?? makeDefaultApplyPriority(log)
+  const running = new Map<number, { readonly kind: AgentKind; tier: PriorityTier }>()
+  let timer: NodeJS.Timeout | undefined
+
+  function adjustPriorities(): void {
+    const tier = priority()
+    for (const [pid, entry] of running) {
+      if (entry.tier === tier) continue
+      if (applyPriority(pid, tier, entry.tier) === 'process-gone') running.delete(pid)
+      else entry.tier = tier
+    }
+  }
+
+  function watchPriority(): void {
+    if (running.size && !timer) timer = setInterval(adjustPriorities, PRIORITY_INTERVAL_MS).unref()
+    if (running.size || !timer) return
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  const list = (kind?: AgentKind) => [...running].flatMap(([pid, entry]) => (!kind || entry.kind === kind ? pid : []))
+
+  function reap(what: string, choose: (table: OsProcessTable) => readonly number[]): ReapResult {
+    const startedAt = Date.now()
+    let table: OsProcessTable
+    try {
+      table = scan()
+    } catch (error) {
+      log.debug('failed to scan processes', { error: errorText(error) })
+      return { scannedTotal: 0, killed: 0, durationMs: Date.now() - startedAt }
+    }
+    const killed = choose(table).filter((pid) => killProcessTree(pid, table.childrenByParent)).length
+    const result = { scannedTotal: table.rows.length, killed, durationMs: Date.now() - startedAt }
+    log.info(`${what} completed`, result)
+    return result
+  }
+
+  /** Ids are used again; only a child of ours is still the process that was registered. */
+  const living = (table: OsProcessTable, kind?: AgentKind) => {
+    const children = new Set(table.childrenByParent.get(process.pid))
+    return list(kind).filter((pid) => children.has(pid))
+  }
+  const nothing: ReapResult = { scannedTotal: 0, killed: 0, durationMs: 0 }
+
+  return {
+    register(pid, kind) {
+      const entry = { kind, tier: 'normal' as PriorityTier }
+      running.set(pid, entry)
+      adjustPriorities()
+      watchPriority()
+      return () => {
+        if (running.get(pid) === entry) running.delete(pid)
+        watchPriority()
+      }
+    },
+    list,
+    reapOrphans: () => reap('agent orphan reap', (table) => findOrphans(table, userDataDir).map(({ pid }) => pid)),
+    reapCodexToolTreesSync() {
+      if (process.platform === 'win32' || !list('codex').length) return nothing
+      return reap('codex tool tree reap', (table) =>
+        living(table, 'codex').flatMap((pid) => table.childrenByParent.get(pid) ?? []),
+      )
+    },
+    endAll: () => (running.size ? reap('agent process reap', (table) => living(table)) : nothing),
+    dispose() {
+      clearInterval(timer)
+      timer = undefined
+      running.clear()
+    },
+  }
+}

@@ -1,0 +1,64 @@
+import { execFileSync } from 'node:child_process'
+import path from 'node:path'
+import type { OsProcessRow, OsProcessTable } from './processTable'
+
+/** Stands on the command line of every agent that we start where the agent lets us, and nowhere else. */
+export const AGENT_LAUNCH_MARKER = 'MARNU_AGENT_SESSION'
+
+/** The folders below the user data in which fetched agents lie. */
+export const AGENT_FOLDERS = {
+  'claude-code': ['claude-code', path.join('agent-runtime', 'claude-code')],
+  codex: ['codex', 'codex-package', path.join('agent-runtime', 'codex')],
+  pi: ['pi', path.join('agent-runtime', 'pi')],
+} as const
+
+/** Agents of ours whose host has ended without them. */
+export function findOrphans(table: OsProcessTable, userDataDir: string, hostPid = process.pid): OsProcessRow[] {
+  const byPid = new Map(table.rows.map((row) => [row.pid, row]))
+  const isAgent = agentTest(userDataDir)
+  return table.rows.filter((row) => {
+    if (row.pid === hostPid || row.ppid === hostPid || !isAgent(row.cmdLineLower)) return false
+    const parent = byPid.get(row.ppid)
+    // Only Windows leaves an orphan without a parent; elsewhere the system's first process or the session's adopts it.
+    return !parent || (process.platform !== 'win32' && (parent.pid === 1 || isSessionManager(parent)))
+  })
+}
+
+const isSessionManager = ({ cmdLineLower }: OsProcessRow) => /^\S*systemd\s+(.*\s)?--user\b/.test(cmdLineLower)
+
+function agentTest(userDataDir: string): (cmdLineLower: string) => boolean {
+  const marker = `"${AGENT_LAUNCH_MARKER.toLowerCase()}":`
+  const folders = Object.values(AGENT_FOLDERS)
+    .flat()
+    .map((folder) => path.join(userDataDir, folder).toLowerCase() + path.sep)
+  return (command) => {
+    if (command.replaceAll('\\"', '"').includes(marker)) return true
+    // The program itself, or the script that Node runs.
+    const program = command.replace(/^"/, '').replace(/^\S*\bnode(\.exe)?"?\s+"?/, '')
+    return folders.some((folder) => program.startsWith(folder) || command.startsWith(folder))
+  }
+}
+
+/** Ends a process and everything that it started. True when it was still there. */
+export function killProcessTree(pid: number, childrenByParent: OsProcessTable['childrenByParent']): boolean {
+  if (process.platform === 'win32') {
+    try {
+      execFileSync('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true, timeout: 5000 })
+      return true
+    } catch {
+      return false // It has ended already.
+    }
+  }
+  const wasRunning = killOne(pid)
+  for (const child of childrenByParent.get(pid) ?? []) killProcessTree(child, childrenByParent)
+  return wasRunning
+}
+
+function killOne(pid: number): boolean {
+  try {
+    process.kill(pid, 'SIGKILL')
+    return true
+  } catch {
+    return false // It has ended already, or is not ours.
+  }
+}

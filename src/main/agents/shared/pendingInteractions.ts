@@ -1,0 +1,88 @@
+import type { AgentEventData } from '@marnu/maker-shared/agentEvents'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { InteractionResolver } from '../../engine/types'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+
+export type Outcome = 'allow' | 'deny'
+
+export interface PendingInteractionsOptions {
+  readonly log: Pick<Logger, 'warn'>
+  /** Reports a request that was settled without its resolver. */
+  readonly onDismissed: (dismissal: AgentEventData['interaction_dismissed']) => void
+}
+
+interface Entry {
+  readonly request: InteractionRequest
+  readonly mustAsk: boolean
+  readonly settle: (decision: InteractionDecision) => void
+}
+
+/**
+ * What a conversation has asked and nobody has answered yet. Whatever comes first settles a request: the resolver's
+ * answer or a dismissal. A request never waits for a resolver that is missing or has failed.
+ */
+export class PendingInteractions {
+  readonly #options: PendingInteractionsOptions
+  readonly #entries = new Map<string, Entry>()
+  #resolver: InteractionResolver | undefined
+
+  constructor(options: PendingInteractionsOptions) {
+    this.#options = options
+  }
+
+  get size(): number {
+    return this.#entries.size
+  }
+
+  setResolver(resolver: InteractionResolver | undefined): void {
+    this.#resolver = resolver
+  }
+
+  /** `mustAsk`: no dismissal may turn this request into a permission. */
+  ask(request: InteractionRequest, { mustAsk = false } = {}): Promise<InteractionDecision> {
+    const resolver = this.#resolver
+    if (!resolver) return Promise.resolve(denial(request, 'no_resolver_attached'))
+    return new Promise((resolve) => {
+      const entry: Entry = {
+        request,
+        mustAsk,
+        settle: (decision) => {
+          if (this.#entries.get(request.requestId) !== entry) return
+          this.#entries.delete(request.requestId)
+          resolve(decision)
+        },
+      }
+      this.#entries.set(request.requestId, entry)
+      Promise.resolve()
+        .then(() => resolver(request))
+        .then(entry.settle, (error) => {
+          this.#options.log.warn('interaction resolver threw', { error: errorText(error) })
+          entry.settle(denial(request, 'resolver_threw'))
+        })
+    })
+  }
+
+  dismiss(requestId: string, reason: string): void {
+    const entry = this.#entries.get(requestId)
+    if (entry) this.#dismiss(entry, 'deny', reason)
+  }
+
+  dismissAll(outcome: Outcome, reason: string): void {
+    for (const entry of [...this.#entries.values()]) this.#dismiss(entry, outcome, reason)
+  }
+
+  #dismiss(entry: Entry, outcome: Outcome, reason: string): void {
+    const { request } = entry
+    const isAllowed = outcome === 'allow' && !entry.mustAsk && request.kind !== 'ask_user_question'
+    entry.settle(isAllowed ? { kind: request.kind, behavior: 'allow' } : denial(request, reason))
+    const resolvedAs = isAllowed ? 'allow' : 'deny'
+    this.#options.onDismissed({ requestId: request.requestId, reason, resolvedAs })
+  }
+}
+
+function denial({ kind }: InteractionRequest, reason: string): InteractionDecision {
+  if (kind === 'ask_user_question') return { kind, answers: {}, dismissed: true }
+  if (kind === 'plan_review') return { kind, behavior: 'deny', reason, dismissed: true }
+  return { kind, behavior: 'deny', reason }
+}

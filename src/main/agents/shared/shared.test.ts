@@ -1,0 +1,87 @@
+import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared/interactions'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { IdleWatchdog } from './idleWatchdog'
+import { PendingInteractions } from './pendingInteractions'
+
+describe('pending interactions', () => {
+  const request = (requestId: string): PermissionRequest => ({
+    kind: 'permission',
+    requestId,
+    toolName: 'Bash',
+    input: {},
+  })
+  const allowed: InteractionDecision = { kind: 'permission', behavior: 'allow' }
+
+  function pending() {
+    const dismissed: unknown[] = []
+    const interactions = new PendingInteractions({
+      log: { warn: () => undefined },
+      onDismissed: (dismissal) => dismissed.push(dismissal),
+    })
+    return { interactions, dismissed }
+  }
+
+  it('are denied when nobody can answer', async () => {
+    const { interactions } = pending()
+    expect(await interactions.ask(request('1'))).toMatchObject({ behavior: 'deny', reason: 'no_resolver_attached' })
+    interactions.setResolver(() => {
+      throw new Error('window closed')
+    })
+    expect(await interactions.ask(request('2'))).toMatchObject({ behavior: 'deny', reason: 'resolver_threw' })
+    expect(interactions.size).toBe(0)
+  })
+
+  it('are settled once, by whatever comes first', async () => {
+    const { interactions, dismissed } = pending()
+    let answer: (decision: InteractionDecision) => void = () => undefined
+    interactions.setResolver(() => new Promise((resolve) => (answer = resolve)))
+    const first = interactions.ask(request('1'))
+    await Promise.resolve()
+    interactions.dismissAll('deny', 'turn_aborted')
+    answer(allowed)
+    interactions.dismissAll('deny', 'session_closed')
+    expect(await first).toMatchObject({ behavior: 'deny', reason: 'turn_aborted' })
+    expect(dismissed).toEqual([{ requestId: '1', reason: 'turn_aborted', resolvedAs: 'deny' }])
+  })
+
+  it('can be allowed together, but for questions and what must be asked', async () => {
+    const { interactions } = pending()
+    interactions.setResolver(() => new Promise(() => undefined))
+    const answers = [
+      interactions.ask(request('1')),
+      interactions.ask(request('2'), { mustAsk: true }),
+      interactions.ask({ kind: 'ask_user_question', requestId: '3', questions: [] }),
+      interactions.ask({ kind: 'plan_review', requestId: '4', plan: '', planFilePath: '' }),
+    ]
+    interactions.dismissAll('allow', 'permission_mode_changed_to_bypassPermissions')
+    expect(await Promise.all(answers)).toMatchObject([
+      allowed,
+      { behavior: 'deny' },
+      { answers: {}, dismissed: true },
+      { kind: 'plan_review', behavior: 'allow' },
+    ])
+  })
+})
+
+describe('the idle watchdog', () => {
+  afterEach(() => vi.useRealTimers())
+
+  it('counts silence, and not the sleep of the machine', () => {
+    vi.useFakeTimers()
+    const onIdle = vi.fn()
+    let slept = 0
+    const now = () => Date.now() + slept
+    const watchdog = new IdleWatchdog({ budgetMs: 100, sliceMs: 40, suspendGapMs: 20, onIdle, now })
+    watchdog.arm()
+    vi.advanceTimersByTime(39)
+    slept = 10_000
+    vi.advanceTimersByTime(99)
+    expect(onIdle).not.toHaveBeenCalled()
+    vi.advanceTimersByTime(2)
+    expect(onIdle).toHaveBeenCalledOnce()
+    watchdog.arm()
+    watchdog.stop()
+    vi.advanceTimersByTime(1000)
+    expect(onIdle).toHaveBeenCalledOnce()
+  })
+})

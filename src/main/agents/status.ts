@@ -1,0 +1,68 @@
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentStatus, sessionChannels } from '@marnu/maker-shared/channels'
+import { requireEnum } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import type { Router } from '../foundation/router'
+import type { AgentBinaries } from './binaries'
+import type { ClaudeLogin } from './claude'
+
+export interface AgentStatusOptions {
+  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly binaries: Pick<AgentBinaries, 'find' | 'ensure' | 'binaryVersion'>
+  readonly claudeLogin: ClaudeLogin
+}
+
+/** Tells windows whether an agent's program is there and logged in, and fetches a missing one for them. */
+export function createAgentStatus({ router, binaries, claudeLogin }: AgentStatusOptions) {
+  const { agent } = sessionChannels.maker
+  const downloads = new Map<AgentKind, number>()
+
+  async function read(kind: AgentKind, error?: string): Promise<AgentStatus> {
+    const { binaryReady } = await binaries.find(kind)
+    const [version, login] = await Promise.all([
+      binaryReady ? binaries.binaryVersion(kind).then((found) => found.version) : null,
+      binaryReady ? readLogin(kind) : ('unknown' as const),
+    ])
+    const downloadPercent = downloads.get(kind) ?? null
+    return { binaryReady, version, login, downloadPercent, ...(error ? { error } : {}) }
+  }
+
+  async function readLogin(kind: AgentKind): Promise<AgentStatus['login']> {
+    if (kind !== 'claude-code') return 'unknown'
+    const { loggedIn } = await claudeLogin.refreshClaudeCliLoginStatus()
+    return loggedIn ? 'logged-in' : 'logged-out'
+  }
+
+  async function tell(kind: AgentKind, error?: string): Promise<AgentStatus> {
+    const status = await read(kind, error)
+    router.push(agent.onStatusChanged, { agentKind: kind, status })
+    return status
+  }
+
+  const served = [
+    router.handle(agent.getStatus, (_caller, kind) => read(requireEnum(kind, AGENT_KINDS, 'agentKind'))),
+    router.handle(agent.install, async (_caller, wanted) => {
+      const kind = requireEnum(wanted, AGENT_KINDS, 'agentKind')
+      try {
+        await binaries.ensure(kind)
+        downloads.delete(kind)
+        return await tell(kind)
+      } catch (error) {
+        downloads.delete(kind)
+        return tell(kind, errorText(error))
+      }
+    }),
+  ]
+
+  return {
+    noteDownload(kind: AgentKind, percent: number): void {
+      if (percent >= 100) downloads.delete(kind)
+      else downloads.set(kind, percent)
+      const status: AgentStatus = { binaryReady: false, version: null, login: 'unknown', downloadPercent: percent }
+      router.push(agent.onStatusChanged, { agentKind: kind, status })
+    },
+    dispose(): void {
+      for (const stop of served) stop()
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { z } from 'zod'
+
+const id = z.string().min(1).max(256)
+
+/** Only what a page or a linked device may say. Everything else falls away: directory grants, origin, retries … */
+const incomingInput = z.object({
+  clientId: id,
+  text: z.string(),
+  persistedContent: z.string(),
+  chatMessage: z.object({
+    clientId: id,
+    role: z.string(),
+    content: z.string(),
+    createdAt: z.string(),
+    persistedContent: z.string().optional(),
+    localSendPrecedingClientIds: z.array(id).optional(),
+  }),
+  createOpts: z.object({
+    agentKind: z.enum(AGENT_KINDS),
+    workingDir: z.string(),
+    model: z.string(),
+    providerId: z.string().nullish(),
+    effort: z.string().nullable(),
+    permissionMode: z.string(),
+    fastMode: z.boolean().optional(),
+    planMode: z.boolean().optional(),
+  }),
+  files: z
+    .array(
+      z.object({
+        kind: z.enum(['image', 'file']),
+        path: z.string().optional(),
+        url: z.string().optional(),
+        name: z.string().optional(),
+        mimeType: z.string().optional(),
+      }),
+    )
+    .optional(),
+  userName: z.string().optional(),
+})
+
+export function parseIncomingInput(value: unknown): QueuedAgentInput {
+  const parsed = incomingInput.safeParse(value)
+  if (!parsed.success) throwIpcError('INVALID_PARAMS', `input: ${z.prettifyError(parsed.error)}`)
+  if (parsed.data.chatMessage.clientId !== parsed.data.clientId) {
+    throwIpcError('INVALID_PARAMS', 'input: the chat message has another client id')
+  }
+  return parsed.data as QueuedAgentInput
+}

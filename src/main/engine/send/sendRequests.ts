@@ -1,0 +1,85 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import type { Unsubscribe } from '../../../shell/types'
+import { requireString } from '../../foundation/arguments'
+import { errorText } from '../../foundation/errorCode'
+import type { Router } from '../../foundation/router'
+import type { InputCoordinator, SessionHost } from '../contracts'
+import { parseIncomingInput } from './incomingInput'
+import type { SendTransaction } from './sendTransaction'
+
+export interface SendRequestDeps {
+  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly coordinator: InputCoordinator
+  readonly transaction: SendTransaction
+  readonly host: Pick<SessionHost, 'getSession' | 'closeSession'>
+  /** Whose data the pushes are. */
+  readonly ownerStamp?: () => DataOwnerPushStamp | undefined
+}
+
+/** Serves what windows and linked devices ask of a session's inputs. The answer takes all of it back. */
+export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
+  const { router, coordinator, transaction, host, ownerStamp } = deps
+  const { maker } = sessionChannels
+  const { input } = maker
+
+  const registered = [
+    router.handle(maker.send, (_, sessionId, sent) =>
+      transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
+    ),
+    router.handle(maker.stopTurn, async (_, sessionId) => {
+      const id = requireSessionId(sessionId)
+      await coordinator.stop(id)
+      return coordinator.getProjection(id)
+    }),
+    router.handle(maker.stopAgentTask, async (_, sessionId, taskId) => {
+      const session = host.getSession(requireSessionId(sessionId))
+      const task = requireId(taskId, 'taskId required')
+      await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
+      return { ok: true } as const
+    }),
+    router.handle(maker.stopSessionBackgroundTasks, async (_, sessionId) => {
+      await host.closeSession(requireSessionId(sessionId))
+      return { ok: true } as const
+    }),
+    router.handle(input.getProjection, async (_, sessionId) => {
+      const id = requireSessionId(sessionId)
+      // A queue that can't be read is logged; the page still gets what is known.
+      await coordinator.ensureQueueRestored(id).catch(() => {})
+      return coordinator.getProjection(id)
+    }),
+    router.handle(input.drop, async (_, sessionId, clientId) => {
+      const id = requireSessionId(sessionId)
+      const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
+      await coordinator.whenStored(id)
+      return { dropped, projection: coordinator.getProjection(id) }
+    }),
+    router.handle(input.resume, (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) })),
+    router.handle(input.clearError, (_, sessionId) => coordinator.clearError(requireSessionId(sessionId))),
+    router.handle(input.retryLastError, (_, sessionId) => ({
+      projection: coordinator.retryLastError(requireSessionId(sessionId)),
+    })),
+    coordinator.onProjection((projection) => router.push(input.onProjection, projection, ownerStamp?.())),
+  ]
+  return () => {
+    for (const takeBack of registered) takeBack()
+  }
+}
+
+function requireSessionId(value: unknown): string {
+  return requireId(value, 'sessionId required')
+}
+
+function requireId(value: unknown, complaint: string): string {
+  return typeof value === 'string' && value ? value : throwIpcError('INVALID_PARAMS', complaint)
+}
+
+function throwStopTaskFailure(error: unknown): never {
+  if (isIpcError(error)) throw error
+  const text = errorText(error)
+  if ((error instanceof Error && error.name === 'NotSupportedError') || /not supported/i.test(text)) {
+    throwIpcError('UNSUPPORTED_CAPABILITY', 'stopBackgroundTask is not supported for this session')
+  }
+  throwIpcError('INTERNAL', `failed to stop background task: ${text}`)
+}

@@ -1,0 +1,97 @@
+import { randomBytes } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { OwnerScopeKey } from '../accounts/types'
+import type { ResolveProviderId, SessionRoute } from './types'
+
+/** Who sends a request, and what it asks for. */
+export interface Caller {
+  readonly agent: AgentKind
+  readonly sessionId: string
+  readonly route: SessionRoute
+  readonly ownerScope: OwnerScopeKey
+  /** Models that the process was started with: it goes on asking for them after the session has changed its own. */
+  readonly startModels: readonly string[]
+  /** The request target without what names the caller. */
+  readonly url: string
+}
+
+type Process = Omit<Caller, 'url'>
+
+interface PiRegistration {
+  readonly token: string
+  readonly scope: 'session' | 'subagent-route'
+  readonly resolveProviderId: ResolveProviderId
+  readonly ownerScope: OwnerScopeKey
+}
+
+export const createSecret = (): string => randomBytes(32).toString('base64url')
+
+export const PI_SESSION_ID_HEADER = 'x-marnu-pi-session-id'
+export const PI_SESSION_TOKEN_HEADER = 'x-marnu-pi-session-token'
+
+/** The processes that the host has started, each known by a secret in its address or its headers. */
+export class Callers {
+  /** In the address of those that identify themselves by headers. */
+  readonly sharedSecret = createSecret()
+  readonly #processes = new Map<string, Process>()
+  readonly #pi = new Map<string, Map<string, PiRegistration>>()
+
+  add(process: Process) {
+    const secret = createSecret()
+    this.#processes.set(secret, process)
+    const change = (part: Partial<Process>) => {
+      const known = this.#processes.get(secret)
+      if (known) this.#processes.set(secret, { ...known, ...part })
+    }
+    return {
+      secret,
+      changeRoute: (route: SessionRoute) => change({ route }),
+      rememberModels: (startModels: readonly string[]) => change({ startModels }),
+      remove: () => void this.#processes.delete(secret),
+    }
+  }
+
+  addPi(sessionId: string, registration: PiRegistration): () => void {
+    const { token } = registration
+    if (!sessionId || !token) throw new Error('Pi proxy session registration requires an id and token')
+    const tokens = this.#pi.get(sessionId) ?? new Map<string, PiRegistration>()
+    this.#pi.set(sessionId, tokens.set(token, registration))
+    return () => {
+      if (tokens.get(token) !== registration) return
+      tokens.delete(token)
+      if (!tokens.size && this.#pi.get(sessionId) === tokens) this.#pi.delete(sessionId)
+    }
+  }
+
+  /** Nothing for a request of anybody else. */
+  identify({ url = '', headers }: Pick<IncomingMessage, 'url' | 'headers'>): Caller | undefined {
+    const [, first = '', rest = ''] = /^\/([\w-]+)(.*)$/s.exec(url) ?? []
+    const path = rest.startsWith('/') ? rest : `/${rest}`
+    const secret = first === 'codex' ? headers.authorization?.replace(/^Bearer /, '') : first
+    const known = this.#processes.get(secret ?? '')
+    if (known) return { ...known, url: path }
+    return secret === this.sharedSecret ? this.#identifyPi(path, headers) : undefined
+  }
+
+  #identifyPi(path: string, headers: IncomingMessage['headers']): Caller | undefined {
+    const sessionId = String(headers[PI_SESSION_ID_HEADER])
+    const registration = this.#pi.get(sessionId)?.get(String(headers[PI_SESSION_TOKEN_HEADER]))
+    if (!registration) return undefined
+    const { providerId: named, url } = splitPiAddress(path)
+    const { scope, ownerScope, resolveProviderId } = registration
+    // A subagent has the one provider that it was let in for.
+    const providerId = scope === 'session' && named ? named : resolveProviderId()
+    return { agent: 'pi', sessionId, route: { providerId, model: '' }, ownerScope, startModels: [], url }
+  }
+}
+
+/** pi adapts to the service that it finds in an address, so the proxy's address names the host behind it. */
+export const piAddress = (endpoint: string, providerId: string, upstream: string): string =>
+  `${endpoint}/at/${encodeURIComponent(providerId)}/${new URL(upstream).host}`
+
+function splitPiAddress(path: string): { providerId: string | undefined; url: string } {
+  const [, providerId, url] = /^\/at\/([^/]+)\/[^/]+(\/.*)$/s.exec(path) ?? []
+  if (!providerId || !url) return { providerId: undefined, url: path }
+  return { providerId: decodeURIComponent(providerId), url }
+}

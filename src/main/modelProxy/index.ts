@@ -1,0 +1,192 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { createLogger } from '../foundation/logger'
+import { createBackgroundActivity } from './backgroundActivity'
+import { Callers, createSecret } from './callers'
+import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claudeCode'
+import {
+  CODEX_AUTO_REVIEW_MODEL,
+  CODEX_GATEWAY_ENV_KEY,
+  codexArgs,
+  codexModelProviderId,
+  codexThreadConfig,
+} from './codex'
+import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
+import { defaultProviderForModel, findModel } from './routes/providerRouting'
+import { type ProxyServer, startProxyServer } from './server'
+import type {
+  ClaudeCodeAccess,
+  CodexAccess,
+  ModelProxy,
+  ModelProxyOptions,
+  PiAccess,
+  SessionRoute,
+  SessionRouteRequest,
+} from './types'
+import { createSendUpstream } from './upstream'
+
+export { legacyToSdkModelString } from './claudeCode'
+export { CODEX_GATEWAY_ENV_KEY, codexModelProviderId } from './codex'
+export type { ObservedResponse, ResponseObserver, ResponseSink } from './observers'
+export { PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, type PiModelsFile } from './pi/modelsFile'
+export { derivePiSubagentRouteToken } from './pi/subagentToken'
+export { apiKeyHeaders } from './routes/credentials'
+export type * from './types'
+
+/** The address at which every agent process finds its models. It adds the credentials, so no agent ever holds a key. */
+export function createModelProxy(options: ModelProxyOptions): ModelProxy {
+  const { accounts, catalog, network } = options
+  const log = createLogger('anthropic-compat-proxy')
+  const callers = new Callers()
+  const activity = createBackgroundActivity((state) => options.onBackgroundActivity?.(state), log)
+  const send = createSendUpstream(network, log)
+  let starting: Promise<ProxyServer> | undefined
+  let server: ProxyServer | undefined
+  let isDisposed = false
+
+  async function ready(): Promise<ProxyServer> {
+    if (isDisposed) throw new Error('the model proxy has ended')
+    starting ??= startProxyServer({
+      ...options,
+      callers,
+      send,
+      log,
+      onRequest: ({ agent, sessionId }) =>
+        agent === 'claude-code' && sessionId ? activity.begin(sessionId) : () => undefined,
+    })
+    try {
+      server = await starting
+      return server
+    } catch (error) {
+      // The next one may find a free port.
+      starting = undefined
+      throw error
+    }
+  }
+
+  const endpointOf = ({ url }: ProxyServer) => `${url}/${callers.sharedSecret}`
+
+  function providerOf(agent: AgentKind, { providerId, model }: SessionRoute): CatalogProvider | undefined {
+    if (providerId) return catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
+    const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, model)
+    return implicit.kind === 'provider' ? implicit.provider : undefined
+  }
+
+  /** The agent talks to the login's service itself; its credentials never pass through here. */
+  const usesOwnLogin = (agent: AgentKind, route: SessionRoute) =>
+    providerOf(agent, route)?.routing[agent]?.authStrategy === 'oauth-passthrough'
+
+  function admit(agent: AgentKind, { sessionId, providerId, model }: SessionRouteRequest) {
+    const route = { providerId, model }
+    return callers.add({ agent, sessionId, route, ownerScope: accounts.activeOwnerScopeKey(), startModels: [] })
+  }
+
+  async function prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess> {
+    const model = legacyToSdkModelString(request.model)
+    if (usesOwnLogin('claude-code', request)) {
+      const changeRoute = (route: SessionRoute) => usesOwnLogin('claude-code', route)
+      return { env: {}, model, usesOwnLogin: true, changeRoute, release() {} }
+    }
+    const { url } = await ready()
+    const caller = admit('claude-code', request)
+    const env = claudeCodeEnv(`${url}/${caller.secret}`, request.model, providerOf('claude-code', request))
+    caller.rememberModels(claudeCodeModels(env))
+    return {
+      env,
+      model,
+      usesOwnLogin: false,
+      changeRoute(route) {
+        if (usesOwnLogin('claude-code', route)) return false
+        caller.changeRoute(route)
+        return true
+      },
+      release() {
+        caller.remove()
+        activity.clear(request.sessionId)
+      },
+    }
+  }
+
+  async function prepareCodex(request: SessionRouteRequest): Promise<CodexAccess> {
+    const { model } = request
+    const provider = providerOf('codex', request)
+    if (usesOwnLogin('codex', request)) {
+      const changeRoute = (route: SessionRoute) => usesOwnLogin('codex', route)
+      const own = { env: {}, config: {}, args: [], modelProvider: 'openai' }
+      return { ...own, model, usesOwnLogin: true, changeRoute, release() {} }
+    }
+    const { url } = await ready()
+    const caller = admit('codex', request)
+    caller.rememberModels([model, CODEX_AUTO_REVIEW_MODEL])
+    const modelProvider = codexModelProviderId(provider?.id ?? request.providerId ?? '')
+    return {
+      env: { [CODEX_GATEWAY_ENV_KEY]: caller.secret },
+      model,
+      modelProvider,
+      config: codexThreadConfig(url, modelProvider, caller.secret),
+      args: codexArgs(url, modelProvider),
+      usesOwnLogin: false,
+      changeRoute(route) {
+        // The thread belongs to the provider that it was begun with.
+        if (providerOf('codex', route)?.id !== provider?.id) return false
+        caller.changeRoute(route)
+        return true
+      },
+      release: caller.remove,
+    }
+  }
+
+  async function preparePi(request: SessionRouteRequest): Promise<PiAccess> {
+    const endpoint = endpointOf(await ready())
+    const sessionToken = createSecret()
+    const modelsFile = buildPiModelsFile(catalog.getSelectableCatalog(), endpoint)
+    let current: SessionRoute = request
+    const nameOf = (route: SessionRoute) => {
+      const provider = providerOf('pi', route)
+      const name = provider && piProviderName(provider.id)
+      const id = provider && findModel(provider, 'pi', route.model)?.id
+      const isListed = name && modelsFile.providers[name]?.models.some((model) => model.id === id)
+      return isListed && id ? { provider: name, model: id } : undefined
+    }
+    const named = nameOf(request)
+    if (!named) throw new Error(`pi can't use model '${request.model}' of provider '${request.providerId ?? ''}'`)
+    const resolveProviderId = () => providerOf('pi', current)?.id ?? null
+    const release = proxy.registerPiProxySession(request.sessionId, sessionToken, resolveProviderId)
+    return {
+      ...named,
+      env: { [PI_SESSION_ID_ENV]: request.sessionId, [PI_SESSION_TOKEN_ENV]: sessionToken },
+      modelsFile,
+      nameOf,
+      sessionToken,
+      changeRoute(route) {
+        if (!nameOf(route)) return false
+        current = route
+        return true
+      },
+      release,
+    }
+  }
+
+  const proxy: ModelProxy = {
+    async start() {
+      await ready()
+    },
+    async dispose() {
+      isDisposed = true
+      activity.dispose()
+      await (await starting?.catch(() => undefined))?.close()
+      server = undefined
+    },
+    getClaudeEndpoint() {
+      if (!server) throw new Error('the model proxy has not started')
+      return endpointOf(server)
+    },
+    prepareClaudeCode,
+    prepareCodex,
+    preparePi,
+    registerPiProxySession: (sessionId, token, resolveProviderId = () => null, { scope = 'session' } = {}) =>
+      callers.addPi(sessionId, { token, scope, resolveProviderId, ownerScope: accounts.activeOwnerScopeKey() }),
+    listBackgroundActivity: () => activity.list(),
+  }
+  return proxy
+}

@@ -1,0 +1,14 @@
+/** Conversations with many images are large; more than this is a mistake. */
+export const MAX_REQUEST_BYTES = 256 * 1024 * 1024
+/** How much of a refusal is read. */
+export const MAX_ERROR_BODY_BYTES = 1024 * 1024
+/** How much of a stream's end is kept to see whether it ended as its protocol says. */
+export const STREAM_TAIL_BYTES = 64 * 1024
+
+/** No port in this range is on the Fetch standard's list of blocked ports. */
+export const LOOPBACK_CANDIDATE_PORT_MIN = 20_000
+export const LOOPBACK_CANDIDATE_PORT_MAX = 60_999
+export const LOOPBACK_BIND_MAX_ATTEMPTS = 30
+
+/** A Claude Code process counts as working for so long after its last model request. */
+export const BACKGROUND_ACTIVITY_IDLE_MS = 15_000

@@ -1,0 +1,80 @@
+import { isObject, isText, parseJson } from '@marnu/model-bridges/shared/json'
+import type { ErrorFacts } from './protocols'
+
+// What an upstream says when it doesn't answer as a model. Its own words go on as they are when they are an error in the
+// agents' protocols; anything else, such as the page of a web server, becomes a text that says what to look at.
+
+const TYPES: Readonly<Record<number, string>> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  403: 'permission_error',
+  404: 'not_found_error',
+  413: 'request_too_large',
+  429: 'rate_limit_error',
+}
+
+export interface Refusal {
+  readonly status: number
+  readonly contentType: string
+  readonly text: string
+  /** Where the request went. */
+  readonly address: string
+}
+
+/** Nothing when the upstream's own error says what is wrong. */
+export function explainRefusal(refusal: Refusal): ErrorFacts | undefined {
+  const { status, text } = refusal
+  const body = parseJson(text)
+  const own = isObject(body) && isObject(body.error) ? body.error.message : undefined
+  const isNowhere = (status === 404 || status === 405) && !/model/i.test(String(own ?? ''))
+  if (isText(own) && !isNowhere) return undefined
+  const message = `${reason(refusal)}${ownWords(refusal, body)}`
+  // Agents take every 404 for a model that doesn't exist and say so instead of this text.
+  return isNowhere
+    ? { status: 400, type: 'invalid_request_error', code: 'upstream_not_found', message }
+    : { status, type: TYPES[status] ?? 'api_error', message }
+}
+
+function reason({ status, address }: Refusal): string {
+  const { host, origin, pathname } = new URL(address)
+  if (status === 401) return `${host} refused the API key or login (HTTP 401)`
+  if (status === 403) return `${host} denied access (HTTP 403)`
+  if (status === 404 || status === 405) {
+    return `there is no model API at ${origin}${pathname} (HTTP ${status}); check the address of the provider`
+  }
+  if (status === 429) return `${host} takes no more requests for the moment (HTTP 429)`
+  return `${host} answered with HTTP ${status}`
+}
+
+const MAX_WORDS = 500
+
+function ownWords({ contentType, text }: Refusal, body: unknown): string {
+  const holder = isObject(body) ? body : {}
+  const nested = isObject(holder.error) ? holder.error : {}
+  const told = [nested.message, holder.error, holder.message, holder.detail, nested.detail].find(isText)
+  const words = told ?? (/html/i.test(contentType) || /^\s*</.test(text) ? '' : text.trim())
+  return words ? `: ${words.slice(0, MAX_WORDS)}` : ''
+}
+
+/** An agent that followed a redirect would leave the proxy and carry the conversation to an unknown place. */
+export function explainRedirect(address: string, location: string | undefined): ErrorFacts {
+  const { origin, pathname } = new URL(address)
+  const target = location && URL.canParse(location, address) ? new URL(location, address) : undefined
+  const to = target ? ` to ${target.origin}${target.pathname}` : ''
+  return {
+    status: 502,
+    type: 'api_error',
+    code: 'upstream_redirect',
+    message: `${origin}${pathname} redirects${to}; set the address of the provider to where its model API really is`,
+  }
+}
+
+/** A web page, or a whole object, in place of the stream that the agent asked for. */
+export function explainMissingStream({ status, contentType, text, address }: Refusal): ErrorFacts {
+  const body = parseJson(text)
+  const [code, what] = body === undefined ? ['not_an_event_stream', contentType || 'no content type'] : ['json', 'JSON']
+  const error = isObject(body) && isObject(body.error) ? body.error : { message: isObject(body) ? body.error : '' }
+  const words = isText(error.message) ? `: ${error.message}` : `; check the address of the provider, ${address}`
+  const message = `upstream returned an invalid success response to a streaming request (${code})`
+  return { status: 502, type: 'api_error', code, message: `${message}: HTTP ${status} with ${what}${words}` }
+}

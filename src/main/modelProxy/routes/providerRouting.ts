@@ -1,0 +1,59 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CatalogModel, CatalogProvider, ModelCatalog, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
+import { normalizedUpstream } from '@marnu/model-providers/addresses'
+import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi, resolvePiModelRoute } from '@marnu/model-providers/wireProtocols'
+
+/** Claude Code marks the variant with the large context window so; the catalog knows the plain id. */
+export const withoutContextMark = (modelId: string): string => modelId.replace(/\[1m\]$/i, '')
+
+export function findModel(provider: CatalogProvider, agent: AgentKind, modelId: string): CatalogModel | undefined {
+  const models = provider.models[agent] ?? []
+  return models.find(({ id }) => id === modelId) ?? models.find(({ id }) => id === withoutContextMark(modelId))
+}
+
+/** How an agent reaches one model of a provider: the provider's way, unless the model has one of its own. */
+export function providerRoutingForModel(
+  provider: CatalogProvider,
+  agent: AgentKind,
+  modelId?: string,
+): ProviderRouting | undefined {
+  const routing = provider.routing[agent]
+  const model = modelId === undefined ? undefined : findModel(provider, agent, modelId)
+  if (!routing || !model) return routing
+  const route = agent === 'pi' ? piRoute(model, routing) : model.route
+  if (!route) return agent === 'pi' ? undefined : routing
+  const { requestPath: _, ...shared } = routing
+  const wireProtocol = route.wireProtocol ?? routing.wireProtocol
+  const isOwn =
+    agent !== 'pi' ||
+    wireProtocol !== (routing.wireProtocol ?? DEFAULT_WIRE_PROTOCOL.pi) ||
+    normalizedUpstream(route.baseUrl) !== normalizedUpstream(routing.upstream)
+  if (!isOwn) return routing
+  return {
+    ...shared,
+    upstream: route.baseUrl,
+    ...(wireProtocol ? { wireProtocol } : {}),
+    ...(route.requestPath ? { requestPath: route.requestPath } : {}),
+  }
+}
+
+/** pi speaks the Gemini API itself, so the proxy only passes it on. */
+function piRoute(model: CatalogModel, { upstream, wireProtocol = DEFAULT_WIRE_PROTOCOL.pi }: ProviderRouting) {
+  const isGemini = (model.api ?? model.route?.wireProtocol ?? wireProtocol) === 'google-generative-ai'
+  if (!isGemini) return resolvePiModelRoute(model, { baseUrl: upstream, wireProtocol })
+  const baseUrl = providerBaseUrlForApi(model.route?.baseUrl ?? upstream, 'google-generative-ai')
+  return { baseUrl, wireProtocol: 'google-generative-ai' as const, requestPath: undefined }
+}
+
+export type ImplicitProvider =
+  { readonly kind: 'provider'; readonly provider: CatalogProvider } | { readonly kind: 'ambiguous' | 'none' }
+
+/** The provider of a session that names none. Only Claude Code insists on there being just one. */
+export function defaultProviderForModel(catalog: ModelCatalog, agent: AgentKind, modelId: string): ImplicitProvider {
+  const offering = catalog.providers.filter(
+    (provider) => provider.routing[agent] && !provider.routing[agent]?.disabled && findModel(provider, agent, modelId),
+  )
+  const [provider, ...others] = offering
+  if (!provider) return { kind: 'none' }
+  return others.length && agent === 'claude-code' ? { kind: 'ambiguous' } : { kind: 'provider', provider }
+}

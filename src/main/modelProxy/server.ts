@@ -1,0 +1,246 @@
+import { randomUUID } from 'node:crypto'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import { writeOwnerBoundaryPending } from '@marnu/model-bridges/anthropicToResponses/index'
+import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
+import { sendJson } from '@marnu/model-bridges/shared/answers'
+import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from '@marnu/model-bridges/types'
+import { errorText } from '../foundation/errorCode'
+import type { Caller, Callers } from './callers'
+import { forwardedHeaders, passOn } from './forward'
+import { MAX_REQUEST_BYTES } from './limits'
+import { listenOnFetchSafeLoopbackPort } from './loopbackPort'
+import { composeResponseObservers } from './observers'
+import { type ErrorFacts, errorBody, protocolOf } from './protocols'
+import { collectRequestBody, RequestTooLargeError, readJsonBody, runTransforms } from './requestBody'
+import { repairCodexRequest } from './routes/codexRepairs'
+import { isCredentialHeader } from './routes/credentials'
+import { type Decided, decideRoute } from './routes/decide'
+import { findModel, withoutContextMark } from './routes/providerRouting'
+import { createTranslatorFetch } from './translatorFetch'
+import type { ModelProxyOptions } from './types'
+import { type SendUpstream, UpstreamUnreachableError } from './upstream'
+
+const HOST = '127.0.0.1'
+
+export interface ProxyServerOptions extends ModelProxyOptions {
+  readonly callers: Callers
+  readonly send: SendUpstream
+  readonly log: BridgeLogger
+  readonly onRequest: (caller: Caller) => () => void
+}
+
+export interface ProxyServer {
+  readonly url: string
+  close(): Promise<void>
+}
+
+interface ProxiedRequest {
+  readonly reqId: string
+  readonly caller: Caller
+  readonly protocol: WireProtocol
+  readonly req: IncomingMessage
+  readonly res: ServerResponse
+  readonly bytes: Buffer
+  /** What the bytes say; nothing when they aren't JSON. */
+  readonly given: JsonObject | undefined
+  readonly body: JsonObject | undefined
+  readonly signal: AbortSignal
+}
+
+export async function startProxyServer(options: ProxyServerOptions): Promise<ProxyServer> {
+  const { callers, log } = options
+  const server = http.createServer({ keepAliveTimeout: 120_000, requestTimeout: 0 })
+  const port = await listenOnFetchSafeLoopbackPort(server, HOST, log)
+
+  /** Only processes that the host has started know the address; a page in a browser gives itself away. */
+  const admit = (req: IncomingMessage): Caller | undefined => {
+    const { host, origin } = req.headers
+    return host === `${HOST}:${port}` && origin === undefined ? callers.identify(req) : undefined
+  }
+
+  server.on('request', (req: IncomingMessage, res: ServerResponse) => {
+    const caller = admit(req)
+    if (!caller) {
+      req.resume()
+      const message = 'this address serves only the agents of the app'
+      return sendJson(res, 403, errorBody('anthropic-messages', { status: 403, type: 'permission_error', message }))
+    }
+    const finished = options.onRequest(caller)
+    res.once('close', finished)
+    answer(caller, req, res, options).catch((error) => {
+      log.error('a model request failed in the proxy', { err: errorText(error) })
+      res.destroy()
+    })
+  })
+  // No agent is told to open one, and those that try all the same go on without.
+  server.on('upgrade', (req, socket) => {
+    const status = admit(req) ? '426 Upgrade Required' : '403 Forbidden'
+    socket.on('error', () => {})
+    socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
+  })
+  return {
+    url: `http://${HOST}:${port}`,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve())
+        server.closeAllConnections()
+      }),
+  }
+}
+
+async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse, options: ProxyServerOptions) {
+  const { log, accounts } = options
+  const reqId = randomUUID()
+  const protocol = protocolOf(caller.url, caller.agent)
+  const refuse = (facts: ErrorFacts, headers?: Record<string, string>) => {
+    if (!res.headersSent && !res.destroyed) sendJson(res, facts.status, errorBody(protocol, facts), headers)
+  }
+  const gone = new AbortController()
+  res.once('close', () => {
+    if (res.writableFinished) return
+    const path = caller.url.split('?', 1)[0]
+    log.info('client disconnected mid-response — aborting upstream request', { reqId, method: req.method, path })
+    gone.abort(new Error('client aborted before response completed'))
+  })
+  const { signal } = gone
+  try {
+    if (req.method === 'HEAD' && caller.url === '/') return void res.writeHead(200).end()
+    const bytes = await collectRequestBody(req, MAX_REQUEST_BYTES)
+    const given = readJsonBody(bytes, req.headers)
+    const named = given && withCurrentModel(given, caller, options)
+    const decision = await decide({ reqId, caller, protocol, body: named, res }, options)
+    const { upstreamBase } = decision
+    const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }
+    const transforms = upstreamBase ? (options.transforms ?? []) : []
+    const body = named && (await runTransforms(transforms, named, context, log))
+    const { ownerScope } = caller
+    if (accounts.isAppSessionBoundaryPending() || (ownerScope && !accounts.isOwnerScopeCurrent(ownerScope))) {
+      return writeOwnerBoundaryPending(res, undefined)
+    }
+    if (decision.dispatchGenerationValid?.() === false) {
+      const message = 'the provider changed while the request was on its way'
+      return refuse({ status: 503, type: 'proxy_error', message }, { 'retry-after': '1' })
+    }
+    if (decision.localHandler)
+      return await runLocalHandler(decision.localHandler, { ...context, body, res, signal }, log)
+    await forward({ reqId, caller, protocol, req, res, bytes, given, body, signal }, decision, options)
+  } catch (error) {
+    if (signal.aborted) return
+    if (error instanceof RequestTooLargeError) {
+      const limit = `${MAX_REQUEST_BYTES / 1024 / 1024} MB`
+      res.once('finish', () => req.destroy())
+      return refuse({ status: 413, type: 'request_too_large', message: `the request is larger than ${limit}` })
+    }
+    if (error instanceof UpstreamUnreachableError) return refuse(error.facts)
+    log.error('a model request failed in the proxy', { reqId, err: errorText(error) })
+    refuse({ status: 502, type: 'proxy_error', message: errorText(error) })
+  }
+}
+
+/** A model that the session's new provider doesn't have stands for the one that the session uses now. */
+function withCurrentModel(body: JsonObject, caller: Caller, { catalog }: ProxyServerOptions): JsonObject {
+  const { agent, startModels, route } = caller
+  const asked = typeof body.model === 'string' ? withoutContextMark(body.model) : ''
+  if (!startModels.includes(asked) || asked === withoutContextMark(route.model)) return body
+  const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === route.providerId)
+  return !provider || findModel(provider, agent, asked) ? body : { ...body, model: route.model }
+}
+
+function decide(
+  { reqId, caller, protocol, body, res }: Pick<ProxiedRequest, 'reqId' | 'caller' | 'protocol' | 'body' | 'res'>,
+  options: ProxyServerOptions,
+): Promise<Decided> {
+  const { agent, url, route } = caller
+  const { accounts, providers, catalog, send, log } = options
+  const fetchFor = (providerId: string) =>
+    createTranslatorFetch({
+      reqId,
+      send,
+      onRefused: (status, headers) => noteRefusal({ providerId, caller, res }, status, headers, options),
+    })
+  return decideRoute({ agent, url, protocol, body, session: route }, { accounts, providers, catalog, fetchFor, log })
+}
+
+interface Refused {
+  readonly providerId: string | undefined
+  readonly caller: Caller
+  readonly res: ServerResponse
+}
+
+function noteRefusal(
+  { providerId, caller, res }: Refused,
+  status: number,
+  headers: Readonly<Record<string, string>>,
+  { providers }: ProxyServerOptions,
+): void {
+  if (status !== 401 && status !== 403) return
+  // Claude Code would try ten times: it takes its credential for a login that somebody may renew.
+  if (!res.headersSent) res.setHeader('x-should-retry', 'false')
+  if (providerId) providers.reportLoginRefused?.(providerId, caller.agent, { status, headers })
+}
+
+async function forward(
+  { reqId, caller, protocol, req, res, bytes, given, body, signal }: ProxiedRequest,
+  decision: Decided,
+  options: ProxyServerOptions,
+): Promise<void> {
+  const { upstreamOverride = '', pathOverride = caller.url, headerOverride = {}, providerId, upstreamModel } = decision
+  const address = joinUpstreamAddress(upstreamOverride, pathOverride, {
+    invalidPath: 'selected request path invalid',
+    sharesVersion: true,
+  })
+  const named = body && upstreamModel && body.model ? { ...body, model: upstreamModel } : body
+  const isCodexTurn = caller.agent === 'codex' && protocol === 'openai-responses' && named !== undefined
+  const repaired = isCodexTurn
+    ? repairCodexRequest(named, upstreamOverride, decision.takesCustomTools !== false)
+    : { body: named, rewrite: undefined }
+  const isUnchanged = repaired.body === given
+  const wantsStream = body?.stream === true || /:stream\w+/i.test(caller.url)
+
+  const isReplaced = (name: string) =>
+    isCredentialHeader(name) ||
+    name in headerOverride ||
+    // Repairs and errors are read here, so nothing may come compressed.
+    /^(host|content-length|expect|accept-encoding)$/.test(name)
+  const headers = { ...forwardedHeaders(req.headers, isReplaced), ...headerOverride }
+  const upstream = await options.send(address, {
+    reqId,
+    method: req.method ?? 'GET',
+    headers,
+    body: bytes.byteLength ? (isUnchanged ? bytes : JSON.stringify(repaired.body)) : undefined,
+    signal,
+  })
+  noteRefusal({ providerId, caller, res }, upstream.status, headerOverride, options)
+  const observe = composeResponseObservers(options.observers ?? [])
+  const { sessionId } = caller
+  const facts = { reqId, sessionId, providerId, requestBody: body, upstreamBase: new URL(address).origin }
+  await passOn(upstream, res, {
+    reqId,
+    address,
+    protocol,
+    wantsStream,
+    rewrite: repaired.rewrite,
+    log: options.log,
+    observe: (status, responseHeaders) => observe({ ...facts, status, responseHeaders }),
+  })
+}
+
+async function runLocalHandler(handler: LocalHandler, context: LocalHandlerContext, log: BridgeLogger): Promise<void> {
+  const { res, reqId, signal } = context
+  const fail = (message: string) => {
+    if (res.headersSent) res.destroy()
+    else sendJson(res, 502, { error: { type: 'proxy_error', message } })
+  }
+  try {
+    await handler(context)
+  } catch (error) {
+    if (signal.aborted) return
+    log.warn('local handler failed', { reqId, err: errorText(error) })
+    return fail(`local handler failed: ${errorText(error)}`)
+  }
+  if (res.writableEnded || res.destroyed) return
+  log.warn('local handler resolved without ending response; closing defensively', { reqId })
+  if (res.headersSent) res.end()
+  else fail('local handler produced no response')
+}

@@ -1,0 +1,56 @@
+import { readErrorText } from '@marnu/model-bridges/shared/bodies'
+import type { FetchFunction, UpstreamResponse } from '@marnu/model-bridges/types'
+import { MAX_ERROR_BODY_BYTES } from './limits'
+import { errorBody } from './protocols'
+import { explainRedirect, explainRefusal } from './refusals'
+import { type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
+
+export interface TranslatorFetchOptions {
+  readonly reqId: string
+  readonly send: SendUpstream
+  readonly onRefused: (status: number, headers: Readonly<Record<string, string>>) => void
+}
+
+/** The way out for translators. What no model would say reaches them as an error that they can pass on. */
+export function createTranslatorFetch({ reqId, send, onRefused }: TranslatorFetchOptions): FetchFunction {
+  return async (address, { method, headers, body, signal }) => {
+    let answer: UpstreamAnswer
+    try {
+      answer = await send(address, { reqId, method, headers, body, signal })
+    } catch (error) {
+      if (!(error instanceof UpstreamUnreachableError) || !error.isFinal) throw error
+      return asError(NO_HEADERS, error.facts)
+    }
+    const { status } = answer
+    if (status >= 300 && status < 400) {
+      answer.discard()
+      return asError(answer, explainRedirect(address, String(answer.headers.location ?? '')))
+    }
+    if (status < 400) return asResponse(answer, answer.body)
+    onRefused(status, headers)
+    const text = await readErrorText(answer.body, MAX_ERROR_BODY_BYTES)
+    const facts = explainRefusal({ status, contentType: answer.headers['content-type'] ?? '', text, address })
+    return facts ? asError(answer, facts) : asResponse(answer, only(text))
+  }
+}
+
+const NO_HEADERS = { headers: {} }
+
+function asError(answer: Pick<UpstreamAnswer, 'headers'>, facts: Parameters<typeof errorBody>[1]): UpstreamResponse {
+  return asResponse({ ...answer, status: facts.status }, only(JSON.stringify(errorBody('openai-chat', facts))))
+}
+
+function asResponse(
+  { status, headers }: Pick<UpstreamAnswer, 'status' | 'headers'>,
+  body: AsyncIterable<Uint8Array>,
+): UpstreamResponse {
+  const get = (name: string) => {
+    const value = headers[name.toLowerCase()]
+    return value === undefined ? null : String(value)
+  }
+  return { status, headers: { get }, body }
+}
+
+async function* only(text: string): AsyncGenerator<Uint8Array> {
+  yield Buffer.from(text)
+}

@@ -1,0 +1,111 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import type { RequestTransform } from '@marnu/model-bridges/types'
+import type { Accounts } from '../accounts/types'
+import type { Network } from '../foundation/network'
+import type { ResponseObserver } from './observers'
+import type { PiModelsFile } from './pi/modelsFile'
+
+export type HeaderMap = Readonly<Record<string, string>>
+
+/** The logins that routes need. Keys that the user entered are read from the accounts' secrets. */
+export interface RouteCredentials {
+  /** The request headers of a provider's login for this agent, lower-case names; null when nobody is logged in. */
+  readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
+  /** The provider's address or credentials are being changed just now. */
+  isProviderRouteMutationInProgress(providerId: string): boolean
+  /** An upstream answered 401 or 403 to a request with these headers. */
+  reportLoginRefused?(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
+}
+
+export interface ModelProxyOptions {
+  readonly network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>
+  readonly accounts: Pick<
+    Accounts,
+    'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'isAppSessionBoundaryPending' | 'getAppCapabilities'
+  > & { readonly secrets: Pick<Accounts['secrets'], 'readCustomProviderKey' | 'providerKeys'> }
+  readonly catalog: { getActiveCatalog(): ModelCatalog; getSelectableCatalog(): ModelCatalog }
+  readonly providers: RouteCredentials
+  /** Run on the JSON bodies of all requests, in this order, before the repairs that a route needs. */
+  readonly transforms?: readonly RequestTransform[]
+  readonly observers?: readonly ResponseObserver[]
+  /** Told when Claude Code works on for a session between its turns, and when it stops. */
+  readonly onBackgroundActivity?: (state: BackgroundActivity) => void
+}
+
+export interface BackgroundActivity {
+  readonly sessionId: string
+  readonly active: boolean
+}
+
+/** What an agent session runs on. */
+export interface SessionRoute {
+  /** Missing: the one provider that offers the model. */
+  readonly providerId?: string | null
+  readonly model: string
+}
+
+export interface SessionRouteRequest extends SessionRoute {
+  /** Marnu's id of the session. */
+  readonly sessionId: string
+}
+
+/** A process's way to its models. It ends with `release`, or with the proxy. */
+export interface AgentAccess {
+  /** Variables for the agent process; they win over whatever the adapter collects elsewhere. */
+  readonly env: Readonly<Record<string, string>>
+  /** Leads the following requests of the running process elsewhere. False: only a new process can go there. */
+  changeRoute(route: SessionRoute): boolean
+  release(): void
+}
+
+export interface ClaudeCodeAccess extends AgentAccess {
+  /** For the agent's model option: the model as Claude Code has to be told it. */
+  readonly model: string
+  /** Claude Code uses a login of its own and doesn't pass the proxy. */
+  readonly usesOwnLogin: boolean
+}
+
+export interface CodexAccess extends AgentAccess {
+  readonly model: string
+  /** The id under which Codex records the provider in the thread; the same in every run. */
+  readonly modelProvider: string
+  /** The provider's entry in Codex's configuration, for `thread/start`'s "config"; empty with a login of Codex's own. */
+  readonly config: Readonly<Record<string, unknown>>
+  /** The same as "-c" arguments for the command line. */
+  readonly args: readonly string[]
+  readonly usesOwnLogin: boolean
+}
+
+export interface PiAccess extends AgentAccess {
+  /** What `--provider` and `--model` say. */
+  readonly provider: string
+  readonly model: string
+  /** The content of "models.json" in pi's configuration folder. It names the token's variable, not the token. */
+  readonly modelsFile: PiModelsFile
+  /** The names of any route in that file, for `set_model`. */
+  nameOf(route: SessionRoute): { readonly provider: string; readonly model: string } | undefined
+  /** Registered for this session; tokens for its subagents are derived from it. */
+  readonly sessionToken: string
+}
+
+export type ResolveProviderId = () => string | null
+
+export interface ModelProxy {
+  /** Binds the port. Everything below does it by itself when needed. */
+  start(): Promise<void>
+  dispose(): Promise<void>
+  /** The address of the proxy for agent processes that identify themselves by headers. Throws before `start`. */
+  getClaudeEndpoint(): string
+  prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess>
+  prepareCodex(request: SessionRouteRequest): Promise<CodexAccess>
+  preparePi(request: SessionRouteRequest): Promise<PiAccess>
+  /** Lets requests with this session id and token in. The answer removes exactly this registration. */
+  registerPiProxySession(
+    sessionId: string,
+    token: string,
+    resolveProviderId?: ResolveProviderId,
+    options?: { readonly scope?: 'session' | 'subagent-route' },
+  ): () => void
+  listBackgroundActivity(): readonly string[]
+}

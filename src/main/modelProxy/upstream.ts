@@ -1,0 +1,78 @@
+import type { IncomingHttpHeaders } from 'node:http'
+import { request } from 'undici'
+import { errorText } from '../foundation/errorCode'
+import {
+  describeUpstreamRequestFailure,
+  type Network,
+  redactProxy,
+  UPSTREAM_LOOPBACK_REFUSED_CODE,
+} from '../foundation/network'
+import type { Logger } from '../foundation/types'
+import type { ErrorFacts } from './protocols'
+
+export interface UpstreamRequest {
+  readonly reqId: string
+  readonly method: string
+  readonly headers: Readonly<Record<string, string | string[]>>
+  readonly body?: string | Uint8Array
+  readonly signal?: AbortSignal
+}
+
+export interface UpstreamAnswer {
+  readonly status: number
+  readonly headers: IncomingHttpHeaders
+  readonly body: AsyncIterable<Buffer>
+  /** For whoever doesn't read the body. */
+  discard(): void
+}
+
+export type SendUpstream = (address: string, init: UpstreamRequest) => Promise<UpstreamAnswer>
+
+/** The upstream gave no answer. The message is for the user. */
+export class UpstreamUnreachableError extends Error {
+  readonly code: string
+  constructor(message: string, code = 'upstream_unreachable') {
+    super(message)
+    this.code = code
+  }
+  /** Nobody starts that local server while an agent tries again. */
+  get isFinal(): boolean {
+    return this.code === UPSTREAM_LOOPBACK_REFUSED_CODE
+  }
+  /** Agents try again after every 5xx, which would only hide the reason for half a minute. */
+  get facts(): ErrorFacts {
+    const { message, code } = this
+    return this.isFinal
+      ? { status: 400, type: 'invalid_request_error', code, message }
+      : { status: 502, type: 'api_error', code, message }
+  }
+}
+
+/** Models think for as long as they like; the agent gives up when it has waited enough, and that ends the request. */
+const NO_TIMEOUTS = { headersTimeout: 0, bodyTimeout: 0 }
+
+/** Sends requests over the outbound path. Redirects are not followed: the credentials belong to this address only. */
+export function createSendUpstream(
+  network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>,
+  log: Pick<Logger, 'warn'>,
+): SendUpstream {
+  return async (address, { reqId, method, headers, body, signal }) => {
+    try {
+      const dispatcher = await network.dispatcherFor(address, NO_TIMEOUTS, signal)
+      const init = { dispatcher, method: method as 'POST', headers, body, signal }
+      const answer = await request(address, init)
+      const { statusCode: status, headers: answered, body: stream } = answer
+      // An aborted body reports that once more.
+      stream.on('error', () => {})
+      return { status, headers: answered, body: stream, discard: () => stream.destroy() }
+    } catch (error) {
+      if (signal?.aborted) throw error
+      const proxy = await network.resolveProxy(address).catch(() => null)
+      const viaProxy = proxy === null ? undefined : redactProxy(proxy)
+      const path = new URL(address).pathname
+      log.warn('upstream request failed', { reqId, err: errorText(error), method, path, viaProxy })
+      const { message, code } = describeUpstreamRequestFailure(error, { viaOutboundProxy: proxy !== null })
+      throw new UpstreamUnreachableError(message, code)
+    }
+  }
+}

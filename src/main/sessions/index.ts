@@ -1,0 +1,119 @@
+import type { Unsubscribe } from '../../shell/types'
+import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
+import { createLogger } from '../foundation/logger'
+import { PendingInteractions } from './interactions/pendingInteractions'
+import { createMetaStore } from './metaStore'
+import { createOwnerCapture } from './ownerWork'
+import { StoredInputs } from './persister/inputRecords'
+import { reportInterruptedTurns } from './persister/interruptedTurns'
+import { TurnPersister } from './persister/turnPersister'
+import { WriteChain } from './persister/writeChain'
+import { EventDelivery } from './pipeline/eventDelivery'
+import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
+import { registerSessionRequests } from './requests'
+import type { LiveSide } from './requests/sessionStatus'
+import { replaceAutoTitle } from './requests/sessionTitle'
+import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
+import type { SessionRecords, SessionRecordsOptions } from './types'
+
+export type * from './types'
+
+/** Everything about sessions that is stored and told to the windows. */
+export function createSessionRecords(options: SessionRecordsOptions): SessionRecords {
+  const logger = options.logger ?? createLogger('sessions')
+  // Whatever runs when this process starts was begun by an earlier one.
+  const startedBefore = Date.now()
+  const captureOwner = createOwnerCapture(options)
+  const chain = new WriteChain(captureOwner, logger)
+  const persister = new TurnPersister(chain)
+  const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
+  const delivery = new EventDelivery()
+  const interactions = new PendingInteractions(persister, (sessionId) => delivery.flush(sessionId))
+  const turnListeners = new Set<(session: LiveSession, outcome: TurnOutcome) => void>()
+  const pipeline = new SessionEventPipeline({
+    persister,
+    inputs: inputRecords,
+    interactions,
+    delivery,
+    logger,
+    onTurnEnded(session, outcome) {
+      if (outdated.delete(session)) {
+        session.close({ reason: 'runtime-refresh' }).catch((error) => {
+          logger.warn('a session with new settings did not close', { sessionId: session.id, error })
+        })
+      }
+      for (const listener of turnListeners) {
+        try {
+          listener(session, outcome)
+        } catch (error) {
+          // A side service never keeps the queue from going on.
+          logger.error('a listener of the end of turns threw', { sessionId: session.id, error })
+        }
+      }
+    },
+  })
+  /** Their settings have changed in a way that only a new agent takes. */
+  const outdated = new WeakSet<LiveSession>()
+  const grants = new WritableDirectoryGrants()
+  const subscriptions: Unsubscribe[] = []
+  let live: LiveSide | undefined
+
+  function follow(session: LiveSession, { coordinator }: LiveSide): void {
+    const { id } = session
+    const owner = captureOwner()
+    session.onEvent((event) => pipeline.handleSessionEvent(session, owner, coordinator, event))
+    session.setInteractionListener((request) => interactions.ask(id, owner, request))
+    session.onStatusChange((status) => {
+      if (status === 'aborting') interactions.cleanupForSession(id, 'session_aborted')
+      if (status !== 'closed' && status !== 'error') return
+      interactions.cleanupForSession(id, 'session_closed')
+      persister.forget(id)
+      coordinator.onSessionClosed(id)
+    })
+  }
+
+  return {
+    inputRecords,
+    metaStore: createMetaStore(captureOwner),
+    projectOutput: pipeline.projectOutput,
+    attach(host: SessionHost, coordinator: InputCoordinator) {
+      const attached = { host, coordinator }
+      live = attached
+      subscriptions.push(
+        host.onSession((session) => follow(session, attached)),
+        inputRecords.follow(coordinator),
+      )
+    },
+    registerRequests() {
+      const { router, dialogueRoot } = options
+      const restartAfterTurn = (session: LiveSession) => void outdated.add(session)
+      subscriptions.push(
+        registerSessionRequests({
+          router,
+          dialogueRoot,
+          captureOwner,
+          persister,
+          interactions,
+          delivery,
+          grants,
+          live: () => live,
+          restartAfterTurn,
+        }),
+      )
+    },
+    reportInterrupted: () => reportInterruptedTurns(captureOwner(), startedBefore),
+    freezeTurnMarkers: () => persister.freezeTurnMarkers(),
+    notePickedWritableDirectory: (pick) => grants.note(pick),
+    replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),
+    onTurnEnded(listener) {
+      turnListeners.add(listener)
+      return () => void turnListeners.delete(listener)
+    },
+    async dispose() {
+      for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
+      interactions.dispose()
+      delivery.flush()
+      await persister.flush()
+    },
+  }
+}

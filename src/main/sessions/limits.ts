@@ -1,0 +1,29 @@
+/** A crash costs at most this much of a streaming answer. */
+export const STREAM_STORE_MS = 900
+
+/** Deltas that arrive within one frame of a window travel together. */
+export const FRAME_MS = 16
+
+/** A permission that nobody answers is denied after an hour. */
+export const PERMISSION_INTERACTION_TIMEOUT_MS = 60 * 60 * 1000
+
+/** Streamed messages, tools and results whose rows may still change, per session. */
+export const MAX_KNOWN_ROWS = 512
+
+/** In UTF-16 code units. The middle of a longer tool result is left out. */
+export const MAX_TOOL_RESULT_CHARS = 400_000
+
+/** A larger picture is shown while the window lives, and not kept. */
+export const MAX_INLINE_IMAGE_CHARS = 2_000_000
+
+export const MAX_MESSAGE_PAGE = 200
+export const MAX_SESSION_PAGE = 500
+export const SESSION_READ_BATCH_LIMIT = 500
+export const MAX_RECENT_WORKDIRS = 50
+export const MAX_TITLE_CHARS = 200
+export const MAX_AUTO_TITLE_CHARS = 60
+export const MAX_PREVIEW_CHARS = 200
+export const MAX_PATH_CHARS = 4096
+
+/** A picked folder has to be used within this time. */
+export const WRITABLE_DIRECTORY_GRANT_MS = 60 * 60 * 1000

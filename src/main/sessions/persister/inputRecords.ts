@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto'
+import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { Unsubscribe } from '../../../shell/types'
+import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueuedInput } from '../../engine'
+import type { Logger } from '../../foundation/types'
+import type { CaptureOwner, OwnerWork } from '../ownerWork'
+import { toSessionMessage } from '../rows/messageRow'
+import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
+import type { TurnPersister } from './turnPersister'
+import type { WriteChain } from './writeChain'
+
+const { localDb } = sessionChannels
+
+interface StoredInput {
+  readonly state: 'written' | 'exists' | 'withdrawn'
+  readonly id: string
+  readonly createdAt: number
+  readonly title?: string | null
+}
+
+/** The users' inputs as they are stored: their rows, and the queues in which they wait. */
+export class StoredInputs implements InputRecords {
+  readonly #captureOwner: CaptureOwner
+  readonly #chain: WriteChain
+  readonly #persister: TurnPersister
+  readonly #logger: Logger
+  /** By session: the input whose turn is stamped as begun, though the agent has not said anything yet. */
+  readonly #dispatching = new Map<string, string>()
+  #coordinator: Pick<InputCoordinator, 'getProjection'> | undefined
+
+  constructor(captureOwner: CaptureOwner, chain: WriteChain, persister: TurnPersister, logger: Logger) {
+    this.#captureOwner = captureOwner
+    this.#chain = chain
+    this.#persister = persister
+    this.#logger = logger
+  }
+
+  async persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<StoredInput['state']> {
+    const owner = this.#captureOwner()
+    const write = () => this.#writeInput(owner, sessionId, input)
+    const stored = await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
+    if (stored.state === 'withdrawn') return stored.state
+    this.#persister.transcriptOf(sessionId, owner).beginTurn(stored.createdAt)
+    this.#dispatching.set(sessionId, input.clientId)
+    // It may have been cancelled while it was written.
+    if (this.#coordinator) this.#noteProjection(this.#coordinator.getProjection(sessionId))
+    return stored.state
+  }
+
+  async rewindUserInput(sessionId: string, clientId: string): Promise<void> {
+    const owner = this.#captureOwner()
+    const write = async ({ db, push }: OwnerWork) => {
+      const rewound = { sessionId, clientId, rewoundAt: Date.now() }
+      const { changes } = await db.tx<{ changes: number }>('message.rewindUserAfterClear', rewound)
+      if (changes) push(localDb.messages.onDeleted, { sessionId, clientId, clientIds: [clientId] })
+    }
+    await this.#chain.enqueueDurableWrite(`user-rewind:${sessionId}:${clientId}`, write, owner)
+    if (this.#dispatching.get(sessionId) === clientId) this.#endUndispatched(sessionId)
+  }
+
+  async readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null> {
+    const row = await this.#captureOwner().db.queryOne<CreateColumns>(
+      `SELECT title, agent_kind AS agentKind, working_dir AS workingDir, model, provider_id AS providerId, effort,
+         permission_mode AS permissionMode, fast_mode AS fastMode, plan_mode_enabled AS planMode,
+         sdk_session_id AS resumeSessionId, extra_dirs AS extraDirs, writable_dirs AS writableDirs,
+         remote_host_id AS remoteHostId
+       FROM sessions WHERE id = ? AND status <> 'deleted'`,
+      [sessionId],
+    )
+    if (!row) return null
+    if (!row.workingDir) throw new Error(`Session ${sessionId} has no working directory`)
+    return {
+      id: sessionId,
+      agentKind: fromStoredAgentKind(row.agentKind),
+      workingDir: row.workingDir,
+      model: row.model ?? '',
+      providerId: row.providerId,
+      effort: row.effort || null,
+      permissionMode: row.permissionMode,
+      fastMode: row.fastMode === 1,
+      planMode: row.planMode === 1,
+      extraDirs: readList(row.extraDirs),
+      writableDirs: readList(row.writableDirs),
+      ...(row.title && { title: row.title }),
+      ...(row.resumeSessionId && { resumeSessionId: row.resumeSessionId }),
+      ...(row.remoteHostId && { remoteHostId: row.remoteHostId }),
+    }
+  }
+
+  async loadQueue(sessionId: string): Promise<readonly StoredQueuedInput[]> {
+    const { db } = this.#captureOwner()
+    const sql = 'SELECT payload FROM agent_input_queue_snapshots WHERE session_id = ?'
+    const row = await db.queryOne<{ payload: string }>(sql, [sessionId])
+    if (!row) return []
+    const stored = readList<unknown>(row.payload)
+    const inputs = stored.filter(isRestorableInput)
+    if (inputs.length < stored.length || !row.payload.startsWith('[')) {
+      const dropped = stored.length - inputs.length
+      this.#logger.warn('dropped malformed rows from queue snapshot', { sessionId, kept: inputs.length, dropped })
+    }
+    return inputs
+  }
+
+  async saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void> {
+    const { db } = this.#captureOwner()
+    if (!inputs.length) {
+      await db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
+      return
+    }
+    await db.exec(
+      `INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)
+       ON CONFLICT (session_id) DO UPDATE SET payload = excluded.payload`,
+      [sessionId, JSON.stringify(inputs)],
+    )
+  }
+
+  async listSessionsWithQueue(): Promise<readonly string[]> {
+    const rows = await this.#captureOwner().db.query<{ id: string }>(
+      `SELECT id FROM agent_input_queue_snapshots JOIN sessions ON id = session_id
+       WHERE status <> 'deleted' AND payload <> '[]'`,
+    )
+    return rows.map(({ id }) => id)
+  }
+
+  /** The agent works on the input: from here on its turn ends like any other. */
+  noteTurnProgress(sessionId: string): void {
+    this.#dispatching.delete(sessionId)
+  }
+
+  follow(coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection'>): Unsubscribe {
+    this.#coordinator = coordinator
+    return coordinator.onProjection((projection) => this.#noteProjection(projection))
+  }
+
+  /** An input that is no longer on its way although its turn never began has no turn that could end by itself. */
+  #noteProjection({ sessionId, activeClientId }: InputQueueProjection): void {
+    const clientId = this.#dispatching.get(sessionId)
+    if (clientId !== undefined && clientId !== activeClientId) this.#endUndispatched(sessionId)
+  }
+
+  #endUndispatched(sessionId: string): void {
+    this.#dispatching.delete(sessionId)
+    this.#persister.markTurnEnded(sessionId, this.#captureOwner(), false)
+  }
+
+  async #writeInput(owner: OwnerWork, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
+    const { clientId, persistedContent: content, autoResume, origin, userName, originalSyntheticTrigger } = input
+    const meta = { autoResume, origin, userName, originalSyntheticTrigger }
+    const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
+    const preview = autoResume ? null : extractMessagePreview(content, 'user')
+    const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
+    const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
+      ...message,
+      id: randomUUID(),
+      sessionId,
+      createdAt: Date.now(),
+      preview: preview && { text: preview, role: 'user' },
+      title: (!autoResume && titleFromMessage(content)) || null,
+    })
+    if (stored.state === 'withdrawn') return stored
+    const at = new Date(stored.createdAt).toISOString()
+    const isNew = stored.state === 'written'
+    if (isNew)
+      owner.push(localDb.messages.onCreated, { sessionId, message: toSessionMessage({ ...message, ...stored }) })
+    owner.push(localDb.sessionsPush.onPatched, {
+      sessionId,
+      patch: {
+        turnStartedAt: at,
+        ...(isNew && { lastUserSendAt: at, updatedAt: at }),
+        ...(isNew && preview && { preview }),
+        ...(stored.title && { title: stored.title }),
+      },
+    })
+    return stored
+  }
+}
+
+interface CreateColumns {
+  readonly title: string
+  readonly agentKind: StoredAgentKind
+  readonly workingDir: string | null
+  readonly model: string | null
+  readonly providerId: string | null
+  readonly effort: string
+  readonly permissionMode: string
+  readonly fastMode: 0 | 1
+  readonly planMode: 0 | 1
+  readonly resumeSessionId: string | null
+  readonly extraDirs: string
+  readonly writableDirs: string | null
+  readonly remoteHostId: string | null
+}
+
+/** A stored list; one that can't be read counts as empty. */
+function readList<T = string>(json: string | null): T[] {
+  try {
+    const value: unknown = JSON.parse(json ?? '[]')
+    return Array.isArray(value) ? value : []
+  } catch {
+    return []
+  }
+}
+
+function isRestorableInput(value: unknown): value is StoredQueuedInput {
+  if (typeof value !== 'object' || value === null) return false
+  const { clientId, text, persistedContent, chatMessage, createOpts } = value as Record<string, unknown>
+  const hasTexts = [clientId, text, persistedContent].every((part) => typeof part === 'string')
+  return hasTexts && typeof chatMessage === 'object' && typeof createOpts === 'object' && !!chatMessage && !!createOpts
+}

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { isResumableError } from './turnErrors'
+
+test.each([
+  [true, { message: '', errorStatus: 529 }],
+  [true, { message: 'socket hang up' }],
+  [true, { message: 'nothing came', reason: 'empty-response', errorStatus: 400 }],
+  [false, { message: 'overloaded', errorStatus: 429 }],
+  [false, { message: '', errorStatus: 503, sdkError: 'rate_limit' }],
+  [false, { message: 'ECONNRESET', reason: 'tool_use_loop_detected' }],
+  [false, { message: 'no such model', errorStatus: 500 }],
+])('resumable %s: %j', (resumable, error) => {
+  expect(isResumableError(error)).toBe(resumable)
+})

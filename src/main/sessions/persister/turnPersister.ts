@@ -1,0 +1,212 @@
+import type { AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
+import { STREAM_STORE_MS } from '../limits'
+import type { OwnerWork } from '../ownerWork'
+import { SESSION_COLUMNS, type StoredSession, toSessionRow } from '../rows/sessionRow'
+import { type PersistedEvent, SessionTranscript } from './sessionTranscript'
+import { type MessageWrite, storeMessage } from './storeMessage'
+import type { StreamedText } from './streamedTexts'
+import type { WriteChain } from './writeChain'
+
+export interface ContextUse {
+  readonly contextTokens?: number | undefined
+  readonly contextWindow?: number | undefined
+}
+
+interface OwnedTranscript {
+  readonly transcript: SessionTranscript
+  /** Under whom the session runs. */
+  owner: OwnerWork
+}
+
+/**
+ * Writes down what the turns of all sessions produce. Nothing here waits for the database: a record gets the client id of
+ * its row at once, and the row follows.
+ */
+export class TurnPersister {
+  readonly #chain: WriteChain
+  readonly #sessions = new Map<string, OwnedTranscript>()
+  /** Streaming texts that have grown since they were stored. */
+  readonly #grown = new Map<StreamedText, string>()
+  #storeTimer: NodeJS.Timeout | undefined
+  #isFrozen = false
+
+  constructor(chain: WriteChain) {
+    this.#chain = chain
+  }
+
+  transcriptOf(sessionId: string, owner: OwnerWork): SessionTranscript {
+    const known = this.#sessions.get(sessionId)
+    if (known?.owner.isCurrent()) return known.transcript
+    const transcript = new SessionTranscript({
+      textChanged: (text) => this.#textChanged(sessionId, text),
+      store: (message) => this.#store({ ...message, sessionId }),
+      patchToolMeta: (toolUseId, patch) => this.patchToolMeta(sessionId, toolUseId, patch),
+    })
+    this.#sessions.set(sessionId, { transcript, owner })
+    return transcript
+  }
+
+  find(sessionId: string): SessionTranscript | undefined {
+    return this.#sessions.get(sessionId)?.transcript
+  }
+
+  persist(sessionId: string, owner: OwnerWork, event: SessionEvent): PersistedEvent {
+    return this.transcriptOf(sessionId, owner).persist(event)
+  }
+
+  /** The agent went on by itself. Turns of the user's inputs begin with the input's row. */
+  markTurnStarted(sessionId: string, owner: OwnerWork): void {
+    const transcript = this.transcriptOf(sessionId, owner)
+    const startedAt = transcript.now()
+    transcript.beginTurn(startedAt)
+    this.#chain.enqueueWrite(
+      `turn-start:${sessionId}`,
+      async ({ db, push }) => {
+        await db.exec(
+          'UPDATE sessions SET active_turn_started_at = max(?, coalesce(last_turn_ended_at, 0) + 1) WHERE id = ?',
+          [startedAt, sessionId],
+        )
+        push(sessionChannels.localDb.sessionsPush.onPatched, {
+          sessionId,
+          patch: { turnStartedAt: new Date(startedAt).toISOString() },
+        })
+      },
+      owner,
+    )
+  }
+
+  /** Closes the turn's records and stamps its end, unless the app is quitting: then the next start reports the turn. */
+  markTurnEnded(sessionId: string, owner: OwnerWork, completed: boolean, use: ContextUse = {}): void {
+    this.transcriptOf(sessionId, owner).endTurn(completed)
+    if (this.#isFrozen) return
+    const endedAt = Date.now()
+    this.#chain.enqueueWrite(
+      `turn-end:${sessionId}`,
+      async ({ db, push }) => {
+        const stored = await db.queryOne<StoredSession>(
+          `UPDATE sessions SET
+             last_turn_ended_at = max(?, coalesce(last_turn_ended_at, 0), coalesce(active_turn_started_at, 0)),
+             updated_at = max(?, updated_at),
+             context_tokens = coalesce(?, context_tokens), context_window = coalesce(?, context_window)
+           WHERE id = ? RETURNING ${SESSION_COLUMNS}`,
+          [endedAt, endedAt, use.contextTokens ?? null, use.contextWindow ?? null, sessionId],
+        )
+        if (!stored) return
+        push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: afterTurn(toSessionRow(stored)) })
+      },
+      owner,
+    )
+  }
+
+  freezeTurnMarkers(): void {
+    this.#isFrozen = true
+  }
+
+  /** Merges the patch into the metadata of the latest call of this id and tells the windows. */
+  patchToolMeta(sessionId: string, toolUseId: string, agentMeta: AgentMeta): void {
+    this.#rewrite(sessionId, { column: 'tool_use_id', id: toolUseId, role: 'tool_use' }, (row) => ({
+      ...row,
+      agentMeta,
+    }))
+  }
+
+  /** Gives a row the content that follows from what it says when its turn comes. */
+  updateContent(sessionId: string, clientId: string, role: string, change: (content: string) => string): void {
+    this.#rewrite(sessionId, { column: 'client_id', id: clientId, role }, (row) => ({
+      ...row,
+      content: change(row.content),
+    }))
+  }
+
+  #rewrite(
+    sessionId: string,
+    { column, id, role }: { column: 'client_id' | 'tool_use_id'; id: string; role: string },
+    change: (row: MessageWrite) => MessageWrite,
+  ): void {
+    this.#chain.enqueueWrite(
+      `message-update:${sessionId}:${id}`,
+      async (owner) => {
+        const row = await owner.db.queryOne<MessageWrite & { toolUseId: string | null }>(
+          `SELECT session_id AS sessionId, client_id AS clientId, role, content, tool_use_id AS toolUseId,
+             created_at AS createdAt
+           FROM messages WHERE session_id = ? AND ${column} = ? AND role = ? AND rewind_at IS NULL
+           ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+          [sessionId, id, role],
+        )
+        if (row) await storeMessage(owner, change({ ...row, toolUseId: row.toolUseId ?? undefined }))
+      },
+      this.#ownerOf(sessionId),
+    )
+  }
+
+  /** A session without a live agent needs no memory, unless its next turn begins already. */
+  forget(sessionId: string): void {
+    const transcript = this.find(sessionId)
+    if (!transcript || transcript.turnStartedAt !== null) return
+    transcript.texts.close()
+    this.#sessions.delete(sessionId)
+  }
+
+  /** Everything that was said until now is stored when this resolves. */
+  async flush(): Promise<void> {
+    this.#storeGrown()
+    await this.#chain.drained()
+  }
+
+  #ownerOf(sessionId: string): OwnerWork | undefined {
+    return this.#sessions.get(sessionId)?.owner
+  }
+
+  #store(message: MessageWrite): void {
+    const label = `${message.role}:${message.sessionId}:${message.clientId}`
+    this.#chain.enqueueWrite(label, (owner) => storeMessage(owner, message), this.#ownerOf(message.sessionId))
+  }
+
+  #textChanged(sessionId: string, text: StreamedText): void {
+    const isFirst = text.storedRevision < 0
+    if (isFirst || !text.isOpen) {
+      this.#storeText(sessionId, text)
+    } else {
+      this.#grown.set(text, sessionId)
+      this.#storeTimer ??= setTimeout(() => this.#storeGrown(), STREAM_STORE_MS)
+    }
+  }
+
+  #storeGrown(): void {
+    clearTimeout(this.#storeTimer)
+    this.#storeTimer = undefined
+    for (const [text, sessionId] of this.#grown) this.#storeText(sessionId, text)
+    this.#grown.clear()
+  }
+
+  /** One write per text waits in the chain; it takes what the text has become by then. */
+  #storeText(sessionId: string, text: StreamedText): void {
+    if (text.isWriteQueued) return
+    text.isWriteQueued = true
+    const { clientId, role, createdAt, scope } = text
+    this.#chain.enqueueWrite(
+      `${role}:${sessionId}:${clientId}`,
+      async (owner) => {
+        text.isWriteQueued = false
+        const { revision, isOpen, meta: agentMeta } = text
+        const content = stripInternalWebCitations(text.text)
+        if (revision === text.storedRevision || !content.trim()) return
+        const isPreview = !isOpen && role === 'assistant' && !scope
+        await storeMessage(
+          owner,
+          { sessionId, clientId, role, content, agentMeta, createdAt, isPreview },
+          { silent: isOpen },
+        )
+        text.storedRevision = revision
+      },
+      this.#ownerOf(sessionId),
+    )
+  }
+}
+
+function afterTurn({ turnStartedAt, turnEndedAt, updatedAt, contextTokens, contextWindow, messageCount }: SessionRow) {
+  return { turnStartedAt, turnEndedAt, updatedAt, contextTokens, contextWindow, messageCount }
+}

@@ -1,0 +1,38 @@
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { LiveSession } from '../../engine'
+import { MAX_TOOL_RESULT_CHARS } from '../limits'
+import { redactTurnError } from '../persister/turnErrors'
+
+/** The event as it may be stored and shown: without secrets, of a bounded size, and about one tool call at a time. */
+export function prepareSessionEvent(event: SessionEvent): readonly SessionEvent[] {
+  if (event.type === 'error') return [{ ...event, data: redactTurnError(event.data) }]
+  if (event.type === 'tool_result_full') {
+    const { fullText } = event.data
+    if (fullText.length <= MAX_TOOL_RESULT_CHARS) return [event]
+    return [{ ...event, data: { ...event.data, fullText: withoutMiddle(fullText, MAX_TOOL_RESULT_CHARS) } }]
+  }
+  if (event.type === 'tool_result' && event.data.toolUseIds.length > 1) {
+    return event.data.toolUseIds.map((id) => ({ ...event, data: { ...event.data, toolUseIds: [id] } }))
+  }
+  return [event]
+}
+
+function withoutMiddle(text: string, length: number): string {
+  const half = Math.floor(length / 2)
+  const left = text.length - 2 * half
+  return `${text.slice(0, half)}\n\n[… ${left} characters left out …]\n\n${text.slice(-half)}`
+}
+
+/** The event ends a turn that is over already: a newer one must not end with it. */
+export function isFencedStaleSessionTerminal(session: LiveSession, event: SessionEvent): boolean {
+  const { sessionTurnGeneration } = event
+  return sessionTurnGeneration !== undefined && sessionTurnGeneration < session.getTurnGeneration()
+}
+
+/** The agent works on a turn, rather than reporting on an earlier one. */
+export function isTurnProgress(event: SessionEvent): boolean {
+  if (event.turnScope === 'background') return false
+  if (event.type === 'status') return event.data.isRunning
+  if (event.type === 'tool_use') return event.data.runtimeActivity !== 'snapshot'
+  return event.type === 'text' || event.type === 'thinking' || event.type === 'image'
+}

@@ -1,0 +1,103 @@
+import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { createHook } from '@marnu/maker-shared/hook'
+import type { InputCoordinator, LiveSession, TurnOutcome } from '../../engine'
+import type { Logger } from '../../foundation/types'
+import type { PendingInteractions } from '../interactions/pendingInteractions'
+import type { OwnerWork } from '../ownerWork'
+import type { StoredInputs } from '../persister/inputRecords'
+import { isResumableError } from '../persister/turnErrors'
+import type { ContextUse, TurnPersister } from '../persister/turnPersister'
+import type { EventDelivery } from './eventDelivery'
+import { isFencedStaleSessionTerminal, isTurnProgress, prepareSessionEvent } from './prepareEvent'
+
+export interface PipelineDeps {
+  readonly persister: TurnPersister
+  readonly inputs: StoredInputs
+  readonly interactions: PendingInteractions
+  readonly delivery: EventDelivery
+  readonly onTurnEnded: (session: LiveSession, outcome: TurnOutcome) => void
+  readonly logger: Logger
+}
+
+/** The way of every event of a live session: into the rows, to the windows, and, when it ends a turn, to the queue. */
+export class SessionEventPipeline {
+  readonly projectOutput = createHook((_: LiveSession, event: SessionEvent): SessionEvent | null => event)
+  readonly #deps: PipelineDeps
+  readonly #contextUse = new WeakMap<LiveSession, ContextUse>()
+
+  constructor(deps: PipelineDeps) {
+    this.#deps = deps
+  }
+
+  /** Never waits, so that events of one session can't overtake each other. */
+  handleSessionEvent(
+    session: LiveSession,
+    owner: OwnerWork,
+    coordinator: Pick<InputCoordinator, 'onTurnEnded'>,
+    event: SessionEvent,
+  ): void {
+    if (!owner.isCurrent()) return
+    for (const prepared of prepareSessionEvent(event)) {
+      const projected = this.projectOutput.call(session, prepared)
+      if (projected) this.#handle(session, owner, coordinator, projected)
+    }
+  }
+
+  #handle(
+    session: LiveSession,
+    owner: OwnerWork,
+    coordinator: Pick<InputCoordinator, 'onTurnEnded'>,
+    event: SessionEvent,
+  ): void {
+    const { persister, inputs, interactions, delivery, logger } = this.#deps
+    const { id: sessionId } = session
+    const isTerminal = event.turnScope !== 'background' && isTerminalTurnEvent(event)
+    if (isTerminal && isFencedStaleSessionTerminal(session, event)) {
+      logger.info('ignored the late end of an earlier turn', { sessionId, generation: event.sessionTurnGeneration })
+      return
+    }
+    const transcript = persister.transcriptOf(sessionId, owner)
+    if (isTurnProgress(event)) {
+      inputs.noteTurnProgress(sessionId)
+      if (transcript.turnStartedAt === null && session.isTurnRunning()) persister.markTurnStarted(sessionId, owner)
+    }
+    if (event.type === 'status') this.#noteContextUse(session, event.data)
+    if (event.type === 'interaction_dismissed') {
+      const { requestId, reason, resolvedAs } = event.data
+      interactions.dismiss(sessionId, requestId, reason, resolvedAs)
+    }
+
+    const isError = isTerminal && event.type === 'error'
+    const persisted = isError
+      ? transcript.persistError(event.data, event.agentMeta)
+      : persister.persist(sessionId, owner, event)
+    if (!isTerminal) {
+      delivery.deliver(owner, { sessionId, event, ...persisted })
+      return
+    }
+    const outcome = outcomeOf(session, event)
+    inputs.noteTurnProgress(sessionId)
+    persister.markTurnEnded(sessionId, owner, outcome.kind === 'done', this.#contextUse.get(session))
+    delivery.deliver(owner, { sessionId, event, ...persisted })
+    this.#deps.onTurnEnded(session, outcome)
+    coordinator.onTurnEnded(sessionId, outcome)
+  }
+
+  #noteContextUse(session: LiveSession, { contextTokens, contextWindow }: ContextUse): void {
+    if (!contextWindow || contextTokens === undefined) return
+    this.#contextUse.set(session, { contextTokens, contextWindow })
+  }
+}
+
+function outcomeOf(session: LiveSession, event: SessionEvent): TurnOutcome {
+  const about = {
+    turnGeneration: event.sessionTurnGeneration ?? session.getTurnGeneration(),
+    sessionInstanceId: event.sessionInstanceId ?? session.instanceId,
+  }
+  if (event.type !== 'error') {
+    const isCancelled = event.type === 'done' && event.data.status === 'cancelled'
+    return { kind: isCancelled ? 'cancelled' : 'done', ...about }
+  }
+  const { message, reason } = event.data
+  return { kind: 'error', message, ...(reason && { reason }), resumable: isResumableError(event.data), ...about }
+}

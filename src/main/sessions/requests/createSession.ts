@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
+import type { Caller } from '../../foundation/router'
+import { MAX_PATH_CHARS, MAX_TITLE_CHARS } from '../limits'
+import type { OwnerWork } from '../ownerWork'
+import { selectSession } from '../rows/sessionQueries'
+import type { WritableDirectoryGrants } from './writableDirectoryGrants'
+
+const SESSION_ID = /^[A-Za-z0-9_-]{1,64}$/
+
+export interface CreateSessionDeps {
+  readonly grants: WritableDirectoryGrants
+  readonly dialogueRoot: () => string
+}
+
+/** Stores a new session. Its agent starts with the first input. */
+export async function createStoredSession(
+  { grants, dialogueRoot }: CreateSessionDeps,
+  owner: OwnerWork,
+  caller: Caller,
+  value: unknown,
+): Promise<{ sessionId: string }> {
+  const request = parseRequest(value)
+  const { id, writableDirs, workspaceKind } = request
+  if (await selectSession(owner.db, id)) throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
+  if (writableDirs.length) {
+    if (caller.kind !== 'window') throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
+    await grants.consume(caller.window.id, id, writableDirs)
+  }
+  const now = Date.now()
+  const workingDir =
+    workspaceKind === 'dialogue' && !request.workingDir
+      ? await makeDialogueDir(dialogueRoot(), id, now)
+      : await requireDirectory(request.workingDir)
+  await owner.db.exec(
+    `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, list_preview, list_message_count, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
+    [
+      id,
+      request.title,
+      workingDir,
+      workspaceKind,
+      JSON.stringify(request.extraDirs),
+      JSON.stringify(writableDirs),
+      request.agentKind,
+      request.model,
+      request.effort,
+      Number(request.fastMode),
+      request.permissionMode,
+      Number(request.planMode),
+      request.providerId,
+      now,
+      now,
+    ],
+  )
+  if (workspaceKind === 'project') await rememberWorkdir(owner, workingDir, now)
+  const session = await selectSession(owner.db, id)
+  if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
+  return { sessionId: id }
+}
+
+function parseRequest(value: unknown) {
+  const given = requireObject(value, 'options')
+  if (given.source !== undefined) {
+    throwIpcError('UNSUPPORTED_CAPABILITY', 'Bot task creation is only available through the Bot lifecycle service')
+  }
+  const id = given.id === undefined ? randomUUID() : requireString(given.id, 'id')
+  // The id becomes the name of folders.
+  if (!SESSION_ID.test(id)) throwIpcError('INVALID_PARAMS', 'id must be made of letters, digits, "-" and "_"')
+  const text = (name: string) => requireString(given[name] ?? '', name, { allowEmpty: true, maxLength: 512 })
+  const flag = (name: string) => given[name] !== undefined && requireBoolean(given[name], name)
+  return {
+    id,
+    agentKind: toStoredAgentKind(requireEnum(given.agentKind, AGENT_KINDS, 'agentKind')),
+    workspaceKind: requireEnum(given.workspaceKind, ['project', 'dialogue'], 'workspaceKind'),
+    workingDir: requireString(given.workingDir ?? '', 'workingDir', { allowEmpty: true, maxLength: MAX_PATH_CHARS }),
+    title: text('title').trim().slice(0, MAX_TITLE_CHARS),
+    model: text('model'),
+    effort: text('effort'),
+    permissionMode: requireString(given.permissionMode, 'permissionMode', { maxLength: 64 }),
+    providerId: text('providerId') || null,
+    fastMode: flag('fastMode'),
+    planMode: flag('planMode'),
+    extraDirs: readDirectories(given.extraDirs, 'extraDirs'),
+    writableDirs: readDirectories(given.writableDirs, 'writableDirs'),
+  }
+}
+
+function readDirectories(value: unknown, name: string): string[] {
+  if (value === undefined) return []
+  if (!Array.isArray(value) || value.length > 32) throwIpcError('INVALID_PARAMS', `${name} must be a short list`)
+  return value.map((directory: unknown) =>
+    requireAbsolute(requireString(directory, name, { maxLength: MAX_PATH_CHARS })),
+  )
+}
+
+function requireAbsolute(directory: string): string {
+  return path.isAbsolute(directory)
+    ? path.resolve(directory)
+    : throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
+}
+
+async function requireDirectory(directory: string): Promise<string> {
+  const absolute = requireAbsolute(directory)
+  const found = await stat(absolute).catch(() => null)
+  return found?.isDirectory() ? absolute : throwIpcError('NOT_FOUND', `there is no folder ${absolute}`)
+}
+
+/** A dialogue works in a folder of its own, filed by day. */
+async function makeDialogueDir(root: string, sessionId: string, time: number): Promise<string> {
+  const day = new Date(time)
+  const dayKey = [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => String(part).padStart(2, '0'))
+  const directory = path.join(root, dayKey.join('-'), sessionId)
+  await mkdir(directory, { recursive: true })
+  return directory
+}
+
+async function rememberWorkdir({ db }: OwnerWork, directory: string, now: number): Promise<void> {
+  await db.exec(
+    `INSERT INTO recent_workdirs (path, last_used_at) VALUES (?, ?)
+     ON CONFLICT (path) DO UPDATE SET last_used_at = excluded.last_used_at`,
+    [directory, now],
+  )
+}

@@ -1,0 +1,105 @@
+import { mkdir, mkdtemp, realpath, rm, symlink } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { type CreateSessionRequest, sessionChannels } from '@marnu/maker-shared/channels'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addMessage, addSession } from '../../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { startTestRecords } from '../testing'
+
+const { maker, localDb } = sessionChannels
+
+let database: TestDatabase
+let folder: string
+let app: ReturnType<typeof startTestRecords>
+beforeEach(async () => {
+  database = await createTestDatabase()
+  folder = await realpath(await mkdtemp(path.join(os.tmpdir(), 'marnu-sessions-')))
+  app = startTestRecords(database.client, path.join(folder, 'dialogues'))
+})
+afterEach(async () => {
+  database.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const request = (more: Partial<CreateSessionRequest> = {}): CreateSessionRequest => ({
+  id: 'new',
+  agentKind: 'codex',
+  workspaceKind: 'project',
+  workingDir: folder,
+  model: 'm',
+  effort: null,
+  permissionMode: 'default',
+  ...more,
+})
+
+test('a new session is stored, told, and started from its row', async () => {
+  expect(await app.ask(maker.createSession, request({ planMode: true }))).toEqual({ sessionId: 'new' })
+  expect(app.told(localDb.sessionsPush.onCreated.name)).toMatchObject([
+    { sessionId: 'new', session: { title: null, agentKind: 'codex', workingDir: folder, messageCount: 0 } },
+  ])
+  expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ agentKind: 'codex', planMode: true })
+  expect(await app.ask(localDb.recentWorkdirs.list)).toEqual([folder])
+  expect(await app.ask(localDb.recentWorkdirs.remove, { path: folder })).toEqual({ deleted: true })
+
+  const dialogue = request({ id: 'talk', workspaceKind: 'dialogue', workingDir: '' })
+  await app.ask(maker.createSession, dialogue)
+  const own = await app.ask(localDb.sessions.get, 'talk')
+  expect(own?.workingDir).toMatch(/dialogues.\d{4}-\d\d-\d\d.talk$/)
+})
+
+test.each([
+  ['a second session of the same id', {}, 'ALREADY_EXISTS'],
+  ['an id that leaves its folder', { id: '../up' }, 'INVALID_PARAMS'],
+  ['a folder that is not there', { id: 'b', workingDir: '/not/there' }, 'NOT_FOUND'],
+  ['a source of its own', { id: 'b', source: 'bot' }, 'UNSUPPORTED_CAPABILITY'],
+  ['a writable folder that nobody picked', { id: 'b', writableDirs: ['/etc'] }, 'PERMISSION_DENIED'],
+])('%s is refused', async (_, more, code) => {
+  await app.ask(maker.createSession, request())
+  await expect(app.ask(maker.createSession, request(more))).rejects.toThrow(code)
+})
+
+test('a picked folder is writable once, and only as long as it is the same one', async () => {
+  const [first = '', second = ''] = await Promise.all(
+    ['first', 'second'].map(async (name) => {
+      const directory = path.join(folder, name)
+      await mkdir(directory)
+      await app.records.notePickedWritableDirectory({ senderId: 1, scopeId: 'new', directory })
+      return directory
+    }),
+  )
+  await rm(second, { recursive: true })
+  await symlink('/etc', second)
+  const both = request({ writableDirs: [first, second] })
+  await expect(app.ask(maker.createSession, both)).rejects.toThrow('changed after it was selected')
+  await app.ask(maker.createSession, request({ writableDirs: [first] }))
+  expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ writableDirs: [first] })
+  await app.ask(localDb.sessions.get, 'new')
+  await expect(app.ask(maker.createSession, request({ id: 'b', writableDirs: [first] }))).rejects.toThrow('PERMISSION')
+})
+
+test('lists page without gaps, leave out what is hidden, and work out what a row lacks', async () => {
+  const { connection } = database
+  for (let index = 10; index < 35; index++) addSession(connection, `s${index}`, { updated_at: index >> 2 })
+  addSession(connection, 'hidden', { hidden_at: 1, updated_at: 99 })
+  addSession(connection, 'bot', { source: 'bot', updated_at: 99 })
+  addSession(connection, 'old', { status: 'archived', updated_at: 99 })
+  addMessage(connection, 's34', 'm1', { content: JSON.stringify({ text: '**Hello** there' }) })
+  addMessage(connection, 's34', 'm2', { created_at: 2, agent_meta: '{"autoResume":true}' })
+  addMessage(connection, 's34', 'm3', { created_at: 2, agent_meta: 'not json', role: 'assistant', rewind_at: 3 })
+
+  const seen: string[] = []
+  for (;;) {
+    const last = seen.length ? await app.ask(localDb.sessions.get, seen.at(-1) ?? '') : null
+    const before = last ? { before: { updatedAt: last.updatedAt, id: last.id } } : {}
+    const page = await app.ask(localDb.sessions.list, { limit: 7, status: 'active', ...before })
+    if (!page.length) break
+    seen.push(...page.map(({ id }) => id))
+  }
+  expect(seen).toEqual(Array.from({ length: 25 }, (_, index) => `s${34 - index}`))
+  for (const _ of ['worked out', 'stored']) {
+    const [, row] = await app.ask(localDb.sessions.getMany, ['s10', 's34', 'nobody', 's10'])
+    expect(row).toMatchObject({ id: 's34', preview: 'Hello there', messageCount: 2 })
+  }
+  expect(connection.prepare("SELECT list_preview FROM sessions WHERE id = 's34'").pluck().get()).toBe('Hello there')
+})

@@ -1,0 +1,90 @@
+import { type SessionSettingsPatch, sessionChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { LiveSession, SessionHost } from '../../engine'
+import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
+import type { OwnerWork } from '../ownerWork'
+import { selectSession } from '../rows/sessionQueries'
+
+export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
+  const given = requireObject(value, 'patch')
+  const text = (name: string) => requireString(given[name], name, { maxLength: 512 })
+  const textOrNull = (name: string) => (given[name] === null || given[name] === '' ? null : text(name))
+  const flag = (name: string) => requireBoolean(given[name], name)
+  return {
+    ...(given.model !== undefined && { model: text('model') }),
+    ...(given.providerId !== undefined && { providerId: textOrNull('providerId') }),
+    ...(given.effort !== undefined && { effort: textOrNull('effort') }),
+    ...(given.permissionMode !== undefined && { permissionMode: text('permissionMode') }),
+    ...(given.fastMode !== undefined && { fastMode: flag('fastMode') }),
+    ...(given.planMode !== undefined && { planMode: flag('planMode') }),
+  }
+}
+
+export interface SettingsSide {
+  readonly host: SessionHost | undefined
+  /** Ends the live session with its turn, before the next input reaches it. */
+  readonly restartAfterTurn: (session: LiveSession) => void
+}
+
+/** Changes a session's settings: in its live agent first, so that a refused change is not stored either. */
+export async function changeSessionSettings(
+  owner: OwnerWork,
+  { host, restartAfterTurn }: SettingsSide,
+  sessionId: string,
+  patch: SessionSettingsPatch,
+): Promise<SessionRow> {
+  const before = await requireSession(owner, sessionId)
+  const live = host?.getSession(sessionId)
+  const mustRestart = live ? await applyToLiveSession(live, before, patch) : false
+  const { model, providerId, effort, permissionMode, fastMode, planMode } = patch
+  const columns = {
+    model,
+    provider_id: providerId,
+    effort: effort === null ? '' : effort,
+    permission_mode: permissionMode,
+    fast_mode: fastMode === undefined ? undefined : Number(fastMode),
+    plan_mode_enabled: planMode === undefined ? undefined : Number(planMode),
+  }
+  const changed = Object.entries(columns).filter(([, value]) => value !== undefined)
+  if (changed.length) {
+    const assignments = changed.map(([column]) => `${column} = ?`).join(', ')
+    const values = changed.map(([, value]) => value)
+    await owner.db.exec(`UPDATE sessions SET ${assignments} WHERE id = ?`, [...values, sessionId])
+    owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch })
+  }
+  // The next input starts the agent anew, from the stored settings.
+  if (mustRestart && live?.isTurnRunning()) restartAfterTurn(live)
+  else if (mustRestart) await host?.closeSession(sessionId, 'runtime-refresh')
+  return requireSession(owner, sessionId)
+}
+
+/** True when the agent can't take the change while it lives. */
+async function applyToLiveSession(
+  live: LiveSession,
+  before: SessionRow,
+  patch: SessionSettingsPatch,
+): Promise<boolean> {
+  const { model = before.model, providerId = before.providerId, effort, permissionMode, planMode, fastMode } = patch
+  const steps: (() => Promise<void>)[] = []
+  if (model !== before.model || providerId !== before.providerId) steps.push(() => live.setModel(model, providerId))
+  if (effort !== undefined && effort !== before.effort) steps.push(() => live.setEffort(effort))
+  if (permissionMode !== undefined && permissionMode !== before.permissionMode) {
+    steps.push(() => live.setPermissionMode(permissionMode))
+  }
+  if (planMode !== undefined && planMode !== before.planMode) steps.push(() => live.setPlanMode(planMode))
+  let mustRestart = fastMode !== undefined && fastMode !== before.fastMode
+  for (const step of steps) {
+    try {
+      await step()
+    } catch (error) {
+      if (!(error instanceof Error) || error.name !== 'NotSupportedError') throw error
+      mustRestart = true
+    }
+  }
+  return mustRestart
+}
+
+export async function requireSession({ db }: OwnerWork, sessionId: string): Promise<SessionRow> {
+  return (await selectSession(db, sessionId)) ?? throwIpcError('NOT_FOUND', 'Session 不存在')
+}

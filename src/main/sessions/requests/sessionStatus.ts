@@ -1,0 +1,38 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
+import type { InputCoordinator, SessionHost } from '../../engine'
+import type { OwnerWork } from '../ownerWork'
+import { requireSession } from './sessionSettings'
+
+export interface LiveSide {
+  readonly host: SessionHost
+  readonly coordinator: InputCoordinator
+}
+
+/** Archives, deletes or brings back. A deleted session stays deleted. */
+export async function changeSessionStatus(
+  owner: OwnerWork,
+  live: LiveSide | undefined,
+  sessionId: string,
+  status: SessionStatus,
+): Promise<SessionRow> {
+  const condition = status === 'deleted' ? '' : "AND status <> 'deleted'"
+  const { changes } = await owner.db.exec(`UPDATE sessions SET status = ? WHERE id = ? ${condition}`, [
+    status,
+    sessionId,
+  ])
+  const session = await requireSession(owner, sessionId)
+  if (!changes) throwIpcError('PRECONDITION_FAILED', '已删除的任务不能恢复或归档')
+  owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { status } })
+  if (status !== 'active' && live) {
+    // Nobody looks at it any more: its agent must not work on, and nothing that waits may start it again.
+    await live.coordinator.stop(sessionId)
+    await live.host.closeSession(sessionId)
+  }
+  if (status === 'deleted') {
+    await live?.coordinator.whenStored(sessionId)
+    await owner.db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
+  }
+  return session
+}

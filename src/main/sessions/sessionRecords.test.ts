@@ -1,0 +1,501 @@
+import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createSessionHost } from '../engine'
+import { createInputCoordinator } from '../engine/input'
+import {
+  done,
+  endTool,
+  FakeAgent,
+  type FakeAgentScript,
+  type FakeEvent,
+  fail,
+  say,
+  useTool as startTool,
+} from '../engine/testing/fakeAgent'
+import type { DbClient } from '../localDb'
+import { addMessage, addSession } from '../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { PERMISSION_INTERACTION_TIMEOUT_MS } from './limits'
+import { silentLogger, startTestRecords } from './testing'
+
+const { maker, localDb } = sessionChannels
+
+let database: TestDatabase
+beforeEach(async () => {
+  database = await createTestDatabase()
+  addSession(database.connection, 's1', { title: '', working_dir: '/work', model: 'fake-model' })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  database.close()
+})
+
+/** One run of the app: records, session host and input queue on one database. */
+function startApp(script: FakeAgentScript = {}, client: DbClient = database.client) {
+  const app = startTestRecords(client)
+  const agent = new FakeAgent(script)
+  const { inputRecords, metaStore } = app.records
+  const host = createSessionHost({ adapters: [agent], storage: metaStore, logger: silentLogger })
+  const isDirectory = async () => true
+  const coordinator = createInputCoordinator({ host, records: inputRecords, isDirectory, logger: silentLogger })
+  app.records.attach(host, coordinator)
+  return {
+    ...app,
+    agent,
+    host,
+    coordinator,
+    async send(text: string) {
+      await coordinator.ensureQueueRestored('s1')
+      coordinator.enqueue('s1', inputOf(text))
+      await coordinator.whenStored('s1')
+    },
+    /** Lets everything happen that needs no time, and no one else. */
+    async settle() {
+      for (let step = 0; step < 60; step++) await Promise.resolve()
+      await new Promise(setImmediate)
+      for (let step = 0; step < 60; step++) await Promise.resolve()
+    },
+    async transcript() {
+      const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 100 })
+      return messages.map(({ role, content }) => [role, content])
+    },
+    session: () => app.ask(localDb.sessions.get, 's1'),
+  }
+}
+
+function inputOf(text: string): QueuedAgentInput {
+  const persistedContent = JSON.stringify({ text, images: [], files: [] })
+  return {
+    clientId: `input:${text}`,
+    text,
+    persistedContent,
+    chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
+    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'default' },
+  }
+}
+
+const delta = (text: string, agentMessageId = 'm1', agentMeta?: AgentMeta): FakeEvent => ({
+  type: 'text',
+  data: { text, isFinal: false, agentMessageId },
+  ...(agentMeta && { agentMeta }),
+})
+const whole = (text: string, agentMessageId = 'm1', agentMeta?: AgentMeta): FakeEvent => ({
+  type: 'text',
+  data: { text, isFinal: true, isFullText: true, agentMessageId },
+  ...(agentMeta && { agentMeta }),
+})
+const resultOf = (toolUseId: string, fullText: string): FakeEvent => ({
+  type: 'tool_result_full',
+  data: { toolUseId, fullText },
+})
+
+test('a turn is told and stored once, under the same client ids, and gives the session its title', async () => {
+  const events = [
+    { type: 'thinking', data: { stage: 'delta', blockId: 'b', text: 'Hm' } },
+    { type: 'thinking', data: { stage: 'final', blockId: 'b', text: 'Hmm.', durationMs: 5 } },
+    delta('Let me '),
+    delta('look.'),
+    whole('Let me look.'),
+    startTool('t1', 'Read'),
+    resultOf('t1', 'the file'),
+    endTool('t1'),
+    say('It is **done**.'),
+    done(),
+  ] as const
+  const app = startApp({ turns: [events] })
+  await app.send('Fix the parser, please')
+  await vi.waitFor(async () => expect((await app.session())?.turnEndedAt).not.toBeNull())
+
+  expect(await app.transcript()).toEqual([
+    ['user', 'Fix the parser, please'],
+    ['thinking', 'Hmm.'],
+    ['assistant', 'Let me look.'],
+    ['tool_use', JSON.stringify({ toolUseId: 't1', toolName: 'Read', input: {} })],
+    ['tool_result', 'the file'],
+    ['assistant', 'It is **done**.'],
+  ])
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 100 })
+  const stored = new Set(messages.map(({ clientId }) => clientId))
+  const pushed = app.told<SessionEventPush>(maker.onEvent.name)
+  expect(pushed.map(({ event }) => event.type)).toContain('done')
+  for (const { persistId } of pushed) if (persistId) expect(stored).toContain(persistId)
+  expect(messages.at(-1)?.agentMeta).toMatchObject({ turnCompleted: true })
+  expect(await app.session()).toMatchObject({
+    title: 'Fix the parser, please',
+    preview: 'It is done.',
+    messageCount: 3,
+    sdkSessionId: expect.any(String),
+  })
+  // The queue has heard of the end: the next input goes at once.
+  expect(app.coordinator.getProjection('s1').activeClientId).toBeNull()
+})
+
+const conversations: Record<string, { events: readonly FakeEvent[]; rows: readonly (readonly [string, string])[] }> = {
+  'a tool that starts while a message streams does not cut it': {
+    events: [delta('one '), startTool('t'), delta('two'), whole('one two')],
+    rows: [
+      ['assistant', 'one two'],
+      ['tool_use', expect.any(String)],
+    ],
+  },
+  'subagents talk beside the agent': {
+    events: [delta('main '), whole('sub', 'x', { parentUuid: 'toolu_1' }), delta('goes on'), whole('main goes on')],
+    rows: [
+      ['assistant', 'main goes on'],
+      ['assistant', 'sub'],
+    ],
+  },
+  'an answer that was sent again replaces the broken one': {
+    events: [
+      delta('broken'),
+      { type: 'text', data: { text: 'new', isFullText: true, agentMessageId: 'm1' } },
+      delta(' one'),
+    ],
+    rows: [['assistant', 'new one']],
+  },
+  'a late final without an id is the text that was streamed': {
+    events: [
+      { type: 'text', data: { text: 'half' } },
+      startTool('t'),
+      { type: 'text', data: { text: 'half and half', isFinal: true } },
+    ],
+    rows: [
+      ['assistant', 'half and half'],
+      ['tool_use', expect.any(String)],
+    ],
+  },
+  'a summary does not replace the full result, and blank text is no message': {
+    events: [startTool('t'), resultOf('t', 'all of it'), endTool('t'), delta('  '), whole(' ')],
+    rows: [
+      ['tool_use', expect.any(String)],
+      ['tool_result', 'all of it'],
+    ],
+  },
+  'an id that a model uses again names another call': {
+    events: [startTool('call_0', 'Read'), endTool('call_0'), startTool('call_0', 'Write'), endTool('call_0')],
+    rows: [
+      ['tool_use', expect.stringContaining('Read')],
+      ['tool_result', 'ok'],
+      ['tool_use', expect.stringContaining('Write')],
+      ['tool_result', 'ok'],
+    ],
+  },
+  'keys in an error are neither shown nor stored': {
+    events: [fail('refused: api_key=sk-verysecretkey12345')],
+    rows: [['error', expect.not.stringContaining('verysecret')]],
+  },
+}
+
+test.each(Object.entries(conversations))('%s', async (_, { events, rows }) => {
+  const ends = events.at(-1)?.type === 'error' ? events : [...events, done()]
+  const app = startApp({ turns: [ends] })
+  await app.send('hi')
+  await vi.waitFor(async () => expect((await app.session())?.turnEndedAt).not.toBeNull())
+  expect((await app.transcript()).slice(1)).toEqual(rows)
+  expect(JSON.stringify(app.pushes)).not.toContain('verysecret')
+})
+
+test('equal answers of two turns are two messages', async () => {
+  const app = startApp({
+    turns: [
+      [say('ok'), done()],
+      [say('ok'), done()],
+    ],
+  })
+  await app.send('a')
+  await app.send('b')
+  await vi.waitFor(async () => expect(await app.transcript()).toHaveLength(4))
+})
+
+test('a long stream reaches the windows whole and in order, in few pushes, and the disk within a second', async () => {
+  const app = startApp()
+  await app.send('write')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const pieces = Array.from({ length: 600 }, (_, index) => `${index} `)
+  app.agent.handle.emit(...pieces.map((piece) => delta(piece)))
+  await app.settle()
+  await vi.advanceTimersByTimeAsync(1000)
+  await app.settle()
+  const stored = database.connection.prepare("SELECT content FROM messages WHERE role = 'assistant'").pluck()
+  expect(stored.all()).toEqual([pieces.join('')])
+  let shown = ''
+  const pushed = app.told<SessionEventPush>(maker.onEvent.name).filter(({ event }) => event.type === 'text')
+  for (const { event, textOffset } of pushed) {
+    expect(textOffset).toBe(shown.length)
+    if (event.type === 'text') shown += event.data.text
+  }
+  expect(shown).toBe(pieces.join(''))
+  expect(pushed.length).toBeLessThan(100)
+
+  // A window that loads now gets everything up to this moment, and what follows fits to it.
+  app.agent.handle.emit(delta('more'))
+  await app.settle()
+  const [active] = await app.ask(maker.listActive)
+  expect(active).toMatchObject({ isTurnRunning: true, openText: { text: `${pieces.join('')}more` } })
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 1 })
+  expect(messages[0]).toMatchObject({ content: `${pieces.join('')}more`, isStreaming: true })
+  app.agent.handle.emit(done())
+  await app.settle()
+})
+
+/** A client whose process dies after so many writes: nothing after that is written or answered. */
+function dyingClient(client: DbClient, writes: number): { client: DbClient; isDead: () => boolean } {
+  let left = writes
+  const run = <T>(isWrite: boolean, request: () => Promise<T>): Promise<T> => {
+    if (left < 0 || (isWrite && --left < 0)) return new Promise(() => {})
+    return request()
+  }
+  const isUpdate = (sql: string) => !/^\s*(SELECT|WITH)/.test(sql)
+  const dying: DbClient = {
+    ...client,
+    query: (sql, params) => run(isUpdate(sql), () => client.query(sql, params)),
+    queryOne: (sql, params) => run(isUpdate(sql), () => client.queryOne(sql, params)),
+    exec: (sql, params) => run(true, () => client.exec(sql, params)),
+    tx: (name, args) => run(true, () => client.tx(name, args)),
+  }
+  return { client: dying, isDead: () => left < 0 }
+}
+
+test('whenever the app dies, the next start shows each message once and says that the turn was cut off', async () => {
+  const turn = [delta('Work'), whole('Working.'), startTool('t1'), resultOf('t1', 'ok'), say('Ready.'), done()]
+  let writes = 0
+  for (let isDead = true; isDead; writes++) {
+    database.close()
+    database = await createTestDatabase()
+    addSession(database.connection, 's1', { title: '', working_dir: '/work', model: 'fake-model' })
+    const dying = dyingClient(database.client, writes)
+    const first = startApp({ turns: [turn] }, dying.client)
+    void first.send('go')
+    await first.settle()
+    await first.settle()
+    isDead = dying.isDead()
+    await new Promise((resolve) => setTimeout(resolve, 2))
+
+    const next = startApp()
+    const interrupted = await next.records.reportInterrupted()
+    expect(await next.records.reportInterrupted()).toEqual([])
+    await next.coordinator.restoreQueues()
+    const rows = await next.transcript()
+    const session = await next.session()
+    const waiting = next.coordinator.getProjection('s1').pendingQueue
+    const at = `after ${writes} writes`
+    expect(new Set(rows.map(String)).size, at).toBe(rows.length)
+    expect((session?.turnStartedAt ?? '') <= (session?.turnEndedAt ?? ''), at).toBe(true)
+    expect(
+      rows.filter(([role]) => role === 'error'),
+      at,
+    ).toHaveLength(interrupted.length)
+    const hasInput = rows.some(([role]) => role === 'user')
+    // Before the queue was stored the window still has the message.
+    if (writes > 0) expect(hasInput || waiting.length === 1, at).toBe(true)
+    if (hasInput && rows.at(-1)?.[1] !== 'Ready.') expect(interrupted, at).toHaveLength(1)
+  }
+  expect(writes).toBeGreaterThan(6)
+})
+
+test('a turn that the quit cuts off is reported at the next start, a finished one is not', async () => {
+  const app = startApp({ turns: [[say('one'), done()]] })
+  await app.send('a')
+  await vi.waitFor(async () => expect((await app.session())?.turnEndedAt).not.toBeNull())
+  await app.send('b')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(2))
+  app.agent.handle.emit(delta('half'))
+  await app.settle()
+  app.records.freezeTurnMarkers()
+  await app.host.shutdown({ reason: 'app-quit' })
+  await app.coordinator.dispose()
+  await app.records.dispose()
+  await new Promise((resolve) => setTimeout(resolve, 2))
+
+  const next = startApp()
+  expect(await next.records.reportInterrupted()).toHaveLength(1)
+  const roles = (await next.transcript()).map(([role, content]) => (role === 'error' ? role : content))
+  expect(roles).toEqual(['a', 'one', 'b', 'half', 'error'])
+})
+
+test('an input that never reaches the agent leaves no turn behind', async () => {
+  const app = startApp({ starts: ['no agent here'] })
+  await app.send('a')
+  await vi.waitFor(() => expect(app.coordinator.getProjection('s1').error).toContain('no agent here'))
+  await app.settle()
+  const session = await app.session()
+  expect((session?.turnEndedAt ?? '') >= (session?.turnStartedAt ?? '?')).toBe(true)
+  // The same input again: its row stands already.
+  app.coordinator.retryLastError('s1')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  expect(await app.transcript()).toEqual([['user', 'a']])
+})
+
+test('a withdrawn input comes back only when it is sent again, and never after a clear', async () => {
+  const { records, transcript } = startApp()
+  const persist = () => records.inputRecords.persistUserInput('s1', inputOf('a'))
+  expect(await persist()).toBe('written')
+  expect(await persist()).toBe('exists')
+  await records.inputRecords.rewindUserInput('s1', 'input:a')
+  expect(await transcript()).toEqual([])
+  expect(await persist()).toBe('written')
+  await records.inputRecords.rewindUserInput('s1', 'input:a')
+  database.connection.prepare('UPDATE sessions SET cleared_at = ?').run(Date.now() + 1000)
+  expect(await persist()).toBe('withdrawn')
+})
+
+test('nothing of one owner is written or shown under the next', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  app.agent.handle.emit(delta('secret of the first owner'))
+  app.switchOwner('somebody else')
+  app.agent.handle.emit(say('more secrets'), done())
+  await app.settle()
+  await new Promise((resolve) => setTimeout(resolve, 30))
+  expect(JSON.stringify(app.pushes)).not.toContain('secret')
+  expect(database.connection.prepare("SELECT count(*) FROM messages WHERE role = 'assistant'").pluck().get()).toBe(0)
+})
+
+const permission: InteractionRequest = {
+  kind: 'permission',
+  requestId: 'r1',
+  toolUseId: 't1',
+  toolName: 'Bash',
+  input: { command: 'ls' },
+}
+const question: InteractionRequest = {
+  kind: 'ask_user_question',
+  requestId: 'r2',
+  questions: [{ question: 'Which?' }, { question: 'Password?', isSecret: true }],
+}
+
+async function startAsking() {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  return app
+}
+
+test('an open question outlives the window; its answer reaches the turn, and its secret no row', async () => {
+  const app = await startAsking()
+  const answer = app.agent.handle.ask(question)
+  const asked = await vi.waitFor(async () => {
+    const [open] = await app.ask(maker.listPendingInteractions, 's1')
+    expect(open?.request).toEqual(question)
+    return open
+  })
+  const decision = { kind: 'ask_user_question', answers: { 'Which?': 'this', 'Password?': 'hunter2' } } as const
+  await expect(
+    app.ask(maker.resolveInteraction, 's1', 'r2', { kind: 'permission', behavior: 'allow' }),
+  ).rejects.toThrow('INVALID_PARAMS')
+  await app.ask(maker.resolveInteraction, 's1', 'r2', decision)
+  expect(await answer).toEqual(decision)
+  await expect(app.ask(maker.resolveInteraction, 's1', 'r2', decision)).rejects.toThrow('NOT_FOUND')
+  await app.settle()
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 10 })
+  const row = messages.find(({ clientId }) => clientId === asked?.persistId)
+  expect(JSON.parse(row?.content ?? '')).toMatchObject({ status: 'answered', answers: { 'Which?': 'this' } })
+  expect(JSON.stringify(messages)).not.toContain('hunter2')
+})
+
+test('a permission that nobody gives is denied, and the transcript says so', async () => {
+  const app = await startAsking()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const answer = app.agent.handle.ask(permission)
+  await app.settle()
+  await vi.advanceTimersByTimeAsync(PERMISSION_INTERACTION_TIMEOUT_MS)
+  expect(await answer).toMatchObject({ behavior: 'deny', reason: 'timeout' })
+  expect(app.told(maker.onInteractionDismissed.name)).toEqual([
+    { sessionId: 's1', requestId: 'r1', reason: 'timeout', resolvedAs: 'deny' },
+  ])
+  await app.settle()
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 10 })
+  expect(messages.at(-1)).toMatchObject({
+    role: 'tool_use',
+    toolUseId: 't1',
+    agentMeta: { permissionDecision: { behavior: 'deny', reason: 'timeout' } },
+  })
+})
+
+test('a stopped turn waits for no answers', async () => {
+  const app = await startAsking()
+  const answers = [app.agent.handle.ask(permission), app.agent.handle.ask(question)]
+  await app.settle()
+  await app.coordinator.stop('s1')
+  expect(await Promise.all(answers)).toMatchObject([{ behavior: 'deny' }, { dismissed: true }])
+  expect(await app.ask(maker.listPendingInteractions, 's1')).toEqual([])
+})
+
+test('settings reach the live agent and the next one', async () => {
+  const app = startApp({ turns: [[done()]] })
+  await app.send('a')
+  await vi.waitFor(async () => expect((await app.session())?.turnEndedAt).not.toBeNull())
+  const first = app.agent.handle
+  const row = await app.ask(maker.setSessionSettings, 's1', { model: 'other', permissionMode: 'acceptEdits' })
+  expect(row).toMatchObject({ model: 'other', permissionMode: 'acceptEdits' })
+  expect(first.calls).toEqual(expect.arrayContaining(['setModel other', 'setPermissionMode acceptEdits']))
+  // No agent changes its speed while it lives.
+  await app.ask(maker.setSessionSettings, 's1', { fastMode: true })
+  await app.send('b')
+  await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
+  expect(app.agent.handle.startOptions).toMatchObject({
+    model: 'other',
+    fastMode: true,
+    resumeSessionId: first.requestSessionId,
+  })
+})
+
+test('a setting that the agent takes only anew waits for the end of the turn', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  await app.ask(maker.setSessionSettings, 's1', { fastMode: true })
+  await app.send('b')
+  await app.settle()
+  expect(app.agent.handles).toHaveLength(1)
+  app.agent.handle.emit(say('ready'), done())
+  await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  expect(app.agent.handle.startOptions.fastMode).toBe(true)
+  expect(await app.transcript()).toEqual([
+    ['user', 'a'],
+    ['assistant', 'ready'],
+    ['user', 'b'],
+  ])
+})
+
+test('a deleted session stops, and stays deleted', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  await app.ask(localDb.sessions.setStatus, 's1', 'deleted')
+  expect(app.host.getSession('s1')).toBeUndefined()
+  await expect(app.ask(localDb.sessions.setStatus, 's1', 'active')).rejects.toThrow('已删除的任务不能恢复或归档')
+  expect(await app.records.inputRecords.readCreateOptions('s1')).toBeNull()
+})
+
+test('the name that the user gives beats every automatic title', async () => {
+  const app = startApp()
+  await app.records.inputRecords.persistUserInput('s1', inputOf('first words'))
+  expect(await app.records.replaceAutoTitle('s1', 'Better', 'first words')).toBe(true)
+  await app.ask(localDb.sessions.rename, 's1', 'Mine')
+  expect(await app.records.replaceAutoTitle('s1', 'Even better', 'Better')).toBe(false)
+  await app.records.inputRecords.persistUserInput('s1', inputOf('second'))
+  expect((await app.session())?.title).toBe('Mine')
+})
+
+test('pages follow each other without gaps, whatever the times, and leave out what was cleared', async () => {
+  const { connection } = database
+  for (let index = 0; index < 25; index++) addMessage(connection, 's1', `m${index}`, { created_at: 100 + (index >> 3) })
+  addMessage(connection, 's1', 'cleared', { created_at: 50 })
+  addMessage(connection, 's1', 'rewound', { created_at: 101, rewind_at: 200 })
+  connection.prepare('UPDATE sessions SET cleared_at = 60').run()
+  const app = startApp()
+  const seen: string[] = []
+  for (let before: string | undefined, hasMore = true; hasMore; before = seen[0]) {
+    const page = await app.ask(localDb.messages.list, 's1', { limit: 10, ...(before && { before }) })
+    seen.unshift(...page.messages.map(({ clientId }) => clientId))
+    hasMore = page.hasMore
+  }
+  expect(seen).toEqual(Array.from({ length: 25 }, (_, index) => `m${index}`))
+})

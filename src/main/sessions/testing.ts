@@ -1,0 +1,54 @@
+import type { RequestChannel } from '@marnu/maker-shared/channels'
+import { createRouter, type Router } from '../foundation/router'
+import type { DbClient } from '../localDb'
+import { createSessionRecords } from '.'
+
+export const silentLogger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+
+export interface Push {
+  readonly channel: string
+  readonly payload: unknown
+}
+
+/** The session records of one run of the app, on a database that may outlive it, with one window that takes notes. */
+export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
+  const pushes: Push[] = []
+  let owner = 'local'
+  const window = {
+    id: 1,
+    isAlive: () => true,
+    push: (channel: string, payload: unknown) => pushes.push({ channel, payload }),
+  }
+  const shell = { bridge: { onCall: () => () => {} }, windows: { all: () => [window] } }
+  const router: Router = createRouter(shell as unknown as Parameters<typeof createRouter>[0])
+  const accounts = {
+    captureDataOwnerBroadcastScope: () => ({ ownerScopeKey: owner }),
+    isDataOwnerBroadcastScopeCurrent: (scope: { readonly ownerScopeKey?: string }) => scope.ownerScopeKey === owner,
+  }
+  const records = createSessionRecords({
+    localDb: { getDbClient: () => client },
+    accounts,
+    router,
+    dialogueRoot: () => dialogueRoot,
+    logger: silentLogger,
+  })
+  records.registerRequests()
+  return {
+    records,
+    router,
+    pushes,
+    /** What the windows were told on one channel, oldest first. */
+    told: <T>(channel: string) => pushes.filter((push) => push.channel === channel).map(({ payload }) => payload as T),
+    switchOwner(next: string) {
+      owner = next
+    },
+    /** Asks as the window does. */
+    async ask<F extends (...args: never[]) => unknown>(
+      channel: RequestChannel<F>,
+      ...args: Parameters<F>
+    ): Promise<Awaited<ReturnType<F>>> {
+      const caller = { kind: 'window', window } as unknown as Parameters<Router['dispatch']>[0]
+      return (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<F>>
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { Hook } from '@marnu/maker-shared/hook'
+import type { Unsubscribe } from '../../shell/types'
+import type { Accounts } from '../accounts'
+import type { InputCoordinator, InputRecords, LiveSession, SessionHost, SessionMetaStore, TurnOutcome } from '../engine'
+import type { Router } from '../foundation/router'
+import type { Logger } from '../foundation/types'
+import type { LocalDb } from '../localDb'
+
+export interface SessionRecordsOptions {
+  readonly localDb: Pick<LocalDb, 'getDbClient'>
+  readonly accounts: Pick<Accounts, 'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent'>
+  readonly router: Pick<Router, 'handle' | 'push'>
+  /** Where the folders of dialogues are made, one per session. */
+  readonly dialogueRoot: () => string
+  readonly logger?: Logger
+}
+
+/** A folder that the user picked for agents to write in. */
+export interface PickedWritableDirectory {
+  readonly scopeId: string
+  readonly senderId: number
+  readonly directory: string
+}
+
+export interface InterruptedTurn {
+  readonly sessionId: string
+  readonly startedAt: number
+}
+
+/** Everything about sessions that is stored and told to the windows. */
+export interface SessionRecords {
+  readonly inputRecords: InputRecords
+  readonly metaStore: SessionMetaStore
+  /** Listens to every live session from now on. Call it once, before the first session is built. */
+  attach(host: SessionHost, coordinator: InputCoordinator): void
+  registerRequests(): void
+  /**
+   * Writes a line into every session whose turn the last run of the app did not finish. Call it once the owner's
+   * database is open; turns of this run are never touched.
+   */
+  reportInterrupted(): Promise<readonly InterruptedTurn[]>
+  /** From now on a turn that ends is one that the quit cut off. Call it before the live sessions are closed. */
+  freezeTurnMarkers(): void
+  /** A pick of the system's folder dialog: new sessions may name this folder as writable. */
+  notePickedWritableDirectory(pick: PickedWritableDirectory): Promise<void>
+  /** Puts a better automatic title in the place of the expected one; false when the user has named the session. */
+  replaceAutoTitle(sessionId: string, title: string, expectedTitle: string): Promise<boolean>
+  /** Changes an event before it is stored and shown, or drops it. */
+  readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
+  /** Told of every turn that ended, after its records were queued. */
+  onTurnEnded(listener: (session: LiveSession, outcome: TurnOutcome) => void): Unsubscribe
+  /** Waits for what is still to be written. */
+  dispose(): Promise<void>
+}

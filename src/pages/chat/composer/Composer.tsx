@@ -1,0 +1,120 @@
+import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { HostSendFailureCode, SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
+import { sessionStore, useSession } from '../../stores/sessions'
+import { describeFailure, type Translate, useText } from '../../texts'
+import { notices } from '../../ui/notices'
+import { ModelControls, PermissionControl, type SessionSettings } from '../modelSelector'
+import styles from './Composer.module.css'
+import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
+import { type ComposerMessage, createQueuedInput } from './queuedInput'
+import { WaitingInputs } from './WaitingInputs'
+
+/** Where the user writes to the agent of a session. */
+export function Composer({ sessionId }: { readonly sessionId: string }) {
+  return <SessionComposer key={sessionId} sessionId={sessionId} />
+}
+
+function SessionComposer({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const box = useRef<ComposerBoxHandle>(null)
+  const stored = useSession(sessionId, ({ row }) => row)
+  const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
+  const [row, showPatch] = useOptimistic(
+    stored,
+    (known, patch: SessionSettingsPatch) => known && { ...known, ...patch },
+  )
+  const settings = useMemo(() => row && settingsOf(row), [row])
+  const agent = settings?.agent
+  const agents = useMemo(() => (agent ? [agent] : []), [agent])
+
+  const change = (patch: SessionSettingsPatch) =>
+    startTransition(async () => {
+      showPatch(patch)
+      try {
+        await sessionStore.changeSettings(sessionId, patch)
+      } catch (failure) {
+        notices.error(describeFailure(failure))
+      }
+    })
+  const send = async (message: ComposerMessage) => {
+    if (!row || !settings) return t('composer.refused.HOST_NOT_READY')
+    const { agent: agentKind, ...options } = settings
+    const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
+    return sendInput(t, sessionId, input)
+  }
+  const stop = () => {
+    sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+  }
+  useEscape(isRunning ? stop : undefined)
+
+  const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
+  return (
+    <div className={styles.composer}>
+      <WaitingInputs sessionId={sessionId} />
+      <ComposerBox
+        ref={box}
+        draftId={sessionId}
+        placeholder={t(isRunning ? 'composer.placeholderRunning' : 'composer.placeholder')}
+        workingDir={row?.workingDir ?? ''}
+        blockedBy={row ? undefined : t('composer.loading')}
+        onSend={send}
+        onStop={isRunning ? stop : undefined}
+        leading={<PermissionControl {...controls} onChange={change} />}
+        trailing={<ModelControls {...controls} agents={agents} onChange={({ agent: _, ...patch }) => change(patch)} />}
+      />
+    </div>
+  )
+}
+
+/** Answers why the host refused the input, in the user's words. */
+export async function sendInput(
+  t: Translate,
+  sessionId: string,
+  input: ReturnType<typeof createQueuedInput>,
+): Promise<string | undefined> {
+  try {
+    const outcome = await sessionStore.send(sessionId, input)
+    return outcome.accepted ? undefined : refusalText(t, outcome)
+  } catch (failure) {
+    return describeFailure(failure)
+  }
+}
+
+function refusalText(
+  t: Translate,
+  { code, message }: { readonly code: HostSendFailureCode; readonly message: string },
+) {
+  // Only the host knows what went wrong then.
+  return code === 'SEND_FAILED' && message ? message : t(`composer.refused.${code}`)
+}
+
+const settingsOf = ({ agentKind, ...row }: SessionRow): SessionSettings => ({
+  agent: fromStoredAgentKind(agentKind),
+  model: row.model,
+  providerId: row.providerId,
+  effort: row.effort,
+  permissionMode: row.permissionMode,
+  fastMode: row.fastMode,
+  planMode: row.planMode,
+})
+
+/** The key counts when no menu, dialog or input method has had a use for it. */
+function useEscape(handler: (() => void) | undefined): void {
+  const latest = useRef(handler)
+  latest.current = handler
+  const isActive = handler !== undefined
+  useEffect(() => {
+    if (!isActive) return
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
+      if (event.key !== 'Escape' || !isPlain || event.repeat || event.defaultPrevented) return
+      if (event.isComposing || event.keyCode === 229 || document.querySelector('[data-blocks-shortcuts]')) return
+      event.preventDefault()
+      latest.current?.()
+    }
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [isActive])
+}

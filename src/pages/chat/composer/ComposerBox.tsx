@@ -1,0 +1,248 @@
+import { ArrowUp, File, Paperclip, Square, X } from 'lucide-react'
+import { type DragEvent, type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import { type ComposerDraft, composerDrafts } from '../../stores/composerDrafts'
+import { useStore } from '../../stores/useStore'
+import { useText } from '../../texts'
+import { classNames } from '../../ui/classNames'
+import { IconButton } from '../../ui/IconButton'
+import { notices } from '../../ui/notices'
+import { Spinner } from '../../ui/Spinner'
+import { addAttachments, attachFiles, previewOf, releasePreviews } from './attachments'
+import styles from './ComposerBox.module.css'
+import { ComposerEditor } from './editor/ComposerEditor'
+import type { MentionTrigger } from './editor/commands'
+import { MentionMenu, type MentionMenuHandle } from './MentionMenu'
+import { type ComposerMessage, messageOf } from './queuedInput'
+import { usePastedTextLabel } from './usePastedTextLabel'
+
+export interface ComposerBoxHandle {
+  focus(): void
+}
+
+export interface ComposerBoxProps {
+  readonly ref?: Ref<ComposerBoxHandle>
+  /** Under which the draft is kept. */
+  readonly draftId: string
+  readonly placeholder: string
+  /** The folder whose files can be mentioned; empty without one. */
+  readonly workingDir: string
+  /** Why nothing can be sent right now. The text can be written all the same. */
+  readonly blockedBy?: string | undefined
+  /** The user has tried to send all the same. */
+  readonly onBlockedSend?: () => void
+  /** The last send is still on its way, and there can only be one. */
+  readonly isBusy?: boolean
+  /** Answers why the message was refused, or undefined when it was taken. */
+  readonly onSend: (message: ComposerMessage) => Promise<string | undefined>
+  /** Given while there is something to stop. */
+  readonly onStop?: (() => void) | undefined
+  /** What stands to the left and to the right below the text. */
+  readonly leading?: ReactNode
+  readonly trailing?: ReactNode
+}
+
+/** Text, attachments and what belongs to them, with the buttons that send and stop. */
+export function ComposerBox(props: ComposerBoxProps) {
+  const { ref, draftId, placeholder, workingDir, isBusy = false, onSend, onStop, leading, trailing } = props
+  const { blockedBy, onBlockedSend } = props
+  const t = useText()
+  const labelPastedText = usePastedTextLabel()
+  const draft = useDraft(draftId)
+  const editor = useRef<ComposerEditor>(undefined)
+  const place = useRef<HTMLDivElement>(null)
+  const picker = useRef<HTMLInputElement>(null)
+  const menu = useRef<MentionMenuHandle>(null)
+  const [isEmpty, setEmpty] = useState(!draft.text)
+  const [trigger, setTrigger] = useState<MentionTrigger>()
+  const [dismissed, setDismissed] = useState<number>()
+  const [isDropTarget, setDropTarget] = useState(false)
+  const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
+  const canSend = !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
+
+  const focus = () => editor.current?.focus()
+  useImperativeHandle(ref, () => ({ focus }))
+
+  const change = (patch: Partial<ComposerDraft>) =>
+    composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
+  const attach = async (files: readonly File[]) => {
+    const { attachments, withoutPath } = await attachFiles(files)
+    if (attachments.length)
+      change({ attachments: addAttachments(composerDrafts.get(draftId).attachments, attachments) })
+    if (withoutPath) notices.warning(t('composer.attach.noFile'))
+  }
+  const send = async () => {
+    const current = composerDrafts.get(draftId)
+    const message = messageOf(current)
+    if (message && blockedBy) onBlockedSend?.()
+    if (!canSend || !message) return
+    const finish = composerDrafts.beginSend(draftId)
+    const problem = await onSend(message)
+    if (!problem) releasePreviews(current.attachments)
+    finish(problem)
+  }
+
+  const events = {
+    onChange: (text: ComposerDraft['text']) => {
+      composerDrafts.updateDraftText(draftId, text)
+      setEmpty(!text)
+    },
+    onTrigger: (next: MentionTrigger | undefined) => {
+      setTrigger(next)
+      if (!next) setDismissed(undefined)
+    },
+    onSubmit: () => void send(),
+    onFiles: (files: readonly File[]) => void attach(files),
+    onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
+    labelPastedText,
+  }
+  const latest = useRef(events)
+  latest.current = events
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the box is built anew for another draft; the name follows below.
+  useEffect(() => {
+    if (!place.current) return
+    const created = new ComposerEditor(place.current, {
+      document: composerDrafts.get(draftId).text,
+      attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': placeholder, class: styles.text ?? '' },
+      events: () => latest.current,
+    })
+    editor.current = created
+    created.focus()
+    const unsubscribe = composerDrafts.subscribe(draftId, () => created.setDocument(composerDrafts.get(draftId).text))
+    return () => {
+      unsubscribe()
+      created.destroy()
+    }
+  }, [draftId])
+
+  const takesDrop = (event: DragEvent) => event.dataTransfer.types.includes('Files')
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop files; the button beside the text does the same.
+    <div
+      className={classNames(styles.box, isDropTarget && styles.dropTarget)}
+      onMouseDown={(event) => {
+        // A click beside the text means the text.
+        const isControl = (event.target as Element).closest('button, input, a, [role], [data-attachment]')
+        if (event.button !== 0 || isControl) return
+        event.preventDefault()
+        focus()
+      }}
+      onDragOver={(event) => {
+        if (!takesDrop(event)) return
+        event.preventDefault()
+        event.stopPropagation()
+        event.dataTransfer.dropEffect = 'copy'
+        setDropTarget(true)
+      }}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Element | null)) setDropTarget(false)
+      }}
+      onDrop={(event) => {
+        setDropTarget(false)
+        if (!takesDrop(event)) return
+        event.preventDefault()
+        event.stopPropagation()
+        void attach([...event.dataTransfer.files])
+        focus()
+      }}
+    >
+      {openTrigger && (
+        <MentionMenu
+          ref={menu}
+          query={openTrigger.query}
+          workingDir={workingDir}
+          onChoose={(mention) => editor.current?.insertMention(mention)}
+          onDismiss={() => {
+            setDismissed(openTrigger.from)
+            focus()
+          }}
+        />
+      )}
+      {draft.problem && (
+        <p role="alert" className={styles.problem}>
+          {draft.problem}
+        </p>
+      )}
+      {draft.attachments.length > 0 && (
+        <ul aria-label={t('composer.attach.list')} className={styles.attachments}>
+          {draft.attachments.map((attachment) => (
+            <li key={attachment.id} data-attachment title={attachment.path} className={styles.attachment}>
+              {previewOf(attachment) ? <img src={previewOf(attachment)} alt="" /> : <File size={14} />}
+              <span>{attachment.name}</span>
+              <button
+                type="button"
+                aria-label={t('composer.attach.remove', { name: attachment.name })}
+                onClick={() => {
+                  releasePreviews([attachment])
+                  change({ attachments: draft.attachments.filter(({ id }) => id !== attachment.id) })
+                  focus()
+                }}
+              >
+                <X size={12} />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className={styles.writing}>
+        <div ref={place} />
+        {isEmpty && (
+          <div aria-hidden className={styles.placeholder}>
+            {placeholder}
+          </div>
+        )}
+      </div>
+      <div className={styles.toolbar}>
+        <input
+          ref={picker}
+          type="file"
+          multiple
+          hidden
+          onChange={({ currentTarget }) => {
+            void attach([...(currentTarget.files ?? [])])
+            currentTarget.value = ''
+            focus()
+          }}
+        />
+        <IconButton
+          label={t('composer.attach.add')}
+          tooltipSide="top"
+          icon={<Paperclip size={15} />}
+          onClick={() => picker.current?.click()}
+        />
+        <div className={styles.leading}>{leading}</div>
+        <div className={styles.trailing}>{trailing}</div>
+        {onStop && (
+          <IconButton
+            className={styles.stop}
+            label={t('composer.stop')}
+            shortcut="Esc"
+            tooltipSide="top"
+            icon={<Square size={11} fill="currentColor" />}
+            onClick={onStop}
+          />
+        )}
+        <IconButton
+          className={styles.send}
+          label={blockedBy ?? t(onStop ? 'composer.queue' : 'composer.send')}
+          {...(blockedBy ? {} : { shortcut: 'Enter' })}
+          tooltipSide="top"
+          aria-disabled={!canSend}
+          icon={isBusy ? <Spinner size={14} /> : <ArrowUp size={16} />}
+          onClick={() => {
+            void send()
+            focus()
+          }}
+        />
+      </div>
+    </div>
+  )
+}
+
+function useDraft(draftId: string): ComposerDraft {
+  const [store] = useState({
+    subscribe: (listener: () => void) => composerDrafts.subscribe(draftId, listener),
+    getSnapshot: () => composerDrafts.get(draftId),
+  })
+  return useStore(store)
+}

@@ -1,0 +1,139 @@
+import { File, Folder, FolderSearch } from 'lucide-react'
+import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { classNames } from '../../ui/classNames'
+import { notices } from '../../ui/notices'
+import type { Mention } from './editor/commands'
+import { findFiles, toMention } from './fileMatches'
+import styles from './MentionMenu.module.css'
+
+export interface MentionMenuHandle {
+  /** True when the menu has dealt with the key. */
+  handleKey(key: string): boolean
+}
+
+interface MentionMenuProps {
+  readonly ref: Ref<MentionMenuHandle>
+  readonly query: string
+  readonly workingDir: string
+  readonly onChoose: (mention: Mention) => void
+  readonly onDismiss: () => void
+}
+
+/** The files of the session's folder that fit what stands behind the at-sign; any other can be looked for. */
+export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: MentionMenuProps) {
+  const t = useText()
+  const files = useFiles(workingDir)
+  const matches = useMemo(() => findFiles(files, query), [files, query])
+  const [marked, setMarked] = useState({ query, index: 0 })
+  const count = matches.length + 1
+  const index = marked.query === query ? Math.min(marked.index, count - 1) : 0
+
+  const lookFor = async () => {
+    try {
+      const picked = await hostBridge.dialog.showOpenResource(workingDir ? { defaultPath: workingDir } : {})
+      if (picked.path === null) return onDismiss()
+      onChoose(toMention(picked.path + (picked.kind === 'directory' ? '/' : '')))
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+  }
+  const choose = (place: number) => {
+    const match = matches[place]
+    if (match) onChoose(match)
+    else void lookFor()
+  }
+
+  useImperativeHandle(ref, () => ({
+    handleKey: (key) => {
+      if (key === 'ArrowDown' || key === 'ArrowUp') {
+        setMarked({ query, index: (index + (key === 'ArrowDown' ? 1 : count - 1)) % count })
+      } else if (key === 'Enter' || key === 'Tab') {
+        // A word that fits no file is a word: Enter sends it.
+        if (!matches.length && query) return false
+        choose(index)
+      } else if (key === 'Escape') onDismiss()
+      else return false
+      return true
+    },
+  }))
+
+  if (!matches.length && query) return null
+  return (
+    <div role="listbox" aria-label={t('composer.mention.label')} className={styles.menu}>
+      {matches.map((match, place) => (
+        <Row
+          key={match.path}
+          isMarked={place === index}
+          onMark={() => setMarked({ query, index: place })}
+          onChoose={() => choose(place)}
+        >
+          {match.kind === 'dir' ? <Folder size={14} /> : <File size={14} />}
+          <span className={styles.name}>{match.label}</span>
+          <span className={styles.path}>{match.path.slice(0, -match.label.length)}</span>
+        </Row>
+      ))}
+      <Row
+        isMarked={index === matches.length}
+        onMark={() => setMarked({ query, index: matches.length })}
+        onChoose={() => choose(matches.length)}
+      >
+        <FolderSearch size={14} />
+        <span className={styles.name}>{t('composer.mention.other')}</span>
+      </Row>
+    </div>
+  )
+}
+
+interface RowProps {
+  readonly isMarked: boolean
+  readonly onMark: () => void
+  readonly onChoose: () => void
+  readonly children: React.ReactNode
+}
+
+function Row({ isMarked, onMark, onChoose, children }: RowProps) {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the text has the focus and the keys.
+    <div
+      ref={(row) => {
+        if (isMarked) row?.scrollIntoView({ block: 'nearest' })
+      }}
+      role="option"
+      aria-selected={isMarked}
+      className={classNames(styles.row, isMarked && styles.marked)}
+      onPointerMove={isMarked ? undefined : onMark}
+      // The text keeps its focus.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onChoose}
+    >
+      {children}
+    </div>
+  )
+}
+
+const known = new Map<string, readonly string[]>()
+
+/** Those from the last time until the folder has been read again. */
+function useFiles(workingDir: string): readonly string[] {
+  const [files, setFiles] = useState(known.get(workingDir) ?? [])
+  useEffect(() => {
+    if (!workingDir) return setFiles([])
+    let isCurrent = true
+    setFiles(known.get(workingDir) ?? [])
+    hostBridge.fileBrowser.listAllFiles({ workdir: workingDir }).then(
+      (listing) => {
+        known.clear()
+        known.set(workingDir, listing.files)
+        if (isCurrent) setFiles(listing.files)
+      },
+      // Without the list a file can still be looked for.
+      () => undefined,
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [workingDir])
+  return files
+}

@@ -1,0 +1,68 @@
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { X } from 'lucide-react'
+import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
+import { sessionStore, useSession } from '../../stores/sessions'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { IconButton } from '../../ui/IconButton'
+import { notices } from '../../ui/notices'
+import { draftOf } from './queuedInput'
+import { usePastedTextLabel } from './usePastedTextLabel'
+import styles from './WaitingInputs.module.css'
+
+/** The messages that wait for the agent, in their order. */
+export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const labelPastedText = usePastedTextLabel()
+  const waiting = useSession(sessionId, ({ pendingQueue }) => pendingQueue)
+  const isPaused = useSession(sessionId, ({ queuePaused }) => queuePaused)
+  if (!waiting.length) return null
+
+  const drop = async (input: QueuedAgentInput) => {
+    try {
+      const dropped = await sessionStore.dropQueued(sessionId, input.clientId)
+      if (!dropped) return notices.info(t('composer.waiting.tooLate'))
+      if (isEmptyDraft(composerDrafts.get(sessionId))) {
+        composerDrafts.setComposerDraft(sessionId, draftOf(input, labelPastedText))
+      }
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+  }
+  const resume = () =>
+    sessionStore.resumeQueue(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+
+  return (
+    <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
+      {isPaused && (
+        <header className={styles.header}>
+          <span>{t('composer.waiting.paused')}</span>
+          <Button size="small" variant="quiet" onClick={resume}>
+            {t('composer.waiting.resume')}
+          </Button>
+        </header>
+      )}
+      <ol className={styles.list}>
+        {waiting.map((input) => (
+          <li key={input.clientId} className={styles.row}>
+            <span className={styles.text}>{previewOf(input)}</span>
+            <IconButton
+              className={styles.drop}
+              label={t('composer.waiting.drop')}
+              tooltipSide="top"
+              icon={<X size={13} />}
+              onClick={() => void drop(input)}
+            />
+          </li>
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+function previewOf({ text, persistedContent }: QueuedAgentInput): string {
+  const { images = [], files = [] } = readPersistedUserContent(persistedContent) ?? {}
+  const names = [...images, ...files].map(({ name }) => name ?? '')
+  return [text.slice(0, 300).replace(/\s+/g, ' '), ...names].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,153 @@
+import { baseKeymap, splitBlock } from '@tiptap/pm/commands'
+import { history, redo, undo } from '@tiptap/pm/history'
+import { keydownHandler } from '@tiptap/pm/keymap'
+import { type Node, Slice } from '@tiptap/pm/model'
+import { type Command, EditorState, Selection } from '@tiptap/pm/state'
+import { EditorView } from '@tiptap/pm/view'
+import type { ComposerDocument } from '../../../stores/composerDrafts'
+import {
+  convertMarkerToList,
+  deleteBackwards,
+  expandPastedText,
+  insertMention,
+  type Mention,
+  type MentionTrigger,
+  mentionTrigger,
+  newLine,
+} from './commands'
+import { documentText, fromStored, isEmptyDocument, paragraphsOf, toStored } from './documentText'
+import { schema } from './schema'
+
+export interface ComposerEditorEvents {
+  readonly onChange: (document: ComposerDocument | undefined) => void
+  readonly onTrigger: (trigger: MentionTrigger | undefined) => void
+  readonly onSubmit: () => void
+  readonly onFiles: (files: readonly File[]) => void
+  /** A menu that belongs to the text takes keys first. */
+  readonly onMenuKey: (key: string) => boolean
+  /** What the chip of a long pasted text says. */
+  readonly labelPastedText: (text: string) => string
+}
+
+export interface ComposerEditorOptions {
+  readonly document: ComposerDocument | undefined
+  readonly attributes: Readonly<Record<string, string>>
+  /** Read anew for each event. */
+  readonly events: () => ComposerEditorEvents
+}
+
+/** Longer texts are folded when they are pasted. */
+const LONG_TEXT = { characters: 1500, lines: 15 }
+
+/** The editor in which a message is written. */
+export class ComposerEditor {
+  readonly #view: EditorView
+  readonly #events: () => ComposerEditorEvents
+  #trigger: MentionTrigger | undefined
+
+  constructor(place: HTMLElement, { document, attributes, events }: ComposerEditorOptions) {
+    this.#events = events
+    const doc = fromStored(document)
+    this.#view = new EditorView(place, {
+      state: EditorState.create({ doc, selection: Selection.atEnd(doc), plugins: [history()] }),
+      attributes: { ...attributes },
+      dispatchTransaction: (transaction) => {
+        const before = this.#view.state
+        const state = before.apply(transaction)
+        this.#view.updateState(state)
+        if (!state.doc.eq(before.doc)) events().onChange(toStored(state.doc))
+        this.#reportTrigger()
+      },
+      handleKeyDown: (_, event) => this.#handleKey(event),
+      handleTextInput: (view, _, __, text, insert) => {
+        // During a composition the input method owns the text.
+        if (view.composing || !/[\s、]$/.test(text)) return false
+        view.dispatch(insert())
+        convertMarkerToList(view.state, view.dispatch)
+        return true
+      },
+      handlePaste: (view, { clipboardData }) => {
+        if (clipboardData?.files.length) {
+          events().onFiles([...clipboardData.files])
+          return true
+        }
+        // Only what was copied here keeps its form; anything else comes as the text that it is.
+        const text = clipboardData?.getData('text/plain')
+        if (!text || clipboardData?.getData('text/html').includes('data-pm-slice')) return false
+        view.dispatch(view.state.tr.replaceSelection(this.#pastedSlice(text)).scrollIntoView())
+        return true
+      },
+      handleDrop: (_, event, __, isMoved) => !isMoved && event.dataTransfer?.types.includes('Files') === true,
+      handleClickOn: (view, _, node, position) =>
+        node.type === schema.nodes.pastedTextChip && expandPastedText(position)(view.state, view.dispatch),
+      clipboardTextSerializer: ({ content }) => {
+        const first = content.firstChild
+        return first?.isBlock ? documentText(schema.nodes.doc.create(null, content)).text : ''
+      },
+    })
+  }
+
+  readonly focus = (): void => this.#view.focus()
+
+  readonly destroy = (): void => this.#view.destroy()
+
+  get isEmpty(): boolean {
+    return isEmptyDocument(this.#view.state.doc)
+  }
+
+  /** Replaces everything, unless it is what stands there. */
+  readonly setDocument = (document: ComposerDocument | undefined): void => {
+    const { state } = this.#view
+    const doc = fromStored(document)
+    if (doc.eq(state.doc)) return
+    const tr = state.tr.replaceWith(0, state.doc.content.size, doc.content)
+    this.#view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)).scrollIntoView())
+  }
+
+  /** Puts a chip in place of the typed mention, or at the caret. */
+  readonly insertMention = (mention: Mention): void => {
+    const { from, to } = this.#trigger ?? this.#view.state.selection
+    this.#run(insertMention(mention, from, to))
+    this.focus()
+  }
+
+  #run(command: Command): boolean {
+    return command(this.#view.state, this.#view.dispatch, this.#view)
+  }
+
+  #handleKey(event: KeyboardEvent): boolean {
+    // Some input methods end a composition before they tell the key that ended it.
+    if (event.isComposing || event.keyCode === 229 || this.#view.composing) return false
+    if (this.#trigger && !event.shiftKey && this.#events().onMenuKey(event.key)) return true
+    if (event.key === 'Enter' && !event.shiftKey && !event.altKey) {
+      this.#events().onSubmit()
+      return true
+    }
+    return editingKeys(this.#view, event)
+  }
+
+  #reportTrigger(): void {
+    const trigger = this.#view.composing ? undefined : mentionTrigger(this.#view.state)
+    if (trigger?.from === this.#trigger?.from && trigger?.to === this.#trigger?.to) return
+    this.#trigger = trigger
+    this.#events().onTrigger(trigger)
+  }
+
+  #pastedSlice(text: string): Slice {
+    const isLong = text.length > LONG_TEXT.characters || text.split('\n').length > LONG_TEXT.lines
+    const chip = (): Node => schema.nodes.pastedTextChip.create({ text, display: this.#events().labelPastedText(text) })
+    const blocks = isLong ? [schema.nodes.paragraph.create(null, chip())] : paragraphsOf(text)
+    return Slice.maxOpen(schema.nodes.doc.create(null, blocks).content)
+  }
+}
+
+const editingKeys = keydownHandler({
+  ...baseKeymap,
+  'Shift-Enter': newLine,
+  'Alt-Enter': splitBlock,
+  Backspace: (state, dispatch, view) =>
+    deleteBackwards(state, dispatch, view) || (baseKeymap.Backspace?.(state, dispatch, view) ?? false),
+  'Mod-z': undo,
+  'Mod-y': redo,
+  'Shift-Mod-z': redo,
+})

@@ -1,0 +1,2 @@
+export { Composer, sendInput } from './Composer'
+export { ComposerBox, type ComposerBoxHandle } from './ComposerBox'

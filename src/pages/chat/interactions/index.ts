@@ -1,0 +1,1 @@
+export { PendingInteractions } from './PendingInteractions'

@@ -1,0 +1,38 @@
+import { useEffect, useId, useState } from 'react'
+import { useIsDarkTheme } from '../../shell/theme/useIsDarkTheme'
+import { useText } from '../../texts'
+import { CodeFrame } from './CodeBlock'
+import styles from './code.module.css'
+import { drawDiagram, type Drawing } from './drawDiagram'
+
+/** A diagram, drawn once its text is complete; its source where it can't be drawn. */
+export function Diagram({ code, isGrowing }: { readonly code: string; readonly isGrowing: boolean }) {
+  const t = useText()
+  const isDark = useIsDarkTheme()
+  const id = `diagram${useId().replace(/\W/g, '')}`
+  const [drawing, setDrawing] = useState<Drawing | 'failed' | null>(null)
+  useEffect(() => {
+    if (isGrowing) return
+    let isCurrent = true
+    drawDiagram(id, code, isDark).then(
+      (drawn) => isCurrent && setDrawing(drawn),
+      () => isCurrent && setDrawing('failed'),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [id, code, isDark, isGrowing])
+  const isDrawn = drawing !== null && drawing !== 'failed'
+  return (
+    <CodeFrame title={drawing === 'failed' ? t('chat.diagram.failed') : 'mermaid'} code={code}>
+      {isDrawn ? (
+        // An image runs no scripts and loads nothing, whatever the diagram's text held.
+        <img className={styles.diagram} src={drawing.url} width={drawing.width} alt={t('chat.diagram.label')} />
+      ) : (
+        <pre className={styles.code}>
+          <code>{code}</code>
+        </pre>
+      )}
+    </CodeFrame>
+  )
+}

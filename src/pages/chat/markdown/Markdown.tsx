@@ -1,0 +1,180 @@
+import type { Element, ElementContent, Root } from 'hast'
+import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime'
+import { memo, type ReactNode, useRef } from 'react'
+import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { classNames } from '../../ui/classNames'
+import { CodeBlock } from './CodeBlock'
+import { Diagram } from './Diagram'
+import { FileLink, InlineCode } from './FileReference'
+import { Formula } from './Formula'
+import { classifyLinkTarget, openLink, parsePathLocation, resolveLocalPath } from './links'
+import { useMarkdownPlace } from './MarkdownContext'
+import { MarkdownImage } from './MarkdownImage'
+import styles from './markdown.module.css'
+import { parseMarkdown } from './parseMarkdown'
+import { linkDefinitions, type MarkdownBlock, splitBlocks } from './splitBlocks'
+
+interface MarkdownProps {
+  readonly text: string
+  /** The text still grows at its end. */
+  readonly isStreaming?: boolean
+}
+
+/** Markdown as the reader sees it. While it grows, only its last blocks are read again. */
+export const Markdown = memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
+  const previous = useRef<readonly MarkdownBlock[]>([])
+  const blocks = splitBlocks(text, previous.current)
+  previous.current = blocks
+  const definitions = linkDefinitions(text)
+  return (
+    <div className={classNames(styles.markdown, isChinese(text) && styles.han)} data-selectable>
+      {blocks.map(({ start, source }, index) => (
+        <Block
+          key={start}
+          source={definitions && source.includes('[') ? `${source}\n\n${definitions}` : source}
+          isGrowing={isStreaming && index === blocks.length - 1}
+        />
+      ))}
+    </div>
+  )
+})
+
+/** Han characters without the letters of Japanese or Korean. */
+export function isChinese(text: string): boolean {
+  const start = text.slice(0, 2000)
+  return /[\u4e00-\u9fff]{2}/.test(start) && !/[\u3040-\u30ff\uac00-\ud7af]/.test(start)
+}
+
+interface BlockProps {
+  readonly source: string
+  readonly isGrowing: boolean
+}
+
+const Block = memo(function Block({ source, isGrowing }: BlockProps): ReactNode {
+  const tree = parseMarkdown(source)
+  return toJsxRuntime(isGrowing ? withWords(tree) : tree, {
+    Fragment,
+    jsx,
+    jsxs,
+    components: isGrowing ? growingComponents : components,
+    ignoreInvalidStyle: true,
+    passNode: true,
+  })
+})
+
+type WithNode = { readonly node?: Element; readonly children?: ReactNode }
+
+const componentsFor = (isGrowing: boolean): Partial<Components> => ({
+  a: Link as Components['a'],
+  img: ({ src, alt }) => <Picture src={typeof src === 'string' ? src : ''} alt={alt ?? ''} />,
+  pre: ({ node }: WithNode) => <Preformatted node={node} isGrowing={isGrowing} />,
+  code: ({ node }: WithNode) => {
+    const text = textOf(node)
+    if (hasClass(node, 'language-math')) return <Formula source={text} isDisplay={false} />
+    return <InlineCode text={text} isGrowing={isGrowing} />
+  },
+  table: ({ children }) => (
+    <div className={styles.tableFrame}>
+      <table>{children}</table>
+    </div>
+  ),
+  input: ({ checked }) => <input type="checkbox" checked={checked === true} disabled readOnly />,
+})
+
+const components = componentsFor(false)
+const growingComponents = componentsFor(true)
+
+function Preformatted({ node, isGrowing }: { readonly node: Element | undefined; readonly isGrowing: boolean }) {
+  const code = node?.children.find((child): child is Element => child.type === 'element')
+  const text = textOf(code).replace(/\n$/, '')
+  if (hasClass(code, 'math-display')) return <Formula source={text} isDisplay />
+  const language = classesOf(code)
+    .find((name) => name.startsWith('language-'))
+    ?.slice('language-'.length)
+  if (language === 'mermaid') return <Diagram code={text} isGrowing={isGrowing} />
+  return <CodeBlock code={text} language={language ?? ''} isGrowing={isGrowing} />
+}
+
+function Link({ href = '', children, id }: { readonly href?: string; readonly children?: ReactNode; readonly id?: string }) {
+  const { workingDir } = useMarkdownPlace()
+  if (href.startsWith('#')) {
+    return (
+      <a href={href} id={id}>
+        {children}
+      </a>
+    )
+  }
+  if (/^(https?:\/\/|mailto:)/i.test(href)) {
+    return (
+      <a
+        href={href}
+        title={href}
+        rel="noreferrer"
+        onClick={(event) => {
+          event.preventDefault()
+          void openLink(href)
+        }}
+        onAuxClick={(event) => {
+          if (event.button !== 1) return
+          event.preventDefault()
+          void openLink(href)
+        }}
+      >
+        {children}
+      </a>
+    )
+  }
+  const location = parsePathLocation(href.replace(/#L(\d+).*$/, ':$1'))
+  if (workingDir === null || classifyLinkTarget(location.href) === 'external') return children
+  return (
+    <FileLink path={resolveLocalPath(location.href, workingDir)} location={location}>
+      {children}
+    </FileLink>
+  )
+}
+
+function Picture({ src, alt }: { readonly src: string; readonly alt: string }) {
+  if (/^(https?:\/\/|data:image\/)/i.test(src)) return <MarkdownImage key={src} src={src} alt={alt} />
+  // A file of this computer, or of a store that pages can't read: its name leads to it.
+  return <Link href={src}>{alt || src}</Link>
+}
+
+/** Puts each word of a growing block into an element of its own, so that new ones can fade in. */
+function withWords(tree: Root): Root {
+  return { ...tree, children: tree.children.map((child) => (child.type === 'element' ? splitWords(child) : child)) }
+}
+
+function splitWords(element: Element): Element {
+  if (['pre', 'code', 'a', 'svg'].includes(element.tagName)) return element
+  const children = element.children.flatMap((child): readonly ElementContent[] => {
+    if (child.type === 'element') return [splitWords(child)]
+    if (child.type !== 'text' || !child.value.trim()) return [child]
+    return words(child.value).map((value) => ({
+      type: 'element',
+      tagName: 'span',
+      properties: { className: [styles.streamWord ?? ''] },
+      children: [{ type: 'text', value }],
+    }))
+  })
+  return { ...element, children: [...children] }
+}
+
+/** Words with the blanks behind them; Chinese and Japanese text in short pieces. */
+function words(text: string): readonly string[] {
+  return text.match(/\s*(?:[\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]{1,4}|[^\s\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]+)\s*|\s+/g) ?? [text]
+}
+
+function textOf(node: Element | undefined): string {
+  const read = (child: ElementContent): string =>
+    child.type === 'text' ? child.value : child.type === 'element' ? child.children.map(read).join('') : ''
+  return node ? read(node) : ''
+}
+
+function classesOf(node: Element | undefined): readonly string[] {
+  const names = node?.properties.className
+  return Array.isArray(names) ? names.map(String) : []
+}
+
+function hasClass(node: Element | undefined, name: string): boolean {
+  return classesOf(node).includes(name)
+}

@@ -1,0 +1,7 @@
+export { CopyButton } from './CodeBlock'
+export { CodeLines } from './CodeLines'
+export { FileViewer } from './FileViewer'
+export { openFileHook } from './fileViewer'
+export { Markdown } from './Markdown'
+export { MarkdownPlaceProvider, useMarkdownPlace } from './MarkdownContext'
+export { PlainText } from './PlainText'

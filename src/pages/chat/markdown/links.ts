@@ -1,0 +1,91 @@
+import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import { hostBridge } from '../../host'
+import { translate } from '../../texts'
+import { notices } from '../../ui/notices'
+
+export type LinkTargetClass = 'external' | 'directory' | 'image-local' | 'model-local' | 'text-local'
+
+export interface PathLocation {
+  readonly href: string
+  readonly line?: number
+  readonly column?: number
+}
+
+const SCHEME = /^[a-z][a-z\d+.-]+:/i
+const DRIVE = /^[a-z]:[\\/]/i
+const IMAGE = /\.(png|jpe?g|gif|webp|avif|bmp|svg|ico)$/i
+const MODEL = /\.(glb|gltf|obj|stl|fbx|usdz)$/i
+const TEXT =
+  /\.(?:[cm]?[jt]sx?|json[c5l]?|md|mdx|txt|log|csv|tsv|ya?ml|toml|ini|env|conf|lock|xml|html?|css|s[ac]ss|less|vue|svelte|py|pyi|ipynb|rb|go|rs|java|kts?|swift|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|php|pl|lua|r|jl|dart|ex|exs|erl|hs|scala|clj|sql|graphql|proto|tf|sh|bash|zsh|fish|ps1|bat|gradle|cmake|mk|diff|patch)$/i
+const KNOWN_FILE = /^(Makefile|Dockerfile|README|LICENSE|CHANGELOG|Gemfile|Cargo\.lock|\.gitignore|\.env[\w.]*)$/
+
+/** Splits "src/app.ts:12:3" into the path and its place. */
+export function parsePathLocation(reference: string): PathLocation {
+  const text = reference.trim()
+  if (!text || (SCHEME.test(text) && !DRIVE.test(text) && !/^file:\/\//i.test(text) && !/^[^:]+\.[^:/]+:\d/.test(text))) {
+    return { href: text }
+  }
+  const match = /^(.+?)(?::(\d+))?:(\d+)(?:-(\d+))?$/.exec(text)
+  if (!match) return { href: text }
+  const [, href = '', first, last = '', rangeEnd] = match
+  const line = Number(first ?? last)
+  const column = first === undefined ? undefined : Number(last)
+  const isPlace = (one: number) => Number.isSafeInteger(one) && one > 0
+  const isRange = rangeEnd === undefined || (first === undefined && isPlace(Number(rangeEnd)) && Number(rangeEnd) >= line)
+  if (!isPlace(line) || !isRange || (column !== undefined && !isPlace(column))) return { href: text }
+  return { href, line, ...(column !== undefined && { column }) }
+}
+
+export function classifyLinkTarget(address: string): LinkTargetClass {
+  if (!address || address.startsWith('#') || (SCHEME.test(address) && !/^file:\/\//i.test(address) && !DRIVE.test(address))) {
+    return 'external'
+  }
+  const path = address.replace(/^file:\/\//i, '')
+  if (!/[\\/]/.test(path) && !isFileName(path)) return 'external'
+  if (/[\\/]$/.test(path) || !/\.[^\\/]+$/.test(path) ) return isFileName(baseName(path)) ? 'text-local' : 'directory'
+  if (IMAGE.test(path)) return 'image-local'
+  return MODEL.test(path) ? 'model-local' : 'text-local'
+}
+
+/** Where inline code leads, when it names a file of a kind that can be shown. */
+export function classifyInlineCodeReference(code: string): PathLocation | undefined {
+  if (!code || code !== code.trim() || code.length > 300 || /[\n*?<>|"'`$={}()\s]/.test(code)) return undefined
+  const location = parsePathLocation(code)
+  const isPath = !SCHEME.test(location.href) || DRIVE.test(location.href)
+  return isPath && isFileName(baseName(location.href)) ? location : undefined
+}
+
+/** The path on this computer, with its "." and ".." worked out. */
+export function resolveLocalPath(href: string, workingDir: string): string {
+  const path = decode(href.replace(/^file:\/\//i, '').replace(/^\/(?=[a-z]:[\\/])/i, ''))
+  const full = /^[\\/]/.test(path) || DRIVE.test(path) ? path : `${workingDir.replace(/[\\/]+$/, '')}/${path}`
+  const parts: string[] = []
+  for (const part of full.split(/[\\/]/)) {
+    if (part === '..') parts.pop()
+    else if (part && part !== '.') parts.push(part)
+  }
+  return (DRIVE.test(full) ? '' : '/') + parts.join('/')
+}
+
+/** Opens a web address in the system's browser. The host refuses every other kind. */
+export async function openLink(address: string): Promise<void> {
+  const { success } = await hostBridge.openExternal(address).catch(() => ({ success: false }))
+  if (!success) notices.error(translate('chat.markdownRenderer.openLinkFailed'))
+}
+
+export async function showInFolder(filePath: string): Promise<void> {
+  const { success } = await hostBridge.showItemInFolder({ filePath }).catch(() => ({ success: false }))
+  if (!success) notices.error(translate('chat.media.openFolderFailed'))
+}
+
+function isFileName(name: string): boolean {
+  return TEXT.test(name) || IMAGE.test(name) || MODEL.test(name) || KNOWN_FILE.test(name)
+}
+
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}

@@ -1,0 +1,151 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
+import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
+import { Hand, ListChecks, Pencil, ShieldAlert, ShieldCheck } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useAgent } from '../../stores/agents'
+import { modelMemory, rememberedFor, rememberModel } from '../../stores/modelMemory'
+import { type Translate, useText } from '../../texts'
+import { ChoiceMenu } from './ChoiceMenu'
+import { ModelSelector } from './ModelSelector'
+import { findRow, type ModelChoice } from './modelRows'
+import { useModelRows } from './useModelRows'
+
+/** How a session runs, or how the next one will. */
+export interface SessionSettings {
+  readonly agent: AgentKind
+  readonly model: string
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly permissionMode: string
+  readonly fastMode: boolean
+  readonly planMode: boolean
+}
+
+export interface SessionControlsProps {
+  /** None as long as no model is known. */
+  readonly settings: SessionSettings | undefined
+  /** The agents between which the user may choose. */
+  readonly agents: readonly AgentKind[]
+  readonly onChange: (patch: SessionSettingsPatch & { readonly agent?: AgentKind }) => void
+  /** Where the focus goes after a choice. */
+  readonly onClosed: () => void
+}
+
+/** Effort and fast mode as the user last had them for this model. */
+export function modelDefaults(agent: AgentKind, providerId: string | null, model: CatalogModel | undefined) {
+  const { effort, fast } = model ? rememberedFor(modelMemory().getSnapshot(), agent, providerId, model.id) : {}
+  const efforts = effortsForAgent(agent, model?.efforts ?? [])
+  return {
+    effort: resolveModelEffort({ requested: effort ?? null, model: model && { ...model, efforts } }),
+    fastMode: model?.supportsFastMode === true && fast === true,
+  }
+}
+
+export function ModelControls({ settings, agents, onChange, onClosed }: SessionControlsProps) {
+  const t = useText()
+  const selected: ModelChoice | undefined = settings && {
+    agent: settings.agent,
+    providerId: settings.providerId,
+    modelId: settings.model,
+  }
+  const groups = useModelRows(agents, selected)
+  const entry = settings && selected && findRow(groups, selected)?.entries.get(settings.agent)
+  const efforts = settings ? effortsForAgent(settings.agent, entry?.efforts ?? []) : []
+
+  const select = ({ agent, providerId, modelId }: ModelChoice) => {
+    const row = findRow(groups, { agent, providerId, modelId })
+    const defaults = modelDefaults(agent, providerId, row?.entries.get(agent))
+    onChange({ agent, providerId, model: modelId, ...defaults })
+  }
+  const tune = (patch: { readonly effort?: string; readonly fastMode?: boolean }) => {
+    if (!settings) return
+    const { effort, fastMode: fast } = patch
+    const remembered = { ...(effort ? { effort } : {}), ...(fast === undefined ? {} : { fast }) }
+    rememberModel(settings.agent, settings.providerId, settings.model, remembered)
+    onChange(patch)
+  }
+  const named = (effort: string) => entry?.effortDisplayNames?.[effort] ?? effortName(t, effort)
+  const effortText = settings?.effort && efforts.length ? named(settings.effort) : t('composer.effort.standard')
+  return (
+    <>
+      <ModelSelector agents={agents} selected={selected} onSelect={select} onClosed={onClosed} />
+      {settings && (efforts.length > 0 || entry?.supportsFastMode) && (
+        <ChoiceMenu
+          label={t('composer.effort.label')}
+          text={settings.fastMode ? `${effortText} · ${t('composer.effort.fast')}` : effortText}
+          heading={t('composer.effort.label')}
+          value={settings.effort ?? undefined}
+          choices={efforts.map((value) => ({ value, label: named(value) }))}
+          onChoose={(effort) => tune({ effort })}
+          {...(entry?.supportsFastMode
+            ? {
+                option: {
+                  label: t('composer.effort.fast'),
+                  hint: t('composer.effort.fastHint'),
+                  checked: settings.fastMode,
+                  onChange: (fastMode) => tune({ fastMode }),
+                },
+              }
+            : {})}
+          onClosed={onClosed}
+        />
+      )}
+    </>
+  )
+}
+
+const effortKeys = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
+
+function effortName(t: Translate, effort: string): string {
+  const key = effortKeys.find((known) => known === effort)
+  return key ? t(`composer.effort.${key}`) : effort
+}
+
+const modeIcons: Readonly<Record<string, ReactNode>> = {
+  ask: <Hand size={14} />,
+  acceptEdits: <Pencil size={14} />,
+  auto: <ShieldCheck size={14} />,
+  bypassPermissions: <ShieldAlert size={14} />,
+}
+const modeKeys = ['ask', 'acceptEdits', 'auto', 'bypassPermissions'] as const
+
+/** What the agent may do without asking. */
+export function PermissionControl({ settings, onChange, onClosed }: Omit<SessionControlsProps, 'agents'>) {
+  const t = useText()
+  const { capabilities } = useAgent(settings?.agent)
+  if (!settings || !capabilities) return null
+  const choices = capabilities.permissionModes.map(({ id, label }) => {
+    const key = modeKeys.find((known) => known === id)
+    return key
+      ? { value: id, label: t(`composer.permission.${key}`), hint: t(`composer.permission.${key}Hint`) }
+      : { value: id, label: label ?? id }
+  })
+  const { permissionMode, planMode } = settings
+  const text = choices.find(({ value }) => value === permissionMode)?.label ?? permissionMode
+  return (
+    <ChoiceMenu
+      label={t('composer.permission.label')}
+      text={planMode ? t('composer.permission.plan') : text}
+      icon={planMode ? <ListChecks size={14} /> : modeIcons[permissionMode]}
+      isWarning={permissionMode === 'bypassPermissions' && !planMode}
+      align="start"
+      value={permissionMode}
+      choices={choices}
+      onChoose={(mode) => onChange({ permissionMode: mode })}
+      {...(capabilities.planMode?.supported
+        ? {
+            option: {
+              label: t('composer.permission.plan'),
+              hint: t('composer.permission.planHint'),
+              checked: planMode,
+              onChange: (checked) => onChange({ planMode: checked }),
+            },
+          }
+        : {})}
+      onClosed={onClosed}
+    />
+  )
+}

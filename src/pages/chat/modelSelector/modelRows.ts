@@ -1,0 +1,128 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { chooseAgentForModel } from '@marnu/model-providers/agentChoice'
+import { listSelectableModelGroups, type ModelListOptions } from '@marnu/model-providers/selectableModels'
+import { agentOf, type NewMakerDraft, selectionOf } from '../../stores/newSessionDraft'
+
+/** What runs a session: a model of a provider under an agent. */
+export interface ModelChoice {
+  readonly agent: AgentKind
+  readonly providerId: string | null
+  readonly modelId: string
+}
+
+/** One model of one provider, whichever agents can run it. */
+export interface ModelRow {
+  readonly provider: ProviderView
+  readonly modelId: string
+  readonly name: string
+  /** The agent to use when the user has not said another. */
+  readonly recommended: AgentKind
+  /** Its entry for each agent that can run it. */
+  readonly entries: ReadonlyMap<AgentKind, CatalogModel>
+}
+
+export interface ModelRowGroup {
+  readonly provider: ProviderView
+  readonly rows: readonly ModelRow[]
+}
+
+export interface ModelRowOptions {
+  readonly providers: readonly ProviderView[]
+  readonly agents: readonly AgentKind[]
+  readonly selected?: ModelChoice | undefined
+  readonly query?: string
+  readonly isShown: (providerId: string, agent: AgentKind, model: CatalogModel) => boolean
+}
+
+/** Everything that can be chosen now, by provider. */
+export function listModelRows({ providers, agents, selected, query = '', isShown }: ModelRowOptions): ModelRowGroup[] {
+  const groups = new Map<ProviderView, Map<string, Map<AgentKind, CatalogModel>>>()
+  for (const agent of agents) {
+    const options: ModelListOptions & { readonly query: string } = {
+      providers,
+      agent,
+      providerScope: 'connected',
+      query,
+      isVisible: (providerId, model) => isShown(providerId, agent, model),
+      ...(selected?.agent === agent && selected.providerId !== null
+        ? { keepSelected: { providerId: selected.providerId, modelId: selected.modelId } }
+        : {}),
+    }
+    for (const { provider, models } of listSelectableModelGroups(options)) {
+      const known = groups.get(provider) ?? new Map<string, Map<AgentKind, CatalogModel>>()
+      groups.set(provider, known)
+      for (const model of models) known.set(model.id, (known.get(model.id) ?? new Map()).set(agent, model))
+    }
+  }
+  return [...groups].map(([provider, models]) => ({
+    provider,
+    rows: [...models].flatMap(([modelId, entries]) => {
+      const [first] = entries
+      if (!first) return []
+      const recommended = chooseAgentForModel(provider, modelId, [...entries.keys()]) ?? first[0]
+      return { provider, modelId, name: first[1].name, recommended, entries }
+    }),
+  }))
+}
+
+/** The row behind a choice; a choice without a provider stands for the first that offers the model. */
+export function findRow(
+  groups: readonly ModelRowGroup[],
+  { agent, providerId, modelId }: ModelChoice,
+): ModelRow | undefined {
+  const offers = groups.flatMap(({ rows }) => rows).filter((row) => row.modelId === modelId && row.entries.has(agent))
+  return offers.find(({ provider }) => provider.id === providerId) ?? (providerId === null ? offers[0] : undefined)
+}
+
+/** What a new session begins with: the user's last pick while somebody offers it, else what the catalog proposes. */
+export function resolveDraftModelCandidate(
+  groups: readonly ModelRowGroup[],
+  draft: NewMakerDraft,
+): ModelChoice | undefined {
+  const agent = agentOf(draft)
+  const { model: modelId, providerId } = selectionOf(draft, agent)
+  if (modelId && draft.modelChosenByVendor[draft.vendor]) {
+    const row = findRow(groups, { agent, providerId, modelId }) ?? findRow(groups, { agent, providerId: null, modelId })
+    if (row) return { agent, providerId: row.provider.id, modelId }
+  }
+  const rows = groups.flatMap((group) => group.rows)
+  const isMarked = ({ entries, recommended }: ModelRow) =>
+    entries.get(recommended)?.newSessionDefault?.includes(recommended) ?? false
+  const proposed = rows.find(isMarked) ?? firstBySortOrder(groups[0]?.rows ?? [])
+  return proposed && { agent: proposed.recommended, providerId: proposed.provider.id, modelId: proposed.modelId }
+}
+
+function firstBySortOrder(rows: readonly ModelRow[]): ModelRow | undefined {
+  const rank = ({ entries, recommended }: ModelRow) => entries.get(recommended)?.sortOrder ?? Number.POSITIVE_INFINITY
+  return rows.reduce<ModelRow | undefined>((best, row) => (best && rank(best) <= rank(row) ? best : row), undefined)
+}
+
+/** More than these of one provider are in sight only when they are asked for. */
+const SHORT_GROUP = 8
+
+export type ModelListItem =
+  | { readonly kind: 'row'; readonly key: string; readonly row: ModelRow }
+  | { readonly kind: 'more'; readonly key: string; readonly provider: ProviderView; readonly hidden: number }
+
+export interface ModelListSection {
+  readonly provider: ProviderView
+  readonly items: readonly ModelListItem[]
+}
+
+/** Long groups begin short, with the chosen model among what is shown. */
+export function shortenGroups(
+  groups: readonly ModelRowGroup[],
+  selected: ModelChoice | undefined,
+  isOpen: (providerId: string) => boolean,
+): ModelListSection[] {
+  return groups.map(({ provider, rows }) => {
+    const isShort = rows.length <= SHORT_GROUP + 1 || isOpen(provider.id)
+    const isChosen = (row: ModelRow) => provider.id === selected?.providerId && row.modelId === selected.modelId
+    const shown = isShort ? rows : rows.filter((row, index) => index < SHORT_GROUP || isChosen(row))
+    const items: ModelListItem[] = shown.map((row) => ({ kind: 'row', key: `${provider.id}:${row.modelId}`, row }))
+    const hidden = rows.length - shown.length
+    return { provider, items: hidden ? [...items, { kind: 'more', key: `${provider.id}:`, provider, hidden }] : items }
+  })
+}

@@ -1,0 +1,28 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { useMemo } from 'react'
+import { isModelShown, modelVisibility } from '../../stores/modelVisibility'
+import { useProviderCatalog } from '../../stores/providerCatalog'
+import { useStore } from '../../stores/useStore'
+import { listModelRows, type ModelChoice, type ModelRowGroup } from './modelRows'
+
+/** The models that these agents can run now. */
+export function useModelRows(
+  agents: readonly AgentKind[],
+  selected: ModelChoice | undefined,
+  query = '',
+): readonly ModelRowGroup[] {
+  const { snapshot } = useProviderCatalog()
+  const overrides = useStore(modelVisibility)
+  const { agent, providerId, modelId } = selected ?? {}
+  return useMemo(
+    () =>
+      listModelRows({
+        providers: snapshot?.providers ?? [],
+        agents,
+        query,
+        selected: agent && modelId ? { agent, providerId: providerId ?? null, modelId } : undefined,
+        isShown: (provider, forAgent, model) => isModelShown(overrides, provider, forAgent, model),
+      }),
+    [snapshot, overrides, agents, query, agent, providerId, modelId],
+  )
+}

@@ -1,0 +1,141 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import { useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { useAgents } from '../../stores/agents'
+import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
+import { modelMemory } from '../../stores/modelMemory'
+import { newSessionDraft, selectionOf, setNewSessionFolder, updateVendorSelection } from '../../stores/newSessionDraft'
+import { useProviderCatalog } from '../../stores/providerCatalog'
+import { sessionStore } from '../../stores/sessions'
+import { useStore } from '../../stores/useStore'
+import { describeFailure, useText } from '../../texts'
+import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
+import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
+import { usePastedTextLabel } from '../composer/usePastedTextLabel'
+import {
+  ModelControls,
+  modelDefaults,
+  PermissionControl,
+  resolveDraftModelCandidate,
+  type SessionSettings,
+  useModelRows,
+} from '../modelSelector'
+import { findRow } from '../modelSelector/modelRows'
+import { AgentProgram, useIsProgramMissing } from './AgentProgram'
+import { FolderMenu } from './FolderMenu'
+import styles from './NewSessionView.module.css'
+import { SetupView } from './SetupView'
+import { useRecentFolders } from './useRecentFolders'
+
+/** Where a session begins: what is missing first, then a folder and a wish. */
+export function NewSessionView() {
+  const { snapshot, problem } = useProviderCatalog()
+  const { available } = useAgents()
+  const groups = useModelRows(available, undefined)
+  // An empty place for a moment is calmer than a view that is replaced at once.
+  if (!snapshot && !problem) return <main className={styles.view} />
+  if (snapshot && !groups.length) return <SetupView />
+  return <SessionStart />
+}
+
+function SessionStart() {
+  const t = useText()
+  const navigate = useNavigate()
+  const box = useRef<ComposerBoxHandle>(null)
+  const labelPastedText = usePastedTextLabel()
+  const { available } = useAgents()
+  const { settings, setPlanMode } = useNewSessionSettings()
+  const recent = useRecentFolders()
+  const { workingDir: chosenFolder } = useStore(newSessionDraft())
+  const folder = chosenFolder ?? recent?.[0]
+  const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
+  const [isCreating, setCreating] = useState(false)
+  const isProgramMissing = useIsProgramMissing(settings?.agent)
+
+  const change = ({ agent = settings?.agent, planMode, ...patch }: SessionSettingsPatch & { agent?: AgentKind }) => {
+    if (planMode !== undefined) setPlanMode(planMode)
+    if (agent) updateVendorSelection(agent, patch)
+  }
+  const start = async (message: ComposerMessage) => {
+    if (!settings || folder === undefined) return t('newSession.folder.missing')
+    setCreating(true)
+    try {
+      const { agent: agentKind, ...options } = settings
+      const createOptions = { agentKind, workingDir: folder, ...options }
+      const workspaceKind = folder ? ('project' as const) : ('dialogue' as const)
+      const sessionId = await sessionStore.create({ ...createOptions, workspaceKind })
+      const input = createQueuedInput(message, createOptions)
+      const problem = await sendInput(t, sessionId, input)
+      // The session is there: what it refused waits in its own composer.
+      if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input, labelPastedText), problem })
+      if (folder) setNewSessionFolder(folder)
+      void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
+      return undefined
+    } catch (failure) {
+      return describeFailure(failure)
+    } finally {
+      setCreating(false)
+    }
+  }
+
+  const focusText = () => box.current?.focus()
+  const controls = { settings, onChange: change, onClosed: focusText }
+  const blockedBy =
+    folder === undefined ? t('newSession.folder.missing') : isProgramMissing ? t('newSession.program.first') : undefined
+  return (
+    <main className={styles.view}>
+      <div className={styles.column}>
+        <header className={styles.header}>
+          <h1>{t('newSession.title')}</h1>
+          <FolderMenu
+            folder={folder}
+            recent={recent ?? []}
+            isOpen={isFolderMenuOpen}
+            onOpenChange={setFolderMenuOpen}
+            onChoose={setNewSessionFolder}
+            onClosed={focusText}
+          />
+        </header>
+        {settings && isProgramMissing && <AgentProgram agent={settings.agent} />}
+        <ComposerBox
+          ref={box}
+          draftId={NEW_SESSION_DRAFT}
+          placeholder={t('newSession.placeholder')}
+          workingDir={folder ?? ''}
+          blockedBy={settings ? blockedBy : t('composer.loading')}
+          onBlockedSend={() => folder === undefined && setFolderMenuOpen(true)}
+          isBusy={isCreating}
+          onSend={start}
+          leading={<PermissionControl {...controls} />}
+          trailing={<ModelControls {...controls} agents={available} />}
+        />
+        <p className={styles.hint}>{t('newSession.hint')}</p>
+      </div>
+    </main>
+  )
+}
+
+/** The user's last choices, completed by what the catalog proposes. */
+function useNewSessionSettings() {
+  const { available, capabilities } = useAgents()
+  const groups = useModelRows(available, undefined)
+  const draft = useStore(newSessionDraft())
+  const [planMode, setPlanMode] = useState(false)
+  useStore(modelMemory())
+  const choice = resolveDraftModelCandidate(groups, draft)
+  if (!choice) return { settings: undefined, setPlanMode }
+  const { agent, providerId, modelId } = choice
+  const { permissionMode: wanted } = selectionOf(draft, agent)
+  const modes = capabilities[agent]?.permissionModes.map(({ id }) => id)
+  const permissionMode = !modes || modes.includes(wanted) ? wanted : (modes[0] ?? wanted)
+  const settings: SessionSettings = {
+    agent,
+    providerId,
+    model: modelId,
+    permissionMode,
+    planMode: planMode && capabilities[agent]?.planMode?.supported === true,
+    ...modelDefaults(agent, providerId, findRow(groups, choice)?.entries.get(agent)),
+  }
+  return { settings, setPlanMode }
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import { hostBridge } from '../../host'
+import { settingsPath } from '../../settings/path'
+import { LanguageSelect, ThemeControl } from '../../settings/preferenceControls'
+import { LOCAL_LOGINS, type LocalLogin } from '../../settings/providers/choices'
+import { useLocalLogins } from '../../settings/providers/useLocalFinds'
+import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { notices } from '../../ui/notices'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import styles from './SetupView.module.css'
+
+/** The first view of a new user: a model is what an agent can't do without. */
+export function SetupView() {
+  const t = useText()
+  const navigate = useNavigate()
+  const { rows } = useLocalLogins()
+  const { snapshot } = useProviderCatalog()
+  const isConnected = snapshot?.providers.some(({ connected, suspended }) => connected && !suspended) ?? false
+  const logins = LOCAL_LOGINS.filter(({ cli }) => rows?.some((row) => row.cli === cli && row.loggedIn))
+
+  const openProviders = (query = '') => void navigate(`${settingsPath('providers')}${query}`)
+  return (
+    <main className={styles.view}>
+      <div className={styles.column}>
+        <header>
+          <h1 className={styles.title}>{t('start.title')}</h1>
+          <p className={styles.text}>{t(isConnected ? 'newSession.setup.noModels' : 'newSession.setup.text')}</p>
+        </header>
+        <SettingGroup>
+          {!isConnected &&
+            logins.map((login, index) => <LoginRow key={login.providerId} login={login} isFirst={index === 0} />)}
+          <SettingRow
+            label={t(isConnected ? 'newSession.setup.models' : 'newSession.setup.provider')}
+            hint={isConnected ? undefined : t('newSession.setup.providerHint')}
+          >
+            {() => (
+              <Button
+                variant={isConnected || (rows && !logins.length) ? 'primary' : 'secondary'}
+                onClick={() => openProviders(isConnected ? '' : '&connect=')}
+              >
+                {t(isConnected ? 'newSession.setup.openModels' : 'newSession.setup.add')}
+              </Button>
+            )}
+          </SettingRow>
+        </SettingGroup>
+        <SettingGroup>
+          <SettingRow label={t('settings.general.language')}>
+            {(label) => <LanguageSelect labelledBy={label} />}
+          </SettingRow>
+          <SettingRow label={t('settings.general.theme')}>{(label) => <ThemeControl labelledBy={label} />}</SettingRow>
+        </SettingGroup>
+      </div>
+    </main>
+  )
+}
+
+/** A login that an agent's own command line keeps needs no more than a word. */
+function LoginRow({ login, isFirst }: { readonly login: LocalLogin; readonly isFirst: boolean }) {
+  const t = useText()
+  const navigate = useNavigate()
+  const [busy, setBusy] = useState(false)
+  const { providerId, name, program } = login
+
+  const use = async () => {
+    setBusy(true)
+    try {
+      await hostBridge.maker.setProviderSuspended(providerId, false)
+      await hostBridge.maker.refreshProviderModels(providerId)
+      await providerCatalog.refreshCatalogSnapshot()
+      const { snapshot } = providerCatalog.getSnapshot()
+      const isConnected = snapshot?.providers.some(({ id, connected }) => id === providerId && connected)
+      // The settings say what to do about a login that doesn't hold.
+      if (!isConnected) void navigate(`${settingsPath('providers')}&connect=${providerId}`)
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <SettingRow label={name} hint={t('newSession.setup.loginHint', { program })}>
+      {() => (
+        <Button variant={isFirst ? 'primary' : 'secondary'} busy={busy} onClick={() => void use()}>
+          {t('newSession.setup.useLogin')}
+        </Button>
+      )}
+    </SettingRow>
+  )
+}

@@ -1,0 +1,1 @@
+export { NewSessionView } from './NewSessionView'

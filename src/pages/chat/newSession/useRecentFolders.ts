@@ -1,0 +1,17 @@
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
+
+const log = createPageLogger('renderer/new-session')
+
+/** The folders of earlier sessions, the last one first. Undefined until they are known. */
+export function useRecentFolders(): readonly string[] | undefined {
+  const [folders, setFolders] = useState<readonly string[]>()
+  useEffect(() => {
+    hostBridge.localDb.recentWorkdirs.list().then(setFolders, (failure: unknown) => {
+      log.warn('the recent folders are unknown', failure)
+      setFolders([])
+    })
+  }, [])
+  return folders
+}

@@ -1,0 +1,145 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { ArrowDown } from 'lucide-react'
+import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { sessionStore, useSession } from '../../stores/sessions'
+import { useText } from '../../texts'
+import { Spinner } from '../../ui/Spinner'
+import { FileViewer, MarkdownPlaceProvider } from '../markdown'
+import { currentPlan, estimateHeight, hasErrorRow, runningActivity, type TimelineRow, timelineRows } from './model/rows'
+import { createTimelineMemo } from './model/timelineMemo'
+import { OpenStateContext } from './openState'
+import { CurrentPlan } from './rows/CurrentPlan'
+import { ErrorNotice } from './rows/ErrorNotice'
+import { MessageRow } from './rows/MessageRow'
+import { WorkGroup } from './rows/WorkRows'
+import { WorkingIndicator } from './rows/WorkingIndicator'
+import styles from './timeline.module.css'
+import { useFollowing } from './useFollowing'
+import { useLoadOlder } from './useLoadOlder'
+
+/** The conversation of one session as the user reads it. */
+export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
+  return <Timeline key={sessionId} sessionId={sessionId} />
+}
+
+function Timeline({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const messages = useSession(sessionId, (state) => state.messages)
+  const isRunning = useSession(sessionId, (state) => state.status.isRunning)
+  const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
+  const error = useSession(sessionId, (state) => state.error)
+  const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
+  const [project] = useState(createTimelineMemo)
+  const [openStates] = useState(() => new Map<string, boolean>())
+  const items = project(messages, isRunning)
+  const shownError = error && !hasErrorRow(messages, error) ? error : null
+  const rows = useMemo(() => timelineRows(items, isRunning, shownError !== null), [items, isRunning, shownError])
+  const viewport = useRef<HTMLDivElement>(null)
+  const following = useFollowing(viewport)
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => viewport.current,
+    estimateSize: (index) => estimateHeight(rows[index]),
+    getItemKey: useCallback((index: number) => rows[index]?.key ?? index, [rows]),
+    overscan: 6,
+    paddingStart: 20,
+    paddingEnd: 20,
+    anchorTo: 'end',
+    followOnAppend: following.isFollowing,
+    // The end holds the view only while the reader wants it to.
+    scrollEndThreshold: following.isFollowing ? 32 : -1,
+  })
+  useLoadOlder(sessionId, viewport)
+  const isEmpty = rows.length === 0
+  useEffect(() => {
+    if (historyLoaded && !isEmpty) virtualizer.scrollToEnd()
+  }, [historyLoaded, isEmpty, virtualizer])
+  const place = useMemo(() => ({ workingDir }), [workingDir])
+  return (
+    <MarkdownPlaceProvider value={place}>
+      <OpenStateContext value={openStates}>
+        <div className={styles.frame}>
+          <div ref={viewport} className={styles.viewport}>
+            {!historyLoaded && isEmpty && (
+              <div className={styles.loading}>
+                <Spinner size={16} />
+              </div>
+            )}
+            <div className={styles.rows} style={{ height: virtualizer.getTotalSize() }}>
+              {virtualizer.getVirtualItems().map(({ key, index, start }) => {
+                const row = rows[index]
+                return (
+                  row && (
+                    <div
+                      key={key}
+                      ref={virtualizer.measureElement}
+                      data-index={index}
+                      className={styles.row}
+                      style={{ transform: `translateY(${start}px)` }}
+                    >
+                      <div className={styles.column}>
+                        <RowContent row={row} sessionId={sessionId} />
+                      </div>
+                    </div>
+                  )
+                )
+              })}
+            </div>
+          </div>
+          {!following.isFollowing && (
+            <button
+              type="button"
+              className={styles.jump}
+              onClick={() => {
+                following.follow()
+                virtualizer.scrollToEnd()
+              }}
+            >
+              <ArrowDown size={14} />
+              {t('chat.jumpToLatest')}
+            </button>
+          )}
+        </div>
+        <FileViewer />
+      </OpenStateContext>
+    </MarkdownPlaceProvider>
+  )
+}
+
+const RowContent = memo(function RowContent({ row, sessionId }: { readonly row: TimelineRow; readonly sessionId: string }) {
+  if (row.type === 'working') return <Working sessionId={sessionId} />
+  if (row.type === 'error') return <TurnError sessionId={sessionId} />
+  const { item, isFinal } = row
+  if (item.type === 'message') return <MessageRow item={item} isFinal={isFinal} />
+  return item.type === 'work_group' ? <WorkGroup group={item} /> : null
+})
+
+function Working({ sessionId }: { readonly sessionId: string }) {
+  const status = useSession(sessionId, (state) => state.status)
+  const messages = useSession(sessionId, (state) => state.messages)
+  const interactions = useSession(sessionId, (state) => state.interactions)
+  const plan = currentPlan(messages)
+  return (
+    <>
+      {plan && <CurrentPlan todos={plan} />}
+      <WorkingIndicator
+        status={status}
+        activity={runningActivity(messages)}
+        isWaitingForUser={interactions.some((request) => !('delivery' in request && request.delivery === 'async'))}
+      />
+    </>
+  )
+}
+
+function TurnError({ sessionId }: { readonly sessionId: string }) {
+  const error = useSession(sessionId, (state) => state.error)
+  if (!error) return null
+  return (
+    <ErrorNotice
+      message={error.message}
+      reason={error.reason}
+      onRetry={error.canRetry ? () => sessionStore.retry(sessionId) : undefined}
+      onDismiss={() => sessionStore.clearError(sessionId)}
+    />
+  )
+}

@@ -1,0 +1,1 @@
+export { SessionTimeline } from './SessionTimeline'

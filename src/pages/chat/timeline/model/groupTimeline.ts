@@ -1,0 +1,99 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { groupWorkRuns, isDeliveryProseText, maxTimestamp, type WorkRunConfig } from '@marnu/maker-shared/workRuns'
+import { itemId, type TimelineItem, timelineItemEndMs, timelineItemStartMs, type WorkGroupItem } from './items'
+
+/** Folds the agent's work into groups; `streaming` while the last turn runs. */
+export function groupTimelineWorkRuns(items: readonly TimelineItem[], streaming: boolean): readonly TimelineItem[] {
+  return groupWorkRuns(items, streaming, config)
+}
+
+const config: WorkRunConfig<TimelineItem> = {
+  isUserBoundary: (item) => isRole(item, 'user') && item.message.agentMeta?.delivery !== 'steer',
+  isContinuationBoundary: (item) => isRole(item, 'user') && isContinuationMessage(item.message),
+  isAnswer,
+  isSealedAnswer: (item) => isRole(item, 'assistant') && isSealed(item.message),
+  isCompactBoundary: (item) => isRole(item, 'compact_boundary'),
+  isActivity,
+  isArchivable: (item) =>
+    item.type === 'agent_task'
+      ? item.toolCall.result !== undefined
+      : isActivity(item) || (isRole(item, 'assistant') && !isDeliveryProseText(item.message.content)),
+  startTimestamp: timelineItemStartMs,
+  endTimestamp: timelineItemEndMs,
+  boundaryTimestamp: timelineItemEndMs,
+  userBoundaryEnd: (item, lastEnd) => timelineItemEndMs(item) ?? lastEnd,
+  createGroup: createTimelineWorkGroup,
+  createCompletedGroup: createCompletedTimelineWorkGroup,
+}
+
+export function createTimelineWorkGroup(
+  children: readonly TimelineItem[],
+  following: TimelineItem | undefined,
+  streaming = false,
+  floor: number | null = null,
+): WorkGroupItem {
+  const first = children.find((child) => child.type !== 'message' || child.message.role === 'thinking') ?? children[0]
+  const ownStart = first ? timelineItemStartMs(first) : null
+  const start = floor !== null && (ownStart === null || floor <= ownStart) ? floor : ownStart
+  const end =
+    following?.type === 'message'
+      ? timelineItemStartMs(following)
+      : children.reduce<number | null>((latest, child) => maxTimestamp(latest, timelineItemEndMs(child)), null)
+  return {
+    type: 'work_group',
+    key: `work-${first ? itemId(first) : ''}`,
+    children,
+    isStreaming: streaming,
+    ...(start !== null && end !== null && end >= start && { durationMs: end - start }),
+    ...(start !== null && { startedAtMs: start }),
+  }
+}
+
+/** The work of a finished turn, with what the agent said in between. */
+export function createCompletedTimelineWorkGroup(
+  children: readonly TimelineItem[],
+  following: TimelineItem | undefined,
+  floor: number | null = null,
+): WorkGroupItem {
+  const whole = createTimelineWorkGroup(children, following, false, floor)
+  if (!children.some((child) => isRole(child, 'assistant'))) return whole
+  const kept: TimelineItem[] = []
+  let pending: TimelineItem[] = []
+  let current = floor
+  const close = (next: TimelineItem | undefined) => {
+    if (pending.length) kept.push(createTimelineWorkGroup(pending, next, false, current))
+    pending = []
+  }
+  for (const child of children) {
+    if (isActivity(child)) {
+      pending.push(child)
+      continue
+    }
+    close(child)
+    kept.push(child)
+    current = timelineItemEndMs(child)
+  }
+  close(following)
+  return { ...whole, key: whole.key.replace('work-', 'work-summary-'), children: kept }
+}
+
+function isActivity(item: TimelineItem): boolean {
+  return item.type === 'tool_segment' || item.type === 'agent_task' || isRole(item, 'thinking')
+}
+
+function isAnswer(item: TimelineItem): boolean {
+  return isRole(item, 'assistant') && item.message.content.trim() !== ''
+}
+
+/** The answer's turn has ended; never true of a text that still streams. */
+export function isSealed({ isStreaming, agentMeta }: SessionMessage): boolean {
+  return !isStreaming && agentMeta?.turnCompleted === true
+}
+
+function isContinuationMessage({ agentMeta }: SessionMessage): boolean {
+  return agentMeta?.autoResume === true || agentMeta?.isContinuationTrigger === true
+}
+
+function isRole(item: TimelineItem, role: string): item is Extract<TimelineItem, { type: 'message' }> {
+  return item.type === 'message' && item.message.role === role
+}

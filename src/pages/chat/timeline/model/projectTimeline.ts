@@ -1,0 +1,73 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { isAgentTaskToolName } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import type { TimelineItem } from './items'
+import { readToolCall, type ToolCall, toolCallOf } from './toolCalls'
+
+/** Rows that tell the host something and the reader nothing. */
+const SILENT_ROLES = new Set(['message_tombstone', 'lease', 'context_rebuild'])
+
+/** The rows of a conversation before its work is grouped. */
+export function projectTimeline(messages: readonly SessionMessage[]): readonly TimelineItem[] {
+  const results = new Map<string, SessionMessage>()
+  const images = new Map<string, SessionMessage[]>()
+  const byParent = new Map<string, SessionMessage[]>()
+  const agents = new Set<string>()
+  for (const message of messages) {
+    const { role, toolUseId, parentToolUseId } = message
+    if (role === 'tool_result' && toolUseId) results.set(toolUseId, message)
+    if (role === 'image' && toolUseId) append(images, toolUseId, message)
+    if (role === 'tool_use' && isAgentTaskToolName(readToolCall(message).toolName)) {
+      agents.add(readToolCall(message).toolUseId ?? '')
+    }
+    if (parentToolUseId) append(byParent, parentToolUseId, message)
+  }
+  const callOf = (message: SessionMessage): ToolCall => {
+    const { toolUseId = '' } = readToolCall(message)
+    return toolCallOf(message, results.get(toolUseId), images.get(toolUseId))
+  }
+  const project = (rows: readonly SessionMessage[], depth: number): readonly TimelineItem[] => {
+    const items: TimelineItem[] = []
+    let segment: ToolCall[] = []
+    const closeSegment = () => {
+      const [first] = segment
+      if (first) items.push({ type: 'tool_segment', key: `seg-${first.message.clientId}`, toolCalls: segment })
+      segment = []
+    }
+    for (const message of rows) {
+      if (message.role === 'tool_use') {
+        const { toolUseId = '', toolName } = readToolCall(message)
+        if (!isAgentTaskToolName(toolName)) {
+          segment.push(callOf(message))
+          continue
+        }
+        closeSegment()
+        const children = depth < 4 ? project(byParent.get(toolUseId) ?? [], depth + 1) : []
+        items.push({ type: 'agent_task', key: `task-${message.clientId}`, toolCall: callOf(message), children })
+      } else if (isShown(message)) {
+        closeSegment()
+        items.push({ type: 'message', key: message.clientId, message })
+      }
+    }
+    closeSegment()
+    return items
+  }
+  // What a subagent says belongs to its call, or to nobody when that lies before the loaded history.
+  return project(
+    messages.filter(({ parentToolUseId, role }) =>
+      parentToolUseId ? !agents.has(parentToolUseId) && role === 'tool_use' : true,
+    ),
+    0,
+  )
+}
+
+function isShown({ role, content, toolUseId }: SessionMessage): boolean {
+  if (role === 'tool_result' || SILENT_ROLES.has(role)) return false
+  if (role === 'image') return !toolUseId
+  return role === 'assistant' || role === 'thinking' ? content.trim() !== '' : true
+}
+
+function append<K, V>(map: Map<K, V[]>, key: K, value: V): void {
+  const list = map.get(key)
+  if (list) list.push(value)
+  else map.set(key, [value])
+}

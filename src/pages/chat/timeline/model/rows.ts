@@ -1,0 +1,94 @@
+import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import type { SessionError } from '../../../stores/sessions'
+import { type ToolActivity, toolCallActivities } from './activities'
+import type { TimelineItem } from './items'
+import { readToolCall, toolCallOf } from './toolCalls'
+
+/** What the list shows: the items and, at the end, what the turn does or why it stopped. */
+export type TimelineRow =
+  | ItemRow
+  | { readonly type: 'working'; readonly key: string }
+  | { readonly type: 'error'; readonly key: string }
+
+interface ItemRow {
+  readonly type: 'item'
+  readonly key: string
+  readonly item: TimelineItem
+  /** The last answer of a finished turn, which its closing line follows. */
+  readonly isFinal: boolean
+}
+
+const WORKING = { type: 'working', key: 'working' } as const
+const ERROR = { type: 'error', key: 'error' } as const
+const known = new WeakMap<TimelineItem, ItemRow>()
+
+export function timelineRows(
+  items: readonly TimelineItem[],
+  isRunning: boolean,
+  hasError: boolean,
+): readonly TimelineRow[] {
+  const rows: TimelineRow[] = []
+  let hasFinal = isRunning
+  for (const item of items.toReversed()) {
+    const role = item.type === 'message' ? item.message.role : ''
+    if (role === 'user') hasFinal = false
+    const isFinal = role === 'assistant' && !hasFinal
+    if (isFinal) hasFinal = true
+    rows.push(rowOf(item, isFinal))
+  }
+  rows.reverse()
+  if (isRunning) rows.push(WORKING)
+  if (hasError) rows.push(ERROR)
+  return rows
+}
+
+function rowOf(item: TimelineItem, isFinal: boolean): ItemRow {
+  const row = known.get(item)
+  if (row?.isFinal === isFinal) return row
+  const made: ItemRow = { type: 'item', key: item.key, item, isFinal }
+  known.set(item, made)
+  return made
+}
+
+/** A guess for rows that were never on screen. */
+export function estimateHeight(row: TimelineRow | undefined): number {
+  if (row?.type !== 'item' || row.item.type !== 'message') return 34
+  const { content, role } = row.item.message
+  if (role === 'thinking') return 34
+  const lines = Math.ceil(content.length / 85) + (content.match(/\n/g)?.length ?? 0) * 0.6
+  return role === 'user' ? 58 + Math.min(lines, 12) * 22 : 20 + lines * 23
+}
+
+/** The tool that runs now; nothing while the agent thinks or writes. */
+export function runningActivity(messages: readonly SessionMessage[]): ToolActivity | undefined {
+  const settled = new Set<string | undefined>()
+  for (let index = messages.length - 1; index >= Math.max(0, messages.length - 60); index--) {
+    const message = messages[index]
+    if (!message || message.role === 'user' || message.isStreaming) return undefined
+    if (message.role === 'tool_result') settled.add(message.toolUseId)
+    if (message.role !== 'tool_use' || settled.has(readToolCall(message).toolUseId)) continue
+    return toolCallActivities(toolCallOf(message, undefined), true)[0]
+  }
+  return undefined
+}
+
+/** The plan that the running turn follows; nothing once it is done or given up. */
+export function currentPlan(messages: readonly SessionMessage[]): readonly PlanTodo[] | null {
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const message = messages[index]
+    if (!message || message.role === 'user') return null
+    if (message.role !== 'tool_use' || message.parentToolUseId) continue
+    const { toolName, input } = readToolCall(message)
+    if (isExplicitPlanClear(toolName, input)) return null
+    const todos = extractPlanTodos(toolName, input)
+    if (todos) return todos.some(({ status }) => status !== 'completed') ? todos : null
+  }
+  return null
+}
+
+/** Whether the conversation says already what the session's error says. */
+export function hasErrorRow(messages: readonly SessionMessage[], { clientId, canRetry }: SessionError): boolean {
+  // One that can be tried again keeps its button.
+  return !canRetry && clientId !== null && messages.some((message) => message.clientId === clientId)
+}

@@ -1,0 +1,66 @@
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
+import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+
+export interface ToolCallContent {
+  readonly toolUseId: string | undefined
+  readonly toolName: string
+  readonly input: Readonly<Record<string, unknown>>
+  readonly descriptor: ToolDescriptor
+}
+
+/** A call with what came of it. */
+export interface ToolCall {
+  readonly message: SessionMessage
+  readonly result: SessionMessage | undefined
+  readonly images: readonly SessionMessage[]
+}
+
+const contents = new WeakMap<SessionMessage, ToolCallContent>()
+
+/** What a stored tool call says. Messages are replaced, never changed, so each is read once. */
+export function readToolCall(message: SessionMessage): ToolCallContent {
+  const known = contents.get(message)
+  if (known) return known
+  const record = parseJsonRecord(message.content) ?? {}
+  const toolName = typeof record.toolName === 'string' ? record.toolName : ''
+  const input = isRecord(record.input) ? record.input : {}
+  const toolUseId = message.toolUseId ?? (typeof record.toolUseId === 'string' ? record.toolUseId : undefined)
+  const content = { toolUseId, toolName, input, descriptor: classifyToolDescriptor(toolName, input) }
+  contents.set(message, content)
+  return content
+}
+
+const calls = new WeakMap<SessionMessage, ToolCall>()
+
+/** The same object as long as nothing about the call has changed. */
+export function toolCallOf(
+  message: SessionMessage,
+  result: SessionMessage | undefined,
+  images: readonly SessionMessage[] = [],
+): ToolCall {
+  const known = calls.get(message)
+  const isSame =
+    known?.result === result &&
+    known?.images.length === images.length &&
+    images.every((image, index) => image === known.images[index])
+  if (known && isSame) return known
+  const call = { message, result, images }
+  calls.set(message, call)
+  return call
+}
+
+export function isFailedCall({ message, result }: ToolCall): boolean {
+  if (!result) return false
+  const { isError } = result.agentMeta ?? {}
+  if (typeof isError === 'boolean') return isError
+  const { kind } = readToolCall(message).descriptor
+  return kind !== 'command' && kind !== 'plan' && isContentToolFailureLike(result.content.slice(0, 2000))
+}
+
+/** The text of a result; a note of its size when it was cleared away long ago. */
+export function resultText(result: SessionMessage | undefined): string | { readonly originalBytes: number } {
+  if (!result) return ''
+  return parseCompactedToolResult(result.content) ?? result.content
+}

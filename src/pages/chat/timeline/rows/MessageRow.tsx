@@ -1,0 +1,122 @@
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
+import { memo } from 'react'
+import { useText } from '../../../texts'
+import { Markdown } from '../../markdown'
+import type { MessageItem } from '../model/items'
+import { ErrorNotice } from './ErrorNotice'
+import { MessageActions } from './MessageActions'
+import styles from './message.module.css'
+import { UserMessage } from './UserMessage'
+import { Thinking } from './WorkRows'
+
+interface MessageRowProps {
+  readonly item: MessageItem
+  /** The last word of its turn, which the closing line follows. */
+  readonly isFinal: boolean
+}
+
+export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRowProps) {
+  const { message } = item
+  switch (message.role) {
+    case 'user':
+      return <UserMessage message={message} />
+    case 'thinking':
+      return <Thinking item={item} />
+    case 'assistant':
+      return <Answer message={message} isFinal={isFinal} />
+    case 'error': {
+      const record = parseJsonRecord(message.content)
+      const text = typeof record?.message === 'string' ? record.message : record ? '' : message.content
+      const reason = record?.reason ?? message.agentMeta?.reason
+      return <ErrorNotice message={text} reason={typeof reason === 'string' ? reason : null} />
+    }
+    case 'ask_user':
+      return <AnsweredQuestions message={message} />
+    case 'plan_review':
+      return <ReviewedPlan message={message} />
+    case 'agent_switch':
+      return <SwitchedAgent message={message} />
+    case 'compact_boundary':
+      return <Divider textKey="chat.compacted" />
+    case 'image':
+      return <AgentImage message={message} />
+    default:
+      return null
+  }
+})
+
+function Answer({ message, isFinal }: { readonly message: SessionMessage; readonly isFinal: boolean }) {
+  return (
+    <article className={styles.answer}>
+      <Markdown text={message.content} isStreaming={message.isStreaming} />
+      {isFinal && (
+        <MessageActions
+          text={message.content}
+          createdAt={message.createdAt}
+          usage={normalizeTurnUsageDetails(message.agentMeta?.turnUsageDetails)}
+        />
+      )}
+    </article>
+  )
+}
+
+function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {
+  const t = useText()
+  const { questions, answers, status } = parseJsonRecord(message.content) ?? {}
+  const given = isRecord(answers) ? answers : {}
+  // An open question stands with the other requests.
+  if (status === 'pending' || !Array.isArray(questions)) return null
+  return (
+    <dl className={styles.record} data-selectable>
+      {questions.filter(isRecord).map(({ question, isSecret }) => {
+        const answer = isSecret ? '••••••' : given[String(question)]
+        return (
+          <div key={String(question)}>
+            <dt>{String(question)}</dt>
+            <dd>{typeof answer === 'string' && answer ? answer : t('chat.question.unanswered')}</dd>
+          </div>
+        )
+      })}
+    </dl>
+  )
+}
+
+function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
+  const t = useText()
+  const { plan, status, feedback } = parseJsonRecord(message.content) ?? {}
+  if (status === 'pending' || typeof plan !== 'string') return null
+  const isApproved = status === 'approved' || status === 'allow' || status === 'accepted'
+  return (
+    <section className={styles.plan}>
+      <h3>{t(isApproved ? 'chat.planReview.approved' : 'chat.planReview.declined')}</h3>
+      <Markdown text={plan} />
+      {typeof feedback === 'string' && feedback && <p className={styles.feedback}>{feedback}</p>}
+    </section>
+  )
+}
+
+function SwitchedAgent({ message }: { readonly message: SessionMessage }) {
+  const record = parseJsonRecord(message.content)
+  const to = record?.to ?? record?.toAgent ?? record?.agentKind ?? record?.model
+  return <Divider textKey="chat.switchedAgent" target={typeof to === 'string' ? to : ''} />
+}
+
+function Divider({
+  textKey,
+  target = '',
+}: {
+  readonly textKey: 'chat.switchedAgent' | 'chat.compacted'
+  readonly target?: string
+}) {
+  const t = useText()
+  return <p className={styles.divider}>{t(textKey, { target })}</p>
+}
+
+function AgentImage({ message }: { readonly message: SessionMessage }) {
+  const url = parseJsonRecord(message.content)?.url
+  return typeof url === 'string' && url.startsWith('data:image/') ? (
+    <img src={url} alt="" className={styles.agentImage} />
+  ) : null
+}

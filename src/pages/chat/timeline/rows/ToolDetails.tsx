@@ -1,0 +1,129 @@
+import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { extractPlanTodos } from '@marnu/maker-shared/plans'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { type ReactNode, useState } from 'react'
+import { useText } from '../../../texts'
+import { Button } from '../../../ui/Button'
+import { CodeLines, CopyButton, Markdown, openFileHook } from '../../markdown'
+import { fileDiffs } from '../model/fileDiffs'
+import { readToolCall, resultText, type ToolCall } from '../model/toolCalls'
+import { DiffView } from './DiffView'
+import styles from './details.module.css'
+import { PlanList } from './PlanList'
+
+/** All that is known about a tool call: what it was given and what came back. */
+export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
+  const { toolName, input, descriptor } = readToolCall(call.message)
+  const diffs = fileDiffs(descriptor)
+  if (diffs.length) {
+    return (
+      <>
+        {diffs.map((diff, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
+          <div key={index}>
+            <FilePath path={diff.movePath ? `${diff.path} → ${diff.movePath}` : diff.path} target={diff.movePath ?? diff.path} />
+            <DiffView diff={diff} />
+          </div>
+        ))}
+        {call.result?.agentMeta?.isError === true && <Output call={call} />}
+      </>
+    )
+  }
+  const todos = extractPlanTodos(toolName, input)
+  if (todos) return <PlanList todos={todos} />
+  return (
+    <>
+      <Input descriptor={descriptor} input={input} />
+      <Output call={call} language={descriptor.kind === 'file' ? (descriptor.filePath.split('.').at(-1) ?? '') : ''} />
+      {call.images.map((image) => {
+        const url = parseJsonRecord(image.content)?.url
+        // Pictures of tools come with the result itself; any other address would be one from outside.
+        return typeof url === 'string' && url.startsWith('data:image/') ? (
+          <img key={image.clientId} src={url} alt="" className={styles.image} />
+        ) : null
+      })}
+    </>
+  )
+}
+
+function Input({
+  descriptor,
+  input,
+}: {
+  readonly descriptor: ToolDescriptor
+  readonly input: Readonly<Record<string, unknown>>
+}) {
+  if (descriptor.kind === 'command') {
+    return (
+      <div className={styles.block}>
+        <pre data-selectable>
+          <CodeLines code={descriptor.command} language="sh" />
+        </pre>
+        <CopyButton className={styles.copy} text={descriptor.command} />
+      </div>
+    )
+  }
+  if (descriptor.kind === 'agent') {
+    return typeof input.prompt === 'string' ? <Markdown text={input.prompt} /> : null
+  }
+  if (descriptor.kind === 'file') return <FilePath path={descriptor.filePath} target={descriptor.filePath} />
+  if (descriptor.kind === 'web') return <p className={styles.path}>{descriptor.target}</p>
+  if (!Object.keys(input).length) return null
+  return (
+    <div className={styles.block}>
+      <pre data-selectable>
+        <CodeLines code={JSON.stringify(input, null, 2)} language="json" />
+      </pre>
+    </div>
+  )
+}
+
+function FilePath({ path, target }: { readonly path: string; readonly target: string }) {
+  return (
+    <button type="button" className={styles.path} onClick={() => void openFileHook.call(target, { href: target })}>
+      {path}
+    </button>
+  )
+}
+
+const FIRST_LINES = 40
+const MAX_SHOWN = 200_000
+
+function Output({ call, language = '' }: { readonly call: ToolCall; readonly language?: string }) {
+  const t = useText()
+  const [isWhole, setWhole] = useState(false)
+  const result = resultText(call.result)
+  if (typeof result !== 'string') {
+    const size = Math.ceil(result.originalBytes / 1024)
+    return <p className={styles.note}>{t('chat.work.resultCleared', { size })}</p>
+  }
+  const text = withoutEscapes(result.slice(0, MAX_SHOWN)).replace(/\s+$/, '')
+  if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null
+  const lines = text.split('\n')
+  const isLong = !isWhole && lines.length > FIRST_LINES * 1.25
+  const shown = isLong ? lines.slice(0, FIRST_LINES).join('\n') : text
+  return (
+    <div className={styles.block}>
+      <pre data-selectable className={styles.output}>
+        <CodeLines code={shown} language={language} />
+      </pre>
+      <CopyButton className={styles.copy} text={text} />
+      {isLong && (
+        <Button size="small" variant="quiet" onClick={() => setWhole(true)}>
+          {t('chat.showAllLines', { count: lines.length })}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+/** Colours and cursor moves of a terminal mean nothing here; of a line written over itself the last state counts. */
+function withoutEscapes(text: string): string {
+  return (
+    text
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is removed
+      .replace(/\u001b(\[[0-9;?]*[ -/]*[@-~]|\][^\u0007\u001b]*(\u0007|\u001b\\)|[@-Z\\-_])/g, '')
+      .replace(/\r\n/g, '\n')
+      .replace(/[^\n]*\r(?=[^\n])/g, '')
+  )
+}

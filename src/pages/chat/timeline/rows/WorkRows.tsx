@@ -1,0 +1,217 @@
+import {
+  ChevronRight,
+  CircleAlert,
+  FilePen,
+  FileText,
+  FolderOpen,
+  Globe,
+  ListChecks,
+  type LucideIcon,
+  Search,
+  Sparkle,
+  SquareTerminal,
+  Users,
+  Wrench,
+} from 'lucide-react'
+import { memo, type ReactNode, useMemo } from 'react'
+import { useText } from '../../../texts'
+import { classNames } from '../../../ui/classNames'
+import { Markdown } from '../../markdown'
+import { activitiesOf, type ToolActivity, toolCallActivities } from '../model/activities'
+import { formatElapsed } from '../model/durations'
+import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
+import { itemId } from '../model/items'
+import { categoryOf, describeActivity, type Phrase, summarizeWork } from '../model/phrases'
+import { isFailedCall } from '../model/toolCalls'
+import { useOpenState } from '../openState'
+import { ToolDetails } from './ToolDetails'
+import styles from './work.module.css'
+
+/** The agent's work in one line, open to its steps. */
+export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroupItem }) {
+  const t = useText()
+  const [isOpen, toggle] = useOpenState(`group-${itemId(group)}`)
+  const activities = useMemo(() => activitiesOf(group.children, group.isStreaming), [group])
+  // What still runs is told by the line below.
+  const phrases = useMemo(
+    () =>
+      summarizeWork(
+        activities.filter(({ status }) => status === 'done'),
+        t,
+      ),
+    [activities, t],
+  )
+  const [only] = group.children
+  // One thought, or one step, needs no line above its own.
+  if (group.children.length === 1 && only?.type === 'message') return <Thinking item={only} />
+  const [activity] = activities
+  if (activities.length === 1 && group.children.length === 1 && activity && only?.type === 'tool_segment') {
+    return <ActivityLine activity={activity} />
+  }
+  const hasTools = activities.length > 0
+  const idle = hasTools ? 'chat.work.started' : group.isStreaming ? 'chat.work.thinking' : 'chat.work.thoughtShort'
+  return (
+    <div>
+      <Disclosure isOpen={isOpen} onToggle={toggle} trailing={formatElapsed(group.durationMs, t)}>
+        <Phrases phrases={phrases.length ? phrases : [{ text: t(idle) }]} />
+      </Disclosure>
+      {isOpen ? (
+        <div className={styles.steps}>
+          {group.children.map((child) => (
+            <WorkItem key={child.key} item={child} running={group.isStreaming} />
+          ))}
+        </div>
+      ) : (
+        group.isStreaming && <LiveThought item={group.children.at(-1)} />
+      )}
+    </div>
+  )
+})
+
+function WorkItem({ item, running }: { readonly item: TimelineItem; readonly running: boolean }): ReactNode {
+  if (item.type === 'work_group') return <WorkGroup group={item} />
+  if (item.type === 'agent_task') return <AgentTask item={item} running={running} />
+  if (item.type === 'tool_segment') {
+    return item.toolCalls
+      .flatMap((call) => toolCallActivities(call, running))
+      .map((activity) => <ActivityLine key={activity.key} activity={activity} />)
+  }
+  if (item.message.role === 'thinking') return <Thinking item={item} />
+  return (
+    <div className={styles.interim}>
+      <Markdown text={item.message.content} />
+    </div>
+  )
+}
+
+const ICONS: Readonly<Record<ReturnType<typeof categoryOf>, LucideIcon>> = {
+  edit: FilePen,
+  command: SquareTerminal,
+  read: FileText,
+  search: Search,
+  list: FolderOpen,
+  web: Globe,
+  agent: Users,
+  tool: Wrench,
+  plan: ListChecks,
+}
+
+const ActivityLine = memo(function ActivityLine({ activity }: { readonly activity: ToolActivity }) {
+  const t = useText()
+  const [isOpen, toggle] = useOpenState(`step-${activity.key}`)
+  const isFailed = isFailedCall(activity.call)
+  const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
+  return (
+    <div>
+      <Disclosure
+        isOpen={isOpen}
+        onToggle={toggle}
+        icon={<Icon size={14} className={classNames(styles.icon, isFailed && styles.failed)} />}
+        trailing={isFailed ? t('chat.work.failed') : undefined}
+      >
+        <Phrases phrases={[describeActivity(activity, t)]} />
+      </Disclosure>
+      {isOpen && (
+        <div className={styles.details}>
+          <ToolDetails call={activity.call} />
+        </div>
+      )}
+    </div>
+  )
+})
+
+function AgentTask({ item, running }: { readonly item: AgentTaskItem; readonly running: boolean }) {
+  const t = useText()
+  const [isOpen, toggle] = useOpenState(`task-${itemId(item)}`)
+  const isRunning = running && !item.toolCall.result
+  const [activity] = toolCallActivities(item.toolCall, running)
+  const own = activity ? [describeActivity(activity, t)] : []
+  return (
+    <div>
+      <Disclosure
+        isOpen={isOpen}
+        onToggle={toggle}
+        icon={<Users size={14} className={styles.icon} />}
+        trailing={isRunning ? t('chat.work.agentRunning') : undefined}
+      >
+        <Phrases phrases={own} />
+      </Disclosure>
+      {isOpen && (
+        <div className={styles.details}>
+          {item.children.map((child) => (
+            <WorkItem key={child.key} item={child} running={isRunning} />
+          ))}
+          <ToolDetails call={item.toolCall} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** A thought; folded once it is complete. */
+export const Thinking = memo(function Thinking({ item }: { readonly item: MessageItem }) {
+  const t = useText()
+  const { clientId, isStreaming, thinkingDurationMs, content } = item.message
+  const [isOpen, toggle] = useOpenState(`thought-${clientId}`)
+  const duration = formatElapsed(thinkingDurationMs, t)
+  const title = isStreaming
+    ? t('chat.work.thinking')
+    : duration
+      ? t('chat.work.thought', { duration })
+      : t('chat.work.thoughtShort')
+  return (
+    <div>
+      <Disclosure isOpen={isOpen} onToggle={toggle} icon={<Sparkle size={14} className={styles.icon} />}>
+        <Phrases phrases={[{ text: title }]} />
+      </Disclosure>
+      {isOpen ? (
+        <div className={styles.thought}>
+          <Markdown text={content} isStreaming={isStreaming} />
+        </div>
+      ) : (
+        <LiveThought item={item} />
+      )}
+    </div>
+  )
+})
+
+/** The last lines of a thought while it streams, in a place of fixed height that closes softly. */
+function LiveThought({ item }: { readonly item: TimelineItem | undefined }) {
+  const thought = item?.type === 'message' && item.message.role === 'thinking' ? item.message : undefined
+  const isLive = thought?.isStreaming === true
+  return (
+    <div className={styles.liveThought} data-live={isLive || undefined}>
+      <div>{isLive && <p>{thought.content.slice(-600).trim()}</p>}</div>
+    </div>
+  )
+}
+
+interface DisclosureProps {
+  readonly isOpen: boolean
+  readonly onToggle: () => void
+  readonly icon?: ReactNode
+  readonly trailing?: ReactNode
+  readonly children: ReactNode
+}
+
+export function Disclosure({ isOpen, onToggle, icon, trailing, children }: DisclosureProps) {
+  return (
+    <button type="button" className={styles.line} aria-expanded={isOpen} onClick={onToggle}>
+      {icon}
+      <span className={styles.text}>{children}</span>
+      <ChevronRight size={14} className={styles.chevron} />
+      {trailing && <span className={styles.trailing}>{trailing}</span>}
+    </button>
+  )
+}
+
+function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
+  return phrases.map(({ text, added = 0, removed = 0 }, index) => (
+    <span key={text} className={styles.phrase}>
+      {index > 0 && <span className={styles.dot}>·</span>}
+      {text}
+      {added > 0 && <span className={styles.added}>+{added}</span>}
+      {removed > 0 && <span className={styles.removed}>−{removed}</span>}
+    </span>
+  ))
+}

@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react'
+import type { SessionTurnStatus } from '../../../stores/sessions'
+import { type Translate, useText } from '../../../texts'
+import { Spinner } from '../../../ui/Spinner'
+import type { ToolActivity } from '../model/activities'
+import { formatElapsed } from '../model/durations'
+import { describeActivity } from '../model/phrases'
+import styles from './working.module.css'
+
+interface WorkingIndicatorProps {
+  readonly status: SessionTurnStatus
+  /** The tool that runs now. */
+  readonly activity: ToolActivity | undefined
+  readonly isWaitingForUser: boolean
+}
+
+/** One line on what the agent does now and since when. */
+export function WorkingIndicator({ status, activity, isWaitingForUser }: WorkingIndicatorProps) {
+  const t = useText()
+  const elapsed = useElapsed(status.startedAtMs)
+  const text = isWaitingForUser
+    ? t('ccAgent.agentStatus.waiting')
+    : activity
+      ? describeActivity(activity, t).text
+      : localizeAgentStatusText(status.label, t)
+  return (
+    <div className={styles.working}>
+      {/* Only the words are read out, not every second. */}
+      <span className={styles.label} role="status" aria-live="polite">
+        {isWaitingForUser ? <span className={styles.pause} /> : <Spinner size={13} />}
+        <span>{text}</span>
+      </span>
+      {elapsed >= 1000 && <span className={styles.elapsed}>{formatElapsed(elapsed, t)}</span>}
+    </div>
+  )
+}
+
+/** What an agent says about itself, in the user's language where it is known. */
+export function localizeAgentStatusText(status: string, t: Translate): string {
+  const text = status.trim()
+  const normalized = text.toLowerCase().replace(/[.…]+$/, '')
+  if (!normalized || /^(processing|working|running|running turn|generating|done)$/.test(normalized)) {
+    return t('ccAgent.agentStatus.processing')
+  }
+  if (/^thinking/.test(normalized)) return t('ccAgent.agentStatus.thinking')
+  if (/^(starting|connecting|initializing|loading)/.test(normalized)) return t('ccAgent.agentStatus.starting')
+  if (/^compacting/.test(normalized)) return t('ccAgent.agentStatus.compacting')
+  if (/^waiting on (approval|input)$/.test(normalized)) return t('ccAgent.agentStatus.waiting')
+  const tool = /^(.+?) running(\.\.\.|…)$/i.exec(text)?.[1]
+  return tool ? t('ccAgent.agentStatus.runningTool', { tool }) : text
+}
+
+function useElapsed(startedAtMs: number | null): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  return startedAtMs === null ? 0 : now - startedAtMs
+}

@@ -1,0 +1,48 @@
+import { type RefObject, useCallback, useEffect, useState } from 'react'
+
+const AT_END = 4
+
+export interface Following {
+  /** The view stays at the end as the conversation grows. */
+  readonly isFollowing: boolean
+  readonly follow: () => void
+}
+
+/** Follows the end until the reader scrolls up or opens something, and again once they are back there. */
+export function useFollowing(viewport: RefObject<HTMLElement | null>): Following {
+  const [isFollowing, setFollowing] = useState(true)
+  useEffect(() => {
+    const element = viewport.current
+    if (!element) return
+    let lastTop = element.scrollTop
+    let lastHeight = element.scrollHeight
+    const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop
+    const onScroll = () => {
+      const { scrollTop, scrollHeight } = element
+      // Rows that shrink move the view up as well; that is not the reader.
+      const isReader = scrollTop < lastTop - 1 && scrollHeight >= lastHeight
+      lastTop = scrollTop
+      lastHeight = scrollHeight
+      if (distance() <= AT_END) setFollowing(true)
+      else if (isReader) setFollowing(false)
+    }
+    const onWheel = (event: WheelEvent) => {
+      if (event.deltaY < 0 && element.scrollTop > 0) setFollowing(false)
+    }
+    // What opens under the pointer stays there.
+    const onClick = (event: MouseEvent) => {
+      if (!(event.target instanceof Element) || !event.target.closest('[aria-expanded]')) return
+      setFollowing(false)
+      setTimeout(() => distance() <= AT_END && setFollowing(true), 250)
+    }
+    element.addEventListener('scroll', onScroll, { passive: true })
+    element.addEventListener('wheel', onWheel, { passive: true })
+    element.addEventListener('click', onClick, { capture: true })
+    return () => {
+      element.removeEventListener('scroll', onScroll)
+      element.removeEventListener('wheel', onWheel)
+      element.removeEventListener('click', onClick, { capture: true })
+    }
+  }, [viewport])
+  return { isFollowing, follow: useCallback(() => setFollowing(true), []) }
+}

@@ -1,0 +1,78 @@
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { useCallback } from 'react'
+import { useNavigate } from 'react-router'
+import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
+import { sessionStore } from '../../stores/sessions'
+import { sessionList } from '../../stores/sessions/sessionList'
+import { describeFailure, translate } from '../../texts'
+import { confirm } from '../../ui/confirm'
+import { notices } from '../../ui/notices'
+
+export function sessionPath(sessionId: string): string {
+  return `/cc-agent/${encodeURIComponent(sessionId)}`
+}
+
+export interface SessionActions {
+  open(sessionId: string): void
+  rename(row: SessionRow, title: string): Promise<void>
+  /** `order`: the ids as they stand in the list, to go on with the next when the open session leaves. */
+  archive(row: SessionRow, order: readonly string[]): Promise<void>
+}
+
+export function useSessionActions(): SessionActions {
+  const navigate = useNavigate()
+  const open = useCallback((sessionId: string) => void navigate(sessionPath(sessionId)), [navigate])
+
+  const rename = useCallback(async (row: SessionRow, title: string) => {
+    const name = title.trim()
+    if (!name) return
+    await sessionList.rename(row.id, name).catch(showFailure)
+  }, [])
+
+  const archive = useCallback(
+    async (row: SessionRow, order: readonly string[]) => {
+      if (!(await stopWork(row))) return
+      const selection = chatSelection.getSnapshot()
+      const isOpen = selection?.kind === 'session' && selection.sessionId === row.id
+      const next = sessionAfterDeletion(order, row.id, new Set([row.id]))
+      if (isOpen) void navigate(next ? sessionPath(next) : '/cc-agent/new')
+      try {
+        await sessionList.setStatus(row, 'archived')
+      } catch (failure) {
+        return showFailure(failure)
+      }
+      notices.success(translate('sessionList.archived', { title: row.title || translate('sessionList.untitled') }), {
+        label: translate('sessionList.undo'),
+        onSelect: () => {
+          if (isOpen) open(row.id)
+          sessionList.setStatus(row, 'active').catch(showFailure)
+        },
+      })
+    },
+    [navigate, open],
+  )
+
+  return { open, rename, archive }
+}
+
+/** An agent whose session nobody sees must not work on. False when the user wants it to. */
+async function stopWork(row: SessionRow): Promise<boolean> {
+  if (!sessionStore.getSnapshot(row.id).status.isRunning) return true
+  const isSure = await confirm({
+    title: translate('sessionList.archiveRunning'),
+    description: translate('sessionList.archiveRunningText'),
+    confirmText: translate('sessionList.stopAndArchive'),
+  })
+  if (!isSure) return false
+  try {
+    await sessionStore.stop(row.id)
+    return true
+  } catch (failure) {
+    showFailure(failure)
+    return false
+  }
+}
+
+function showFailure(failure: unknown): void {
+  notices.error(describeFailure(failure))
+}

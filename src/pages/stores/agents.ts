@@ -1,0 +1,125 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { AGENT_KINDS, type AgentKind, isAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AgentStatus, HostBridge } from '@marnu/maker-shared/channels'
+import { useEffect } from 'react'
+import { hostBridge } from '../host'
+import { createPageLogger } from '../log'
+import { Store } from './Store'
+import { useStore } from './useStore'
+
+type ByAgent<T> = Readonly<Partial<Record<AgentKind, T>>>
+
+export interface AgentsState {
+  /** Those that can run here. Until it is known, and when nobody can tell, all of them. */
+  readonly available: readonly AgentKind[]
+  readonly isLoaded: boolean
+  readonly capabilities: ByAgent<AgentCapabilities>
+  readonly status: ByAgent<AgentStatus>
+}
+
+type AgentRequests = Pick<HostBridge['maker'], 'getCapabilities' | 'listAvailableAgents' | 'onAgentsChanged'> & {
+  readonly agent: Pick<HostBridge['maker']['agent'], 'getStatus' | 'install' | 'onStatusChanged'>
+}
+
+const log = createPageLogger('renderer/agents')
+
+/** What the page knows of the agents of this computer. */
+export class AgentStore extends Store<AgentsState> {
+  readonly #maker: () => AgentRequests
+  /** Rises when the host's agents change: answers from before are stale. */
+  #epoch = 0
+  #isFollowing = false
+  readonly #asked = new Set<string>()
+
+  constructor(maker: () => AgentRequests) {
+    super({ available: AGENT_KINDS, isLoaded: false, capabilities: {}, status: {} })
+    this.#maker = maker
+  }
+
+  readonly follow = (): void => {
+    if (this.#isFollowing) return
+    this.#isFollowing = true
+    this.#maker().onAgentsChanged(() => {
+      this.#epoch++
+      const asked = Object.keys(this.getSnapshot().capabilities) as AgentKind[]
+      this.#asked.clear()
+      void this.loadAvailable()
+      for (const agent of asked) this.need(agent)
+    })
+    this.#maker().agent.onStatusChanged(({ agentKind, status }) => this.#setStatus(agentKind, status))
+    void this.loadAvailable()
+  }
+
+  /** A failed question hides no agent. */
+  readonly loadAvailable = (): Promise<void> =>
+    this.#ask('listAvailableAgents', this.#maker().listAvailableAgents, (kinds) => ({
+      available: AGENT_KINDS.filter((kind) => kinds.includes(kind)),
+      isLoaded: true,
+    }))
+
+  /** Asks for what the views of this agent show, once. */
+  readonly need = (agent: AgentKind): void => {
+    if (this.#asked.has(agent) || !isAgentKind(agent)) return
+    this.#asked.add(agent)
+    void this.#ask(
+      'getCapabilities',
+      () => this.#maker().getCapabilities(agent),
+      (answer) => {
+        if (!Array.isArray(answer?.permissionModes)) throw new Error('Invalid agent capabilities response')
+        return { capabilities: { ...this.getSnapshot().capabilities, [agent]: answer } }
+      },
+    )
+    void this.refreshStatus(agent)
+  }
+
+  readonly refreshStatus = (agent: AgentKind): Promise<void> =>
+    this.#ask(
+      'agent status',
+      () => this.#maker().agent.getStatus(agent),
+      (status) => this.#withStatus(agent, status),
+    )
+
+  /** Fetches the agent's program; the progress comes as changes of its status. Rejects when the host refuses. */
+  readonly install = async (agent: AgentKind): Promise<void> => {
+    this.#setStatus(agent, await this.#maker().agent.install(agent))
+  }
+
+  #setStatus(agent: AgentKind, status: AgentStatus): void {
+    this.replace({ ...this.getSnapshot(), ...this.#withStatus(agent, status) })
+  }
+
+  #withStatus(agent: AgentKind, status: AgentStatus): Pick<AgentsState, 'status'> {
+    return { status: { ...this.getSnapshot().status, [agent]: status } }
+  }
+
+  async #ask<T>(what: string, ask: () => Promise<T>, change: (answer: T) => Partial<AgentsState>): Promise<void> {
+    const epoch = this.#epoch
+    try {
+      const answer = await ask()
+      if (epoch === this.#epoch) this.replace({ ...this.getSnapshot(), ...change(answer) })
+    } catch (failure) {
+      log.warn(`${what} failed; the views keep what they know`, failure)
+    }
+  }
+}
+
+export const agentStore = new AgentStore(() => hostBridge.maker)
+
+/** The agents for a view; the first one that asks starts the store. */
+export function useAgents(): AgentsState {
+  useEffect(agentStore.follow, [])
+  return useStore(agentStore)
+}
+
+export interface AgentFacts {
+  readonly capabilities: AgentCapabilities | undefined
+  readonly status: AgentStatus | undefined
+}
+
+export function useAgent(agent: AgentKind | undefined): AgentFacts {
+  const { capabilities, status } = useAgents()
+  useEffect(() => {
+    if (agent) agentStore.need(agent)
+  }, [agent])
+  return { capabilities: agent && capabilities[agent], status: agent && status[agent] }
+}

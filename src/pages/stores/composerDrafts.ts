@@ -1,0 +1,224 @@
+import { createPageLogger } from '../log'
+import { appSession } from './appSession'
+
+/** A document of the composer as it is stored; the editor checks it when it takes it back. */
+export interface ComposerDocument {
+  readonly type: 'doc'
+  readonly content: readonly ComposerBlock[]
+}
+
+export type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string }
+
+export interface ComposerAttachment {
+  readonly id: string
+  readonly name: string
+  readonly path: string
+  readonly category: 'image' | 'file'
+  readonly mimeType?: string
+}
+
+/** What the user has written and attached, and not yet sent. */
+export interface ComposerDraft {
+  readonly text?: ComposerDocument
+  readonly attachments: readonly ComposerAttachment[]
+  /** Why the host has given it back. Not stored. */
+  readonly problem?: string
+}
+
+/** The draft of the session that doesn't exist yet. */
+export const NEW_SESSION_DRAFT = 'new'
+
+interface Entry {
+  readonly draft: ComposerDraft
+  /** On their way to the host: they are the user's again until it has taken them. */
+  readonly inFlight: readonly ComposerDraft[]
+}
+
+export interface ComposerDraftOptions {
+  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
+  readonly owner: () => string
+  readonly now?: () => number
+  /** Runs the work soon, and once for all calls until then. */
+  readonly schedule: (work: () => void) => void
+}
+
+const log = createPageLogger('renderer/composer-drafts')
+const emptyDraft: ComposerDraft = { attachments: [] }
+const storedDraftsLimit = 200
+
+/** The composer's drafts by session. They survive leaving the session, a reload and a restart of the app. */
+export class ComposerDraftStore {
+  readonly #options: ComposerDraftOptions
+  readonly #entries = new Map<string, Entry>()
+  readonly #listeners = new Map<string, Set<() => void>>()
+  readonly #unsaved = new Set<string>()
+
+  constructor(options: ComposerDraftOptions) {
+    this.#options = options
+  }
+
+  readonly get = (sessionId: string): ComposerDraft => this.#entry(this.#storageKey(sessionId)).draft
+
+  /** A silent change comes from the view that shows the draft already. */
+  readonly setComposerDraft = (sessionId: string, draft: ComposerDraft, { silent = false } = {}): void => {
+    const key = this.#storageKey(sessionId)
+    this.#change(key, { ...this.#entry(key), draft })
+    if (!silent) this.#notify(key)
+  }
+
+  readonly updateDraftText = (sessionId: string, text: ComposerDocument | undefined): void => {
+    const { text: _, ...rest } = this.get(sessionId)
+    this.setComposerDraft(sessionId, { ...rest, ...(text ? { text } : {}) }, { silent: true })
+  }
+
+  /** Empties the composer for a send and answers how to end it: without a problem the draft is gone for good. */
+  readonly beginSend = (sessionId: string): ((problem?: string) => void) => {
+    const key = this.#storageKey(sessionId)
+    const { draft: sent, inFlight } = this.#entry(key)
+    this.#change(key, { draft: emptyDraft, inFlight: [...inFlight, sent] })
+    this.#notify(key)
+    return (problem) => {
+      const { draft, inFlight } = this.#entry(key)
+      const rest = inFlight.filter((other) => other !== sent)
+      if (rest.length === inFlight.length) return
+      this.#change(key, { inFlight: rest, draft: problem ? { ...joinDrafts([sent, draft]), problem } : draft })
+      if (problem) this.#notify(key)
+    }
+  }
+
+  readonly subscribe = (sessionId: string, listener: () => void): (() => void) => {
+    const key = this.#storageKey(sessionId)
+    const listeners = this.#listeners.get(key) ?? new Set()
+    this.#listeners.set(key, listeners.add(listener))
+    return () => {
+      listeners.delete(listener)
+      if (!listeners.size && this.#listeners.get(key) === listeners) this.#listeners.delete(key)
+    }
+  }
+
+  /** Writes what has changed; the page calls it before it goes. */
+  readonly save = (): void => {
+    const { storage, now = Date.now } = this.#options
+    for (const key of this.#unsaved) {
+      const { draft, inFlight } = this.#entry(key)
+      const { problem: _, ...kept } = draft
+      try {
+        if (isEmptyDraft(draft) && !inFlight.length) storage.removeItem(key)
+        else storage.setItem(key, JSON.stringify({ draft: kept, inFlight, savedAt: now() }))
+      } catch (failure) {
+        log.warn('a draft could not be stored', failure)
+      }
+    }
+    this.#unsaved.clear()
+  }
+
+  /** Another window has written a draft; what this one is just writing counts more. */
+  readonly readAgain = (key: string | null): void => {
+    if (key === null || !this.#entries.has(key) || this.#unsaved.has(key)) return
+    const { draft } = this.#read(key)
+    this.#entries.set(key, { draft, inFlight: [] })
+    this.#notify(key)
+  }
+
+  /** Drafts of sessions that are long gone must not fill the storage. */
+  readonly removeOldest = (): void => {
+    const { storage } = this.#options
+    const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
+    const stored = keys
+      .filter((key) => key.startsWith(keyPrefix))
+      .map((key) => ({ key, savedAt: Number(parse(storage.getItem(key))?.savedAt ?? 0) }))
+      .sort((a, b) => b.savedAt - a.savedAt)
+    for (const { key } of stored.slice(storedDraftsLimit)) storage.removeItem(key)
+  }
+
+  #storageKey(sessionId: string): string {
+    return `${keyPrefix}${this.#options.owner()}.${sessionId}`
+  }
+
+  #entry(key: string): Entry {
+    const known = this.#entries.get(key)
+    if (known) return known
+    const { draft, inFlight } = this.#read(key)
+    // The page ended before the host had answered.
+    const entry = { draft: inFlight.length ? joinDrafts([...inFlight, draft]) : draft, inFlight: [] }
+    this.#entries.set(key, entry)
+    return entry
+  }
+
+  #read(key: string): Entry {
+    const stored = parse(this.#options.storage.getItem(key))
+    const inFlight = Array.isArray(stored?.inFlight) ? stored.inFlight.map(readDraft) : []
+    return { draft: readDraft(stored?.draft), inFlight }
+  }
+
+  #change(key: string, entry: Entry): void {
+    this.#entries.set(key, entry)
+    this.#unsaved.add(key)
+    this.#options.schedule(this.save)
+  }
+
+  #notify(key: string): void {
+    for (const listener of [...(this.#listeners.get(key) ?? [])]) {
+      try {
+        listener()
+      } catch (failure) {
+        log.error('listener threw:', failure)
+      }
+    }
+  }
+}
+
+const keyPrefix = 'marnu.composerDraft.'
+
+export const isEmptyDraft = ({ text, attachments }: ComposerDraft) => !text && !attachments.length
+
+/** One draft from several, in their order. */
+export function joinDrafts(drafts: readonly ComposerDraft[]): ComposerDraft {
+  const content = drafts.flatMap(({ text }) => text?.content ?? [])
+  return {
+    ...(content.length ? { text: { type: 'doc' as const, content } } : {}),
+    attachments: drafts.flatMap(({ attachments }) => attachments),
+  }
+}
+
+function parse(text: string | null): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null')
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function readDraft(stored: unknown): ComposerDraft {
+  const { text, attachments } = (stored ?? {}) as { text?: Partial<ComposerDocument>; attachments?: unknown }
+  const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
+  return {
+    ...(isDocument ? { text: text as ComposerDocument } : {}),
+    attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+  }
+}
+
+function isAttachment(value: unknown): value is ComposerAttachment {
+  const { id, name, path, category } = (value ?? {}) as Partial<Record<keyof ComposerAttachment, unknown>>
+  const isText = [id, name, path].every((field) => typeof field === 'string')
+  return isText && (category === 'image' || category === 'file')
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export const composerDrafts = new ComposerDraftStore({
+  storage: localStorage,
+  owner: () => appSession.getSnapshot().dataOwnerId ?? 'signed-out',
+  schedule: (work) => {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      work()
+    }, 250)
+  },
+})
+// The store lives as long as the page, and so do its listeners.
+window.addEventListener('pagehide', composerDrafts.save)
+document.addEventListener('visibilitychange', composerDrafts.save)
+window.addEventListener('storage', ({ key }) => composerDrafts.readAgain(key))
+composerDrafts.removeOldest()

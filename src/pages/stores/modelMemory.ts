@@ -1,0 +1,88 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { ownerPreference } from './ownerPreference'
+
+/** What the user last chose for the models of one provider, or of all ("*"), under one agent. */
+export interface ModelPrefsSlot {
+  readonly lastModel: string
+  readonly effortByModel: Readonly<Record<string, string>>
+  readonly fastByModel: Readonly<Record<string, boolean>>
+  readonly thinkingByModel: Readonly<Record<string, boolean>>
+}
+
+/** Slots by agent and provider id, joined by ":". */
+export type ProviderModelMemory = Readonly<Record<string, ModelPrefsSlot>>
+
+type ValueField = 'effortByModel' | 'fastByModel' | 'thinkingByModel'
+
+const emptySlot: ModelPrefsSlot = { lastModel: '', effortByModel: {}, fastByModel: {}, thinkingByModel: {} }
+
+export const modelSlotKey = (agent: AgentKind, providerId: string | null) => `${agent}:${providerId ?? '*'}`
+
+/** The changed slot alone. */
+export function withModelPrefsSlotValue<Field extends ValueField>(
+  memory: ProviderModelMemory,
+  slotKey: string,
+  field: Field,
+  modelId: string,
+  value: ModelPrefsSlot[Field][string],
+): ProviderModelMemory {
+  const slot = memory[slotKey] ?? emptySlot
+  return { [slotKey]: { ...slot, [field]: { ...slot[field], [modelId]: value } } }
+}
+
+export interface RememberedModel {
+  readonly effort?: string
+  readonly fast?: boolean
+}
+
+export function rememberedFor(
+  memory: ProviderModelMemory,
+  agent: AgentKind,
+  providerId: string | null,
+  modelId: string,
+): RememberedModel {
+  const slots = [memory[modelSlotKey(agent, null)], memory[modelSlotKey(agent, providerId)]]
+  const effort = slots.map((slot) => slot?.effortByModel[modelId]).find((value) => value !== undefined)
+  const fast = slots.map((slot) => slot?.fastByModel[modelId]).find((value) => value !== undefined)
+  return { ...(effort === undefined ? {} : { effort }), ...(fast === undefined ? {} : { fast }) }
+}
+
+export function normalizeProviderModelMemory(stored: unknown): ProviderModelMemory {
+  const slots = entriesOf(stored).flatMap(([key, value]) => {
+    const { lastModel, effortByModel, fastByModel, thinkingByModel } = (value ?? {}) as Record<string, unknown>
+    const slot: ModelPrefsSlot = {
+      lastModel: typeof lastModel === 'string' ? lastModel : '',
+      effortByModel: pick(effortByModel, (effort): effort is string => typeof effort === 'string' && effort !== ''),
+      fastByModel: pick(fastByModel, (fast) => typeof fast === 'boolean'),
+      thinkingByModel: pick(thinkingByModel, (thinking) => typeof thinking === 'boolean'),
+    }
+    const { lastModel: _, ...values } = slot
+    return Object.values(values).some((map) => Object.keys(map).length) ? [[key, slot] as const] : []
+  })
+  return Object.fromEntries(slots)
+}
+
+const entriesOf = (value: unknown) => (typeof value === 'object' && value !== null ? Object.entries(value) : [])
+
+function pick<T>(map: unknown, isSound: (value: unknown) => value is T): Record<string, T> {
+  return Object.fromEntries(entriesOf(map).filter((entry): entry is [string, T] => isSound(entry[1])))
+}
+
+/** The user's last effort and fast mode for each model. */
+export const modelMemory = ownerPreference('modelMemory', normalizeProviderModelMemory)
+
+export function rememberModel(
+  agent: AgentKind,
+  providerId: string | null,
+  modelId: string,
+  { effort, fast }: RememberedModel,
+): void {
+  const preference = modelMemory()
+  const key = modelSlotKey(agent, providerId)
+  const remember = <Field extends ValueField>(field: Field, value: ModelPrefsSlot[Field][string]) => {
+    const memory = preference.getSnapshot()
+    preference.set({ ...memory, ...withModelPrefsSlotValue(memory, key, field, modelId, value) })
+  }
+  if (effort) remember('effortByModel', effort)
+  if (fast !== undefined) remember('fastByModel', fast)
+}

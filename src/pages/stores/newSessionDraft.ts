@@ -1,0 +1,97 @@
+import {
+  AGENT_KINDS,
+  type AgentKind,
+  fromStoredAgentKind,
+  isStoredAgentKind,
+  type StoredAgentKind,
+  toStoredAgentKind,
+} from '@marnu/maker-shared/agentKinds'
+import { ownerPreference } from './ownerPreference'
+
+export interface VendorSelection {
+  readonly model: string
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly permissionMode: string
+}
+
+/** What the next session begins with: the user's last choices. */
+export interface NewMakerDraft {
+  readonly vendor: StoredAgentKind
+  /** Null: not chosen yet. Empty: a session without a folder of the user's. */
+  readonly workingDir: string | null
+  readonly lastByVendor: Readonly<Partial<Record<StoredAgentKind, VendorSelection>>>
+  /** Only a model that the user picked counts more than the catalog's proposal. */
+  readonly modelChosenByVendor: Readonly<Partial<Record<StoredAgentKind, boolean>>>
+}
+
+export const DEFAULT_PERMISSION_MODE = 'ask'
+
+const nothingChosen: VendorSelection = {
+  model: '',
+  providerId: null,
+  effort: null,
+  permissionMode: DEFAULT_PERMISSION_MODE,
+}
+
+export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
+  const { vendor, workingDir, lastByVendor, modelChosenByVendor } = record(stored)
+  const byVendor = <T>(read: (vendor: StoredAgentKind) => T | undefined) =>
+    Object.fromEntries(
+      AGENT_KINDS.map(toStoredAgentKind).flatMap((kind) => {
+        const value = read(kind)
+        return value === undefined ? [] : [[kind, value]]
+      }),
+    )
+  return {
+    vendor: isStoredAgentKind(vendor) ? vendor : 'cc',
+    workingDir: typeof workingDir === 'string' ? workingDir : null,
+    lastByVendor: byVendor((kind) => readSelection(record(lastByVendor)[kind])),
+    modelChosenByVendor: byVendor((kind) => record(modelChosenByVendor)[kind] === true || undefined),
+  }
+}
+
+const record = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+
+function readSelection(stored: unknown): VendorSelection | undefined {
+  const { model, providerId, effort, permissionMode } = record(stored)
+  if (typeof model !== 'string') return undefined
+  return {
+    model,
+    providerId: typeof providerId === 'string' ? providerId : null,
+    effort: typeof effort === 'string' ? effort : null,
+    permissionMode: typeof permissionMode === 'string' ? permissionMode : DEFAULT_PERMISSION_MODE,
+  }
+}
+
+export const newSessionDraft = ownerPreference('newSessionDraft', normalizeNewMakerDraft)
+
+export const selectionOf = ({ lastByVendor }: NewMakerDraft, agent: AgentKind): VendorSelection =>
+  lastByVendor[toStoredAgentKind(agent)] ?? nothingChosen
+
+export const agentOf = ({ vendor }: NewMakerDraft): AgentKind => fromStoredAgentKind(vendor)
+
+export function setNewSessionFolder(workingDir: string): void {
+  const preference = newSessionDraft()
+  preference.set({ ...preference.getSnapshot(), workingDir })
+}
+
+/** Takes over a choice of the user; a picked model makes its agent that of the next session. */
+export function updateVendorSelection(agent: AgentKind, patch: Partial<VendorSelection>): void {
+  const preference = newSessionDraft()
+  preference.set(withVendorSelection(preference.getSnapshot(), agent, patch))
+}
+
+export function withVendorSelection(
+  draft: NewMakerDraft,
+  agent: AgentKind,
+  patch: Partial<VendorSelection>,
+): NewMakerDraft {
+  const vendor = toStoredAgentKind(agent)
+  return {
+    ...draft,
+    lastByVendor: { ...draft.lastByVendor, [vendor]: { ...selectionOf(draft, agent), ...patch } },
+    ...(patch.model ? { vendor, modelChosenByVendor: { ...draft.modelChosenByVendor, [vendor]: true as const } } : {}),
+  }
+}

@@ -1,0 +1,230 @@
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { expect, test, vi } from 'vitest'
+import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
+import { LiveSessionStore } from './LiveSessionStore'
+
+const source = 'codex' as const
+const event = (type: string, data: object, persistId?: string, textOffset?: number) =>
+  ({
+    event: { type, data, source },
+    ...(persistId && { persistId }),
+    ...(textOffset !== undefined && { textOffset }),
+  }) as HostStep
+const row = (clientId: string, role: string, content: string, more: Partial<SessionMessage> = {}): HostStep => ({
+  row: { clientId, id: `row-${clientId}`, role, content, createdAt: timeOf(clientId), ...more },
+})
+const input = (clientId: string): QueuedAgentInput => ({
+  clientId,
+  text: 'Mend the tests',
+  persistedContent: '{"text":"Mend the tests"}',
+  chatMessage: { clientId, role: 'user', content: 'Mend the tests', createdAt: timeOf(clientId) },
+  createOpts: { agentKind: source, workingDir: '/app', model: 'm', effort: null, permissionMode: 'default' },
+})
+const question = { kind: 'permission', requestId: 'q', toolName: 'shell', input: {} } as const
+const tool = JSON.stringify({ toolUseId: 'call', toolName: 'shell', input: { command: 'npm test' } })
+
+// One turn. The rows are written after the events, by a chain of their own.
+const events: readonly HostStep[] = [
+  { queue: { pendingQueue: [input('u1')] } },
+  { queue: { activeClientId: 'u1' } },
+  event('status', { status: 'Working', isRunning: true }),
+  event('thinking', { stage: 'delta', blockId: 'b', text: 'Which ' }, 'm2', 0),
+  event('thinking', { stage: 'delta', blockId: 'b', text: 'ones?' }, 'm2', 6),
+  event('thinking', { stage: 'final', blockId: 'b', text: 'Which ones?' }, 'm2', 11),
+  event('text', { text: 'I look ' }, 'm3', 0),
+  event('text', { text: 'at them' }, 'm3', 7),
+  event('text', { text: ' first.' }, 'm3', 14),
+  event('tool_use', { toolUseId: 'call', toolName: 'shell', input: { command: 'npm test' } }, 'm4'),
+  { question },
+  { dismissed: 'q' },
+  event('tool_result_full', { toolUseId: 'call', fullText: '2 failed' }, 'm5'),
+  event('text', { text: 'Two ' }, 'm6', 0),
+  event('text', { text: 'of them ' }, 'm6', 4),
+  event('text', { text: 'fail.' }, 'm6', 12),
+  event('text', { text: 'Two of them fail.', isFinal: true }, 'm6', 17),
+  event('done', { status: 'completed' }),
+  { queue: {} },
+]
+const rows: readonly HostStep[] = [
+  row('u1', 'user', 'Mend the tests'),
+  row('m2', 'thinking', 'Which ones?'),
+  row('m3', 'assistant', 'I look at them first.'),
+  row('m4', 'tool_use', tool, { toolUseId: 'call' }),
+  row('m5', 'tool_result', '2 failed', { toolUseId: 'call' }),
+  row('m6', 'assistant', 'Two of them fail.', { agentMeta: { turnCompleted: true } }),
+]
+
+const finished = {
+  messages: rows.flatMap((step) => ('row' in step ? [`${step.row.clientId} ${step.row.content}`] : [])),
+  isRunning: false,
+  interactions: [],
+  pendingQueue: [],
+  streaming: [],
+}
+
+test('a turn ends in the same state, however its pushes, rows and answers meet and whenever the page reloads', async () => {
+  for (let seed = 1; seed <= 400; seed++) {
+    const random = createRandom(seed)
+    const steps = mix(random)
+    const host = new FakeHost()
+    host.delay = () => Math.floor(random() * 6)
+    let page = openPage(host)
+    const reloadAt = Math.floor(random() * steps.length * 1.3)
+    for (const [index, step] of steps.entries()) {
+      if (index === reloadAt) {
+        page.close()
+        page = openPage(host)
+      }
+      host.play(step)
+      await host.deliver()
+      if (random() < 0.5) page.drawFrame()
+      const ids = page.state().messages.map(({ clientId }) => clientId)
+      expect(new Set(ids).size, `doubled with seed ${seed}`).toBe(ids.length)
+    }
+    while (host.isWaitedFor) await host.deliver({ all: true })
+    page.drawFrame()
+    expect(summary(page), `seed ${seed}, reload before step ${reloadAt}`).toEqual(finished)
+    page.close()
+  }
+})
+
+test('what the page shows of a running turn after a reload', async () => {
+  const host = new FakeHost()
+  const upTo = events.findIndex((step) => 'dismissed' in step)
+  for (const step of [...rows.slice(0, 3), ...events.slice(0, upTo)]) host.play(step)
+  host.play({ queue: { activeClientId: 'u1', pendingQueue: [input('u9')] } })
+  const page = openPage(host)
+  await host.deliver({ all: true })
+  page.drawFrame()
+  expect(summary(page)).toMatchObject({ isRunning: true, interactions: ['q'], pendingQueue: ['u9'] })
+
+  host.play(event('text', { text: 'Half a sen' }, 'm7', 0))
+  const second = openPage(host)
+  host.play(event('text', { text: 'tence' }, 'm7', 10))
+  await host.deliver({ all: true })
+  second.drawFrame()
+  expect(second.state().messages.at(-1)).toMatchObject({ content: 'Half a sentence', isStreaming: true })
+})
+
+test('an input is shown once from the moment it is sent, and goes back when the host refuses it', async () => {
+  const host = new FakeHost()
+  const page = openPage(host)
+  while (host.isWaitedFor) await host.deliver({ all: true })
+  page.drawFrame()
+  const places = () => {
+    page.drawFrame()
+    const { messages, pendingQueue } = page.state()
+    return `${messages.map(({ clientId }) => clientId)}|${pendingQueue.map(({ clientId }) => clientId)}`
+  }
+
+  const sent = page.store.send(sessionId, input('u1'))
+  expect([places(), page.state().status.isRunning]).toEqual(['u1|', true])
+  const second = page.store.send(sessionId, input('u2'))
+  expect(places()).toBe('u1|u2')
+  host.play({ queue: { activeClientId: 'u1' } })
+  await host.deliver({ all: true })
+  await Promise.all([sent, second])
+  host.play({ queue: { activeClientId: 'u1', pendingQueue: [input('u2')] } })
+  expect(places()).toBe('u1|u2')
+  host.play({ queue: { activeClientId: 'u2' } })
+  host.play(row('u1', 'user', 'Mend the tests'))
+  expect(places()).toBe('u1,u2|')
+  host.play({
+    queue: { pendingQueue: [input('u2')], error: 'No such folder', recovery: { kind: 'queue-head', clientId: 'u2' } },
+  })
+  expect([places(), page.state().error?.canRetry]).toEqual(['u1|u2', true])
+
+  const refused = { accepted: false, code: 'SESSION_NOT_FOUND', message: 'gone' } as const
+  vi.spyOn(host.bridge.maker, 'send').mockResolvedValue(refused)
+  const third = page.store.send(sessionId, input('u3'))
+  expect(places()).toBe('u1|u2,u3')
+  expect(await third).toEqual(refused)
+  expect(places()).toBe('u1|u2')
+})
+
+test('a frame of streaming replaces one message and leaves the others as they are', async () => {
+  const host = new FakeHost()
+  for (let number = 10; number < 2010; number++) host.play(row(`m${number}`, 'assistant', 'x'))
+  const page = openPage(host)
+  await host.deliver({ all: true })
+  page.drawFrame()
+  const before = page.state()
+  const listener = vi.fn()
+  page.store.subscribe(sessionId, listener)
+  for (let piece = 0; piece < 100; piece++) host.play(event('text', { text: 'ab' }, 'm3000', piece * 2))
+  expect(page.state()).toBe(before)
+  page.drawFrame()
+  expect(listener).toHaveBeenCalledOnce()
+  expect(
+    page
+      .state()
+      .messages.slice(0, -1)
+      .every((message, index) => message === before.messages[index]),
+  ).toBe(true)
+  expect(page.state().messages.at(-1)?.content).toBe('ab'.repeat(100))
+  expect(page.state().interactions).toBe(before.interactions)
+})
+
+function openPage(host: FakeHost) {
+  const frames: (() => void)[] = []
+  const store = new LiveSessionStore({
+    bridge: host.bridge,
+    schedule: (run) => frames.push(run),
+    isCurrentOwner: () => true,
+    onChanged: () => {},
+    onViewed: () => {},
+    describeFailure: String,
+    warn: (text, failure) => expect.unreachable(`${text} ${failure}`),
+    now: () => 5_000_000,
+  })
+  const stop = store.start()
+  const release = store.activate(sessionId)
+  return {
+    store,
+    state: () => store.getSnapshot(sessionId),
+    drawFrame() {
+      for (const run of frames.splice(0)) run()
+    },
+    close() {
+      release()
+      stop()
+    },
+  }
+}
+
+function summary({ state }: ReturnType<typeof openPage>) {
+  const { messages, status, interactions, pendingQueue, streamingClientId } = state()
+  return {
+    messages: messages.map(({ clientId, content }) => `${clientId} ${content}`),
+    isRunning: status.isRunning,
+    interactions: interactions.map(({ requestId }) => requestId),
+    pendingQueue: pendingQueue.map(({ clientId }) => clientId),
+    streaming: [
+      ...messages.filter(({ isStreaming }) => isStreaming),
+      ...(streamingClientId ? [streamingClientId] : []),
+    ],
+  }
+}
+
+/** Events and rows each keep their order, but not towards each other, and some arrive twice. */
+function mix(random: () => number): HostStep[] {
+  const left = [[...events], [...rows]] as const
+  const mixed: HostStep[] = []
+  while (left[0].length || left[1].length) {
+    const from = left[random() < left[0].length / (left[0].length + left[1].length) ? 0 : 1]
+    const step = from.shift()
+    if (!step) continue
+    mixed.push(step)
+    if (random() < 0.2 && ('row' in step || 'textOffset' in step)) mixed.push(step)
+  }
+  return mixed
+}
+
+function createRandom(seed: number): () => number {
+  let state = seed * 2654435761
+  return () => {
+    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0
+    return ((state ^ (state >>> 13)) >>> 0) / 2 ** 32
+  }
+}

@@ -1,0 +1,154 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
+import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
+import { isListedOnDesktop } from '@marnu/maker-shared/sessionSources'
+import { Store } from '../Store'
+
+export interface SessionListState {
+  /** Newest first. */
+  readonly rows: readonly SessionRow[]
+  readonly isLoaded: boolean
+  /** Why the latest read brought nothing. */
+  readonly failure?: unknown
+}
+
+export interface SessionListOptions {
+  readonly sessions: Pick<HostBridge['localDb']['sessions'], 'get' | 'list' | 'rename' | 'setStatus'>
+  readonly pushes: HostBridge['localDb']['sessionsPush']
+  readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
+}
+
+const FIRST_PAGE = 100
+const NEXT_PAGE = 500
+/** Older ones are found by searching. */
+const MAX_ROWS = 10_000
+const nothing: SessionListState = { rows: [], isLoaded: false }
+
+/** The active sessions of this computer. */
+export class SessionListStore extends Store<SessionListState> {
+  readonly #options: SessionListOptions
+  /** The latest change of each session, so that an answer that was asked for before it doesn't undo it. */
+  readonly #changes = new Map<string, number>()
+  #change = 0
+  #run = 0
+  #reading: Promise<void> | undefined
+  /** Where the next page begins. Pushed rows can be older than that. */
+  #last: { readonly updatedAt: string; readonly id: string } | undefined
+
+  constructor(options: SessionListOptions) {
+    super(nothing)
+    this.#options = options
+  }
+
+  /** Reads the list and keeps it in step until the answer is called, which forgets it. */
+  start(): () => void {
+    const { pushes, isCurrentOwner } = this.#options
+    const stops = [
+      pushes.onCreated(({ session }, stamp) => isCurrentOwner(stamp) && this.#put(session)),
+      pushes.onPatched(({ sessionId, patch }, stamp) => {
+        if (isCurrentOwner(stamp)) void this.#patch(sessionId, patch)
+      }),
+    ]
+    void this.load()
+    return () => {
+      for (const stop of stops) stop()
+      this.#run++
+      this.#reading = undefined
+      this.#last = undefined
+      this.#changes.clear()
+      this.replace(nothing)
+    }
+  }
+
+  /** Reads the whole list, the newest first. After a failure the next call goes on from there. Never rejects. */
+  readonly load = (): Promise<void> => {
+    this.#reading ??= this.#read().finally(() => {
+      this.#reading = undefined
+    })
+    return this.#reading
+  }
+
+  readonly rename = async (sessionId: string, title: string): Promise<void> => {
+    const before = this.#find(sessionId)
+    if (!before || before.title === title) return
+    this.#put({ ...before, title })
+    try {
+      this.#put(await this.#options.sessions.rename(sessionId, title))
+    } catch (failure) {
+      const now = this.#find(sessionId)
+      if (now?.title === title) this.#put({ ...now, title: before.title })
+      throw failure
+    }
+  }
+
+  /** Takes the session out of the list, or back into it. */
+  readonly setStatus = async (row: SessionRow, status: SessionStatus): Promise<void> => {
+    this.#put({ ...row, status })
+    try {
+      this.#put(await this.#options.sessions.setStatus(row.id, status))
+    } catch (failure) {
+      this.#put(row)
+      throw failure
+    }
+  }
+
+  async #read(): Promise<void> {
+    const run = this.#run
+    try {
+      for (let isWhole = false; !isWhole && this.getSnapshot().rows.length < MAX_ROWS; ) {
+        const change = this.#change
+        const limit = this.#last ? NEXT_PAGE : FIRST_PAGE
+        const page = await this.#options.sessions.list({
+          limit,
+          status: 'active',
+          ...(this.#last && { before: this.#last }),
+        })
+        if (run !== this.#run) return
+        const end = page.at(-1)
+        if (end) this.#last = { updatedAt: end.updatedAt, id: end.id }
+        this.#addPage(page.filter(({ id }) => (this.#changes.get(id) ?? 0) <= change))
+        isWhole = page.length < limit
+      }
+    } catch (failure) {
+      if (run === this.#run) this.replace({ ...this.getSnapshot(), failure })
+    }
+  }
+
+  #addPage(page: readonly SessionRow[]): void {
+    const ids = new Set(page.map(({ id }) => id))
+    const others = this.getSnapshot().rows.filter(({ id }) => !ids.has(id))
+    this.replace({ rows: [...others, ...page].sort(newestFirst), isLoaded: true })
+  }
+
+  async #patch(sessionId: string, patch: Partial<SessionRow>): Promise<void> {
+    const known = this.#find(sessionId)
+    if (known) return this.#put({ ...known, ...patch })
+    this.#changes.set(sessionId, ++this.#change)
+    if (patch.status !== 'active') return
+    const run = this.#run
+    const row = await this.#options.sessions.get(sessionId).catch(() => null)
+    if (row && run === this.#run) this.#put(row)
+  }
+
+  #put(row: SessionRow): void {
+    this.#changes.set(row.id, ++this.#change)
+    const state = this.getSnapshot()
+    const others = state.rows.filter(({ id }) => id !== row.id)
+    if (row.status !== 'active' || !isListedOnDesktop(row)) {
+      if (others.length < state.rows.length) this.replace({ ...state, rows: others })
+      return
+    }
+    const place = others.findIndex((other) => newestFirst(row, other) < 0)
+    this.replace({ ...state, rows: others.toSpliced(place < 0 ? others.length : place, 0, row) })
+  }
+
+  #find(sessionId: string): SessionRow | undefined {
+    return this.getSnapshot().rows.find(({ id }) => id === sessionId)
+  }
+}
+
+/** The order in which the host's pages come. */
+function newestFirst(a: SessionRow, b: SessionRow): number {
+  if (a.updatedAt !== b.updatedAt) return a.updatedAt < b.updatedAt ? 1 : -1
+  return a.id < b.id ? 1 : -1
+}

@@ -1,0 +1,64 @@
+import { FULL_SESSIONS, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
+import type { SessionRecord } from './record'
+import type { SessionRecords } from './SessionRecords'
+
+/** Which sessions have a view, and how much is kept of those that have none. */
+export class ViewedSessions {
+  readonly #views = new Map<string, number>()
+  /** The latest seen last. */
+  readonly #left = new Set<string>()
+  readonly #records: SessionRecords
+
+  constructor(records: SessionRecords) {
+    this.#records = records
+  }
+
+  add(sessionId: string): () => void {
+    this.#views.set(sessionId, (this.#views.get(sessionId) ?? 0) + 1)
+    this.#left.delete(sessionId)
+    let isReleased = false
+    return () => {
+      if (isReleased) return
+      isReleased = true
+      this.#release(sessionId)
+    }
+  }
+
+  has(sessionId: string): boolean {
+    return this.#views.has(sessionId)
+  }
+
+  #release(sessionId: string): void {
+    const rest = (this.#views.get(sessionId) ?? 0) - 1
+    if (rest > 0) {
+      this.#views.set(sessionId, rest)
+      return
+    }
+    this.#views.delete(sessionId)
+    this.#left.add(sessionId)
+    const latestFirst = [...this.#left].reverse()
+    for (const id of latestFirst.slice(FULL_SESSIONS, LOADED_SESSIONS)) this.#records.apply(id, keepEnd)
+    for (const id of latestFirst.slice(LOADED_SESSIONS)) {
+      if (!this.#records.apply(id, forgetMessages).isFollowed) this.#left.delete(id)
+    }
+  }
+}
+
+function keepEnd(record: SessionRecord): SessionRecord {
+  const { state } = record
+  if (isAtWork(record) || state.messages.length <= KEPT_MESSAGES) return record
+  const messages = state.messages.slice(-KEPT_MESSAGES)
+  return { ...record, state: { ...state, messages, hasMoreMessages: true, isLoadingMore: false } }
+}
+
+function forgetMessages(record: SessionRecord): SessionRecord {
+  if (isAtWork(record)) return record
+  const unloaded = { messages: [], historyLoaded: false, hasMoreMessages: false, isLoadingMore: false }
+  return { ...record, isFollowed: false, texts: new Map(), state: { ...record.state, ...unloaded } }
+}
+
+function isAtWork({ state }: SessionRecord): boolean {
+  return (
+    state.status.isRunning || state.interactions.length > 0 || state.messages.some((message) => message.isStreaming)
+  )
+}

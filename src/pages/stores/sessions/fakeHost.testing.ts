@@ -1,0 +1,150 @@
+import type { ActiveSession, SessionEventPush } from '@marnu/maker-shared/channels'
+import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import type { SessionBridge } from './LiveSessionStore'
+
+/** What the host tells the windows, as plain data. */
+export type HostStep =
+  | { readonly event: SessionEventPush['event']; readonly persistId?: string; readonly textOffset?: number }
+  | { readonly row: SessionMessage }
+  | { readonly queue: Partial<InputQueueProjection> }
+  | { readonly question: InteractionRequest }
+  | { readonly dismissed: string }
+
+export const sessionId = 'session'
+
+/** A host that plays steps. Its answers say what it knew when it was asked. */
+export class FakeHost {
+  readonly #listeners = new Map<string, Set<(payload: never) => void>>()
+  readonly #rows = new Map<string, SessionMessage>()
+  readonly #questions = new Map<string, InteractionRequest>()
+  #queue: InputQueueProjection = emptyQueue
+  #isRunning = false
+  #openText: ActiveSession['openText'] = null
+  /** How many steps an answer takes to arrive. */
+  delay = () => 0
+  readonly #answers: { left: number; readonly deliver: () => void }[] = []
+  readonly asked: string[] = []
+
+  play(step: HostStep): void {
+    this.#remember(step)
+    const [name, payload] = toPush(step)
+    for (const listener of this.#listeners.get(name) ?? []) listener({ sessionId, ...payload } as never)
+    for (const answer of this.#answers) answer.left--
+  }
+
+  /** Lets the answers arrive whose time has come, or all of them. */
+  async deliver({ all = false } = {}): Promise<void> {
+    for (const answer of this.#answers.filter(({ left }) => all || left <= 0)) {
+      this.#answers.splice(this.#answers.indexOf(answer), 1)
+      answer.deliver()
+    }
+    // The page's steps after an answer are promises, too.
+    for (let turn = 0; turn < 6; turn++) await Promise.resolve()
+  }
+
+  get isWaitedFor(): boolean {
+    return this.#answers.length > 0
+  }
+
+  readonly bridge = {
+    maker: {
+      onEvent: this.#on('event'),
+      onInteractionRequest: this.#on('question'),
+      onInteractionDismissed: this.#on('dismissed'),
+      listActive: () => this.#answer('listActive', this.#active()),
+      listPendingInteractions: () =>
+        this.#answer(
+          'listPendingInteractions',
+          [...this.#questions.values()].map((request) => ({ request })),
+        ),
+      send: () => this.#answer('send', { accepted: true, clientId: 'u1', queued: false }),
+      input: {
+        onProjection: this.#on('queue'),
+        getProjection: () => this.#answer('getProjection', this.#queue),
+      },
+    },
+    localDb: {
+      sessions: { get: () => this.#answer('get', null) },
+      sessionsPush: { onCreated: this.#on('session'), onPatched: this.#on('patch') },
+      messages: {
+        onCreated: this.#on('row'),
+        onDeleted: this.#on('deleted'),
+        list: () => this.#answer('messages', { messages: this.#stored(), hasMore: false }),
+      },
+    },
+  } as unknown as SessionBridge
+
+  #on(name: string) {
+    return (listener: (payload: never) => void) => {
+      const listeners = this.#listeners.get(name) ?? new Set()
+      this.#listeners.set(name, listeners.add(listener))
+      return () => listeners.delete(listener)
+    }
+  }
+
+  #answer<T>(name: string, value: T): Promise<T> {
+    this.asked.push(name)
+    return new Promise((resolve) => {
+      this.#answers.push({ left: this.delay(), deliver: () => resolve(value) })
+    })
+  }
+
+  #remember(step: HostStep): void {
+    if ('row' in step) this.#rows.set(step.row.clientId, step.row)
+    if ('queue' in step) this.#queue = { ...emptyQueue, ...step.queue }
+    if ('question' in step) this.#questions.set(step.question.requestId, step.question)
+    if ('dismissed' in step) this.#questions.delete(step.dismissed)
+    if (!('event' in step)) return
+    const { event, persistId = '', textOffset = 0 } = step
+    if (event.type === 'status') this.#isRunning = event.data.isRunning
+    if (event.type === 'done') {
+      this.#isRunning = false
+      this.#openText = null
+    }
+    if (event.type === 'text') {
+      const before = this.#openText?.persistId === persistId ? this.#openText.text.slice(0, textOffset) : ''
+      this.#openText = event.data.isFinal ? null : { persistId, text: before + event.data.text }
+    }
+  }
+
+  #active(): readonly ActiveSession[] {
+    const turn = { isTurnRunning: this.#isRunning, turnStartedAtMs: this.#isRunning ? 1 : null }
+    return [{ sessionId, agentKind: 'codex', openText: this.#openText, ...turn }]
+  }
+
+  /** A streaming text is stored from time to time, here with its first letters. */
+  #stored(): readonly SessionMessage[] {
+    const open = this.#openText
+    const rows = [...this.#rows.values()]
+    if (!open || this.#rows.has(open.persistId)) return rows
+    const partial = { clientId: open.persistId, id: 'partial', role: 'assistant', content: open.text.slice(0, 4) }
+    return [...rows, { ...partial, createdAt: timeOf(open.persistId) }]
+  }
+}
+
+const emptyQueue: InputQueueProjection = {
+  sessionId,
+  pendingQueue: [],
+  queuePaused: false,
+  queueAbortPending: false,
+  steeringQueueClientIds: [],
+  recovery: null,
+  error: null,
+  clearBoundaryMs: null,
+  activeClientId: null,
+}
+
+/** Rows stand in the order of the numbers that end their ids. */
+export function timeOf(clientId: string): string {
+  return new Date(1_000 * Number(clientId.replace(/\D/g, ''))).toISOString()
+}
+
+function toPush(step: HostStep): readonly [string, object] {
+  if ('event' in step) return ['event', { ...step, ...(step.persistId && { createdAt: timeOf(step.persistId) }) }]
+  if ('row' in step) return ['row', { message: step.row }]
+  if ('queue' in step) return ['queue', { ...emptyQueue, ...step.queue }]
+  if ('question' in step) return ['question', { request: step.question }]
+  return ['dismissed', { requestId: step.dismissed }]
+}

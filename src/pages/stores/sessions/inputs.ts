@@ -1,0 +1,110 @@
+import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { findMessage, putMessage, removeMessages } from './messageList'
+import type { PendingSend, SessionRecord } from './record'
+import type { SessionState } from './types'
+
+// Where the user's inputs stand on the page: in the queue while they wait, in the conversation from then on. Between the
+// two the host is asked for nothing, so an input never vanishes and never stands in both places.
+
+export function addSend(record: SessionRecord, input: QueuedAgentInput): SessionRecord {
+  const { status, pendingQueue, queuePaused } = record.state
+  const isWaiting = status.isRunning || pendingQueue.length > 0 || queuePaused
+  return placeInputs({
+    ...record,
+    sends: [...withoutSend(record, input.clientId), { input, isWaiting, isAccepted: false }],
+  })
+}
+
+/** The host has answered. A refused input goes back to where it was written. */
+export function settleSend(record: SessionRecord, clientId: string, isAccepted: boolean): SessionRecord {
+  const sends = isAccepted
+    ? record.sends.map((send) => (send.input.clientId === clientId ? { ...send, isAccepted } : send))
+    : withoutSend(record, clientId)
+  return placeInputs({ ...record, sends })
+}
+
+export function applyProjection(record: SessionRecord, projection: InputQueueProjection): SessionRecord {
+  const { activeClientId, pendingQueue, queuePaused, queueAbortPending, recovery, error, errorReason } = projection
+  const shown = record.state.error
+  const known = [record.underway, ...record.sends.map(({ input }) => input), ...(record.projection?.pendingQueue ?? [])]
+  const inQueue = new Set(pendingQueue.map(({ clientId }) => clientId))
+  return placeInputs({
+    ...record,
+    projection,
+    underway: known.find((input) => input && input.clientId === activeClientId) ?? null,
+    // A queue that was told after the answer and has no such input is done with it.
+    sends: record.sends.filter(
+      ({ input, isAccepted }) => !isAccepted && !inQueue.has(input.clientId) && input.clientId !== activeClientId,
+    ),
+    state: {
+      ...record.state,
+      queuePaused,
+      queueAbortPending,
+      error: error
+        ? {
+            message: error,
+            reason: errorReason ?? null,
+            canRetry: recovery !== null,
+            clientId: shown?.clientId ?? null,
+          }
+        : null,
+    },
+  })
+}
+
+/** To be called after every change of the queue, of the sends and of stored user messages. */
+export function placeInputs(record: SessionRecord): SessionRecord {
+  const { projection, sends, underway, state } = record
+  const isStored = ({ clientId }: QueuedAgentInput) => {
+    const message = findMessage(state.messages, clientId)
+    return message !== undefined && !message.isPendingPersist
+  }
+  const queued = projection?.pendingQueue ?? []
+  const waiting = sends.filter(({ isWaiting }) => isWaiting).map(({ input }) => input)
+  const pendingQueue = [...queued, ...waiting].filter((input) => !isStored(input))
+  const begun = sends.filter(({ isWaiting }) => !isWaiting).map(({ input }) => input)
+  const shown = [...(underway ? [underway] : []), ...begun].filter((input) => !isStored(input))
+  return withTurn({
+    ...record,
+    state: {
+      ...state,
+      pendingQueue: sameItems(state.pendingQueue, pendingQueue) ? state.pendingQueue : pendingQueue,
+      messages: record.isFollowed ? showPending(state.messages, shown) : state.messages,
+    },
+  })
+}
+
+/** A turn runs for the user from the moment that an input leaves for it. */
+export function withTurn(record: SessionRecord): SessionRecord {
+  const { turn, projection, sends, underway, state } = record
+  const { status } = state
+  const begun = sends.find((send) => !send.isWaiting)?.input ?? underway
+  const isRunning = turn.isRunning || Boolean(projection?.activeClientId) || begun !== null
+  const startedAtMs = isRunning ? (status.startedAtMs ?? turn.startedAtMs ?? timeOf(begun)) : null
+  if (status.isRunning === isRunning && status.startedAtMs === startedAtMs) return record
+  const label = isRunning ? status.label : ''
+  return { ...record, state: { ...state, status: { ...status, isRunning, startedAtMs, label } } }
+}
+
+function timeOf(input: QueuedAgentInput | null): number | null {
+  return input && Date.parse(input.chatMessage.createdAt)
+}
+
+function showPending(messages: SessionState['messages'], shown: readonly QueuedAgentInput[]): SessionState['messages'] {
+  const ids = new Set(shown.map(({ clientId }) => clientId))
+  const gone = messages.filter((message) => message.isPendingPersist && !ids.has(message.clientId))
+  const kept = gone.length ? removeMessages(messages, new Set(gone.map(({ clientId }) => clientId))) : messages
+  return shown.reduce(
+    (list, { clientId, chatMessage }) =>
+      findMessage(list, clientId) ? list : putMessage(list, { ...chatMessage, clientId, isPendingPersist: true }),
+    kept,
+  )
+}
+
+function withoutSend({ sends }: SessionRecord, clientId: string): readonly PendingSend[] {
+  return sends.filter(({ input }) => input.clientId !== clientId)
+}
+
+function sameItems(a: readonly QueuedAgentInput[], b: readonly QueuedAgentInput[]): boolean {
+  return a.length === b.length && a.every((item, index) => item === b[index])
+}

@@ -1,0 +1,11 @@
+/** Messages in one page of history. */
+export const HISTORY_PAGE = 100
+
+/** What stays of a conversation that nobody looks at. */
+export const KEPT_MESSAGES = 200
+
+/** So many conversations keep everything that was loaded, the latest seen first. */
+export const FULL_SESSIONS = 5
+
+/** So many keep at least their end; the others load anew. */
+export const LOADED_SESSIONS = 20

@@ -1,0 +1,66 @@
+import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { placeInputs } from './inputs'
+import { addPage, findMessage, putMessage, removeMessages } from './messageList'
+import { type SessionRecord, withState } from './record'
+
+/** A message as the host has stored it. */
+export function applyStoredMessage(record: SessionRecord, stored: SessionMessage): SessionRecord {
+  if (!record.isFollowed) return record
+  const { messages, streamingClientId } = record.state
+  const known = findMessage(messages, stored.clientId)
+  // The text has gone on since this was written.
+  const isBehind =
+    known?.isStreaming === true &&
+    known.content.length > stored.content.length &&
+    known.content.startsWith(stored.content)
+  const message = isBehind
+    ? { ...stored, content: known.content, isStreaming: true }
+    : { ...stored, isStreaming: false }
+  const next = withState(record, {
+    messages: putMessage(messages, message),
+    streamingClientId: streamingClientId === stored.clientId && !isBehind ? null : streamingClientId,
+  })
+  return stored.role === 'user' ? placeInputs(next) : next
+}
+
+export function applyHistoryPage(
+  record: SessionRecord,
+  page: { readonly messages: readonly SessionMessage[]; readonly hasMore: boolean },
+): SessionRecord {
+  const { state } = record
+  return placeInputs(
+    withState(record, {
+      messages: addPage(state.messages, page.messages),
+      historyLoaded: true,
+      hasMoreMessages: page.hasMore,
+      isLoadingMore: false,
+    }),
+  )
+}
+
+export function applyDeletedMessages(record: SessionRecord, clientIds: readonly string[]): SessionRecord {
+  const { state } = record
+  const deleted = new Set(clientIds)
+  const messages = removeMessages(state.messages, deleted)
+  if (messages === state.messages) return record
+  for (const message of state.messages) {
+    if (deleted.has(message.clientId) && message.toolUseId) deleted.add(message.toolUseId)
+  }
+  const tasks = Object.entries(state.tasks).filter(
+    ([id, task]) => !deleted.has(id) && !deleted.has(task.toolUseId ?? '') && !deleted.has(task.parentToolUseId ?? ''),
+  )
+  return placeInputs(withState(record, { messages, tasks: Object.fromEntries(tasks) }))
+}
+
+export function applySessionRow(record: SessionRecord, row: SessionRow): SessionRecord {
+  const { state } = record
+  const { status } = state
+  return withState(record, {
+    row,
+    agentKind: fromStoredAgentKind(row.agentKind),
+    status: status.contextWindow
+      ? status
+      : { ...status, contextTokens: row.contextTokens, contextWindow: row.contextWindow },
+  })
+}
