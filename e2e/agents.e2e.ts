@@ -193,7 +193,12 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
 
 function makeCatalog(): ModelCatalog {
   const model: CatalogModel = { id: 'scripted-model', name: 'Scripted', efforts: [], supportsImageInput: true }
-  const provider = (id: string, address: string, wireProtocol?: WireProtocol, requestPath?: string): CatalogProvider => {
+  const provider = (
+    id: string,
+    address: string,
+    wireProtocol?: WireProtocol,
+    requestPath?: string,
+  ): CatalogProvider => {
     const routing = {
       upstream: address,
       authStrategy: 'api-key-header',

@@ -1,10 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { freshHome, type RunningApp, startApp, until } from './support/app'
-import { type ModelServer, modelServer, type Rule } from './support/modelServer'
+import { freshHome, startApp } from './support/app'
+import { bash, idle, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
 
 // One message travels the whole road: composer, queue, session, Claude Code, model proxy, and back into the chat.
 
@@ -45,59 +44,3 @@ test('the agent asks before it runs a command: one is allowed, one denied', asyn
   expect(fs.existsSync(path.join(folder, 'proof.txt'))).toBe(true)
   await model.close()
 })
-
-const bash = (user: string, command: string): Rule => ({
-  user,
-  answer: { toolCalls: [{ name: 'Bash', input: { command, description: user } }] },
-})
-
-/** Adds the scripted server as a provider and opens a new session on it in a folder of its own. */
-async function openSession(app: RunningApp, model: ModelServer): Promise<string> {
-  const folder = path.join(app.home, 'project')
-  fs.mkdirSync(folder, { recursive: true })
-  await app.page.evaluate(
-    async ({ url, workingDir }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
-      const runtime = { baseUrl: url, wireProtocol: 'anthropic-messages' as const, models }
-      const saved = await maker.saveCustomProvider({
-        provider: {
-          id: 'scripted',
-          name: 'Scripted',
-          auth: { method: 'apiKey' },
-          runtimes: { 'claude-code': runtime },
-        },
-        apiKeys: { 'claude-code': 'dummy-key' },
-      })
-      if (!saved.ok) throw new Error('the provider was not saved')
-      const { sessionId } = await maker.createSession({
-        agentKind: 'claude-code',
-        workingDir,
-        workspaceKind: 'project',
-        model: 'scripted-model',
-        providerId: saved.id,
-        effort: null,
-        permissionMode: 'default',
-      })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { url: model.url, workingDir: folder },
-  )
-  return folder
-}
-
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox').click()
-  await page.keyboard.type(text)
-  await page.keyboard.press('Enter')
-}
-
-/** Waits until no turn runs. */
-async function idle(page: Page): Promise<void> {
-  await until('the turn to end', () =>
-    page.evaluate(async () => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      return (await maker.listActive()).every((session) => !session.isTurnRunning)
-    }),
-  )
-}

@@ -40,11 +40,26 @@ export interface RunningApp {
 const running = new Set<{ stop(): Promise<void> }>()
 const homes = new Set<string>()
 
-afterEach(async () => {
+afterEach(async ({ task }) => {
+  if (task.result?.state === 'fail') await keepPictures(task.name)
+  pictures.clear()
   await Promise.all([...running].map((app) => app.stop()))
   for (const home of homes) fs.rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
   homes.clear()
 })
+
+/** The pages of running apps, for a look at them when a test fails. */
+const pictures = new Set<() => Page[]>()
+
+async function keepPictures(name: string): Promise<void> {
+  const folder = path.join(os.tmpdir(), 'marnu-e2e-failures')
+  fs.mkdirSync(folder, { recursive: true })
+  for (const [index, page] of [...pictures].flatMap((pagesOf) => pagesOf()).entries()) {
+    const file = path.join(folder, `${name.replace(/\W+/g, '-')}-${index}.png`)
+    await page.screenshot({ path: file, timeout: 5_000 }).catch(() => {}) // the page may be gone
+    process.stdout.write(`The window looked like this: ${file}\n`)
+  }
+}
 
 /** A fresh home folder that is removed after the test. */
 export function freshHome(): string {
@@ -80,6 +95,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
       .filter((page) => page.url().startsWith(pageOrigin))
   const page = await until('the first window', async () => appPages()[0], 30_000, app.output)
   page.setDefaultTimeout(15_000)
+  pictures.add(appPages)
   return {
     home,
     dataDir: path.join(home, 'data'),

@@ -1,0 +1,73 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import { type RunningApp, until } from './app'
+import type { ModelServer, Rule } from './modelServer'
+
+/** Adds the scripted server as a provider and opens a new session on it in a folder of its own. */
+export async function openSession(app: RunningApp, model: ModelServer): Promise<string> {
+  const folder = path.join(app.home, 'project')
+  fs.mkdirSync(folder, { recursive: true })
+  await app.page.evaluate(
+    async ({ url, workingDir }) => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
+      const runtime = { baseUrl: url, wireProtocol: 'anthropic-messages' as const, models }
+      const saved = await maker.saveCustomProvider({
+        provider: {
+          id: 'scripted',
+          name: 'Scripted',
+          auth: { method: 'apiKey' },
+          runtimes: { 'claude-code': runtime },
+        },
+        apiKeys: { 'claude-code': 'dummy-key' },
+      })
+      if (!saved.ok) throw new Error('the provider was not saved')
+      const { sessionId } = await maker.createSession({
+        agentKind: 'claude-code',
+        workingDir,
+        workspaceKind: 'project',
+        model: 'scripted-model',
+        providerId: saved.id,
+        effort: null,
+        permissionMode: 'default',
+      })
+      location.hash = `#/cc-agent/${sessionId}`
+    },
+    { url: model.url, workingDir: folder },
+  )
+  return folder
+}
+
+export async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox').click()
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+
+/** Waits until no turn runs. */
+export async function idle(page: Page): Promise<void> {
+  await until('the turn to end', () =>
+    page.evaluate(async () => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      return (await maker.listActive()).every((session) => !session.isTurnRunning)
+    }),
+  )
+}
+
+/** The model asks for a command. */
+export const bash = (user: string, command: string): Rule => ({
+  user,
+  answer: { toolCalls: [{ name: 'Bash', input: { command, description: user } }] },
+})
+
+/** The messages of the user and the agent as the host has stored them, oldest first. */
+export async function transcript(page: Page): Promise<{ role: string; content: string }[]> {
+  return page.evaluate(async () => {
+    const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const sessionId = location.hash.split('/').at(-1) ?? ''
+    const { messages } = await localDb.messages.list(sessionId, { limit: 200 })
+    return messages.map(({ role, content }) => ({ role, content }))
+  })
+}
