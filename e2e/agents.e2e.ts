@@ -138,9 +138,7 @@ async function run(agent: AgentKind, providerId: string, prompt: string) {
   child.stdin.end(input)
   // Its output says why it took so long.
   const timer = setTimeout(() => child.kill('SIGKILL'), 40_000)
-  const started = Date.now()
   await once(child, 'close')
-  if (process.env.TIMES) console.log(agent, providerId, Date.now() - started)
   clearTimeout(timer)
   running.delete(child)
   return { cwd, output }

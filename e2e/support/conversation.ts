@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
-import { type RunningApp, until } from './app'
+import { type RunningApp, until } from './host'
 import type { ModelServer, Rule } from './modelServer'
 
 /** Adds the scripted server as a provider and opens a new session on it in a folder of its own. */
@@ -31,7 +31,7 @@ export async function openSession(app: RunningApp, model: ModelServer): Promise<
         model: 'scripted-model',
         providerId: saved.id,
         effort: null,
-        permissionMode: 'default',
+        permissionMode: 'ask',
       })
       location.hash = `#/cc-agent/${sessionId}`
     },

@@ -1,0 +1,214 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { createInterface } from 'node:readline'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import { openSession, say } from '../e2e/support/conversation'
+import { attachToApp, closedEnvironment, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
+import { modelServer } from '../e2e/support/modelServer'
+import { openWithPragmas } from '../src/main/localDb/connection'
+import { median, printFigure } from './support/figure'
+
+// What a conversation costs in the app: against the same agent by hand, and against an empty one.
+
+const ROUNDS = 30
+const EVENTS = 900
+const home = makeHome()
+const model = await modelServer([
+  { user: 'flood', answer: { text: Array.from({ length: EVENTS }, (_, i) => `w${i} `), delayMs: 2.5 } },
+  { answer: { text: ['first ', 'second'] } },
+])
+
+try {
+  let app = await start()
+  const folder = await openSession(app, model)
+  await measureFirstText(app, folder)
+  const sessions = await Promise.all([10, 2_000, 10_000].map(() => createSession(app.page, folder)))
+  await app.quit()
+  for (const [index, count] of [10, 2_000, 10_000].entries()) fill(sessions[index] ?? '', count)
+  app = await start()
+  await measureOpening(app.page, sessions)
+  await measureFlood(app.page, sessions[1] ?? '')
+  await app.quit()
+} finally {
+  await model.close()
+  fs.rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+}
+process.exit(0)
+
+async function start(): Promise<RunningApp> {
+  return attachToApp(await launchHost(home))
+}
+
+/** From the send to the first streamed text, in a session that lives already. */
+async function measureFirstText({ page }: RunningApp, folder: string) {
+  await say(page, 'warm up')
+  await page.getByText('first second').waitFor()
+  const byHand = await runByHand(folder)
+  const ours: number[] = []
+  const theirs: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    ours.push(await sendInApp(page))
+    theirs.push(await byHand.send())
+  }
+  byHand.end()
+  printFigure('from send to the first streamed text, ms', median(ours), median(theirs), { above: 40 })
+}
+
+function sendInApp(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    const { maker, localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const sessionId = location.hash.split('/').at(-1) ?? ''
+    while ((await maker.listActive()).some((session) => session.isTurnRunning)) await new Promise(requestAnimationFrame)
+    const row = await localDb.sessions.get(sessionId)
+    if (!row) throw new Error('no session')
+    const clientId = crypto.randomUUID()
+    const persistedContent = JSON.stringify({ text: 'go on', images: [], files: [] })
+    const createdAt = new Date().toISOString()
+    const { workingDir, model, providerId, effort, permissionMode } = row
+    const started = performance.now()
+    const first = new Promise<number>((resolve) => {
+      const stop = maker.onEvent(({ event }) => {
+        if (event.type !== 'text') return
+        stop()
+        resolve(performance.now() - started)
+      })
+    })
+    await maker.send(sessionId, {
+      clientId,
+      text: 'go on',
+      persistedContent,
+      chatMessage: { clientId, role: 'user', content: 'go on', createdAt, persistedContent },
+      createOpts: { agentKind: 'claude-code', workingDir, model, providerId, effort, permissionMode },
+    })
+    return first
+  })
+}
+
+/** The same program in the same mode, without the app. */
+async function runByHand(folder: string) {
+  const program = path.resolve('node_modules/@anthropic-ai/claude-agent-sdk-linux-x64/claude')
+  const formats = ['--input-format', 'stream-json', '--output-format', 'stream-json']
+  const claude = spawn(
+    program,
+    ['-p', ...formats, '--include-partial-messages', '--verbose', '--model', 'scripted-model'],
+    {
+      cwd: folder,
+      stdio: ['pipe', 'pipe', 'ignore'],
+      env: { ...closedEnvironment(home), ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'dummy' },
+    },
+  )
+  let onLine = (_line: { type: string; event?: { type: string } }) => {}
+  createInterface(claude.stdout).on('line', (line) => onLine(JSON.parse(line)))
+  async function send(): Promise<number> {
+    const started = performance.now()
+    let first = 0
+    const ended = new Promise<void>((resolve) => {
+      onLine = ({ type, event }) => {
+        if (!first && event?.type === 'content_block_delta') first = performance.now() - started
+        if (type === 'result') resolve()
+      }
+    })
+    const message = {
+      type: 'user',
+      message: { role: 'user', content: 'go on' },
+      parent_tool_use_id: null,
+      session_id: '',
+    }
+    claude.stdin.write(`${JSON.stringify(message)}\n`)
+    await ended
+    return first
+  }
+  await send()
+  return { send, end: () => claude.kill() }
+}
+
+async function measureOpening(page: Page, [short = '', , long = '']: readonly string[]) {
+  const open = async (sessionId: string) => {
+    await page.evaluate(() => {
+      location.hash = '#/cc-agent/new'
+    })
+    await page.getByText('message', { exact: false }).first().waitFor({ state: 'detached' })
+    return page.evaluate(async (id) => {
+      const started = performance.now()
+      location.hash = `#/cc-agent/${id}`
+      while (!document.body.textContent?.includes('the last message')) await new Promise(requestAnimationFrame)
+      return performance.now() - started
+    }, sessionId)
+  }
+  const times: [number[], number[]] = [[], []]
+  for (let round = 0; round < 9; round++) {
+    times[0].push(await open(long))
+    times[1].push(await open(short))
+  }
+  printFigure('opening 10,000 messages instead of 10, ms', median(times[0]), median(times[1]), { times: 2 })
+}
+
+/** A quick answer into a long conversation, while the page is watched for long tasks. */
+async function measureFlood(page: Page, sessionId: string) {
+  await page.evaluate((id) => {
+    location.hash = `#/cc-agent/${id}`
+  }, sessionId)
+  await page.getByText('the last message').waitFor()
+  await page.evaluate(() => {
+    const seen = { longest: 0 }
+    Object.assign(globalThis, { seen })
+    new PerformanceObserver((list) => {
+      for (const task of list.getEntries()) seen.longest = Math.max(seen.longest, task.duration)
+    }).observe({ entryTypes: ['longtask'] })
+  })
+  await say(page, 'flood')
+  const started = performance.now()
+  await page.getByText(`w${EVENTS - 1}`).waitFor({ timeout: 60_000 })
+  const seconds = (performance.now() - started) / 1000
+  const longest = await page.evaluate(() => (globalThis as unknown as { seen: { longest: number } }).seen.longest)
+  printFigure(`longest task of the page at ${Math.round(EVENTS / seconds)} events a second, ms`, longest, undefined, {
+    atMost: 50,
+  })
+  const whole = Array.from({ length: EVENTS }, (_, i) => `w${i}`).join(' ')
+  const stored = await until('the answer to be stored', () =>
+    page.evaluate(async (id) => {
+      const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const { messages } = await localDb.messages.list(id, { limit: 1 })
+      return messages[0]?.content.trim()
+    }, sessionId),
+  )
+  printFigure('events of the answer that are stored out of order', stored === whole ? 0 : 1, undefined, { atMost: 0 })
+}
+
+function createSession(page: Page, workingDir: string): Promise<string> {
+  return page.evaluate(async (dir) => {
+    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const { sessionId } = await maker.createSession({
+      agentKind: 'claude-code',
+      workingDir: dir,
+      workspaceKind: 'project',
+      model: 'scripted-model',
+      providerId: 'scripted',
+      effort: null,
+      permissionMode: 'ask',
+    })
+    return sessionId
+  }, workingDir)
+}
+
+/** Writes a conversation while the app is closed. */
+function fill(sessionId: string, count: number) {
+  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const insert = connection.prepare(
+    "INSERT INTO messages (id, session_id, client_id, role, content, agent_kind, created_at) VALUES (?, ?, ?, ?, ?, 'cc', ?)",
+  )
+  const paragraph = 'This message has **some** words, a `piece of code` and a list:\n\n- one\n- two\n'
+  const begin = Date.now() - count * 1000
+  connection.transaction(() => {
+    for (let index = 0; index < count; index++) {
+      const text = index === count - 1 ? 'the last message' : `message ${index}. ${paragraph}`
+      const isUser = index % 2 === 0 && index < count - 1
+      const content = isUser ? JSON.stringify({ text, images: [], files: [] }) : text
+      insert.run(randomUUID(), sessionId, randomUUID(), isUser ? 'user' : 'assistant', content, begin + index * 1000)
+    }
+  })()
+  connection.close()
+}

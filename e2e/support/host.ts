@@ -1,0 +1,147 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import net from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+// Starts the built app from outside, for tests and for measurements.
+
+const pageOrigin = 'http://app.marnu.localhost'
+
+export interface AppOptions {
+  /** Keeps the data of an earlier start. */
+  readonly home?: string
+  readonly args?: readonly string[]
+  readonly env?: Readonly<Record<string, string>>
+  /** A script that starts the app in another way. */
+  readonly script?: string
+}
+
+export interface HostProcess {
+  readonly home: string
+  readonly host: ChildProcess
+  readonly debugPort: number
+  readonly ended: Promise<number | null>
+  /** What the host has written to its standard streams. */
+  output(): string
+  /** Ends the app the way the system does, and waits for it. */
+  quit(): Promise<number | null>
+  /** Ends only the host, at once, as a crash would. */
+  kill(): Promise<void>
+}
+
+export interface RunningApp extends HostProcess {
+  readonly dataDir: string
+  /** The main window's page. */
+  readonly page: Page
+  readonly browser: Browser
+  pages(): Page[]
+}
+
+export function makeHome(): string {
+  return fs.mkdtempSync(path.join(os.homedir(), '.marnu-e2e-')) // Codex refuses a home below the temporary folder
+}
+
+/** Nothing of the shell that runs the tests reaches the app or its agents, and nothing leaves the machine. */
+export function closedEnvironment(home: string): Record<string, string> {
+  return {
+    HOME: home,
+    PATH: `${path.dirname(process.execPath)}:/usr/bin:/bin`,
+    LANG: 'en_US.UTF-8',
+    DISPLAY: process.env.DISPLAY ?? '',
+    ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
+    HTTP_PROXY: 'http://127.0.0.1:9',
+    HTTPS_PROXY: 'http://127.0.0.1:9',
+    NO_PROXY: '127.0.0.1,localhost',
+    TOVRA_USER_DATA_DIR: path.join(home, 'data'),
+  }
+}
+
+/** Starts the built app without waiting for anything. */
+export async function launchHost(home: string, { args = [], env = {}, script }: AppOptions = {}): Promise<HostProcess> {
+  const debugPort = await freePort()
+  const entry = script ? ['--input-type=module', '--eval', script] : [path.join(projectRoot(), 'dist/main/start.js')]
+  const host = spawn(process.execPath, ['--enable-source-maps', ...entry, ...args], {
+    cwd: home,
+    env: { ...closedEnvironment(home), TOVRA_SHELL_DEBUG_PORT: String(debugPort), ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  host.stdout.on('data', (text) => (output += text))
+  host.stderr.on('data', (text) => (output += text))
+  const ended = new Promise<number | null>((resolve) => host.on('exit', (code) => resolve(code)))
+  return {
+    home,
+    host,
+    debugPort,
+    ended,
+    output: () => output,
+    quit() {
+      host.kill('SIGTERM')
+      return ended
+    },
+    async kill() {
+      host.kill('SIGKILL')
+      await ended
+    },
+  }
+}
+
+/** Attaches to the windows of an app and waits for the first one. */
+export async function attachToApp(app: HostProcess): Promise<RunningApp> {
+  const browser = await attach(app)
+  const pages = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().startsWith(pageOrigin))
+  const page = await until('the first window', async () => pages()[0], 30_000, app.output)
+  page.setDefaultTimeout(15_000)
+  return { ...app, dataDir: path.join(app.home, 'data'), page, browser, pages }
+}
+
+export async function attach(app: HostProcess): Promise<Browser> {
+  return until(
+    'the browser',
+    () => {
+      if (app.host.exitCode !== null) throw new Error(`the app ended with code ${app.host.exitCode}\n${app.output()}`)
+      return chromium.connectOverCDP(`http://127.0.0.1:${app.debugPort}`, { timeout: 5_000 }).catch(() => undefined)
+    },
+    30_000,
+    app.output,
+  )
+}
+
+/** Asks again and again until there is an answer. */
+export async function until<T>(
+  what: string,
+  ask: () => Promise<T | undefined | false | null>,
+  limitMs = 15_000,
+  explain: () => string = () => '',
+): Promise<T> {
+  const deadline = Date.now() + limitMs
+  while (Date.now() < deadline) {
+    const answer = await ask()
+    if (answer) return answer
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  throw new Error(`waited ${limitMs} ms for ${what} in vain\n${explain()}`)
+}
+
+/** A port that was free a moment ago. */
+export async function freePort(): Promise<number> {
+  const probe = net.createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as net.AddressInfo
+  probe.close()
+  return port
+}
+
+/** Tests run from their source, measurements from `dist/bench`. */
+function projectRoot(): string {
+  let folder = import.meta.dirname
+  while (!fs.existsSync(path.join(folder, 'package-lock.json'))) folder = path.dirname(folder)
+  return folder
+}
