@@ -42,13 +42,13 @@ async function measure() {
     ask(orderFor(`${address}/v1/${protocol}`, plan, 1))
 
   try {
-    const long = { events: Number(process.env.EV ?? 300_000), pauseMs: 0 }
+    const long = { events: 300_000, pauseMs: 0 }
     for (const [name, provider, protocol, ratioAtLeast] of [
       ['without translation', 'anthropic-messages', 'messages', 0.9],
       ['translated from Responses', 'openai-responses', 'responses', 0.7],
       ['translated from Chat Completions', 'openai-chat', 'chat/completions', 0.7],
     ] as const) {
-      const rounds = []
+      const rounds: { theirs: number; ours: number }[] = []
       for (let round = 0; round < 5; round++) {
         rounds.push({ theirs: (await direct(long, protocol)).ms, ours: (await through(provider, long)).ms })
       }
@@ -225,21 +225,18 @@ async function read({ address, headers, body, streams }: Order): Promise<Measure
   }
 }
 
-/** Watches the proxy's own thread; the answer says by how much it grew. */
+/** Watches the proxy's own thread; the answer says how much more it used towards the end than at the beginning. */
 function sampleMemory(): () => number {
-  const used = () => {
+  const samples: number[] = []
+  const timer = setInterval(() => {
     global.gc?.()
     const { heapUsed, external } = process.memoryUsage()
-    return (heapUsed + external) / 1e6
-  }
-  const before = used()
-  let most = before
-  const timer = setInterval(() => {
-    most = Math.max(most, used())
-  }, 200)
+    samples.push((heapUsed + external) / 1e6)
+  }, 100)
   return () => {
     clearInterval(timer)
-    return most - before
+    const third = Math.ceil(samples.length / 3)
+    return median(samples.slice(-third)) - median(samples.slice(0, third))
   }
 }
 

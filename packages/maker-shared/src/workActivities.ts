@@ -2,9 +2,7 @@ import type { CommandIntent } from './toolCalls/commandIntents'
 import type { ToolDescriptor } from './toolCalls/toolDescriptors'
 
 export type ToolExploration =
-  | { readonly kind: 'read'; readonly readKey?: string }
-  | { readonly kind: 'search' }
-  | { readonly kind: 'list' }
+  { readonly kind: 'read'; readonly readKey?: string } | { readonly kind: 'search' } | { readonly kind: 'list' }
 
 /** What a call looked at, when it only looked. */
 export function explorationForDescriptor(
@@ -62,11 +60,7 @@ function readOf(path: string | undefined, cwd?: string): ToolExploration {
 }
 
 export type PublicPhase =
-  | 'reviewing-memory'
-  | 'reviewing-files'
-  | 'reviewing-sources'
-  | 'reviewing-checks'
-  | 'processing'
+  'reviewing-memory' | 'reviewing-files' | 'reviewing-sources' | 'reviewing-checks' | 'processing'
 
 export function publicToolResultPhase(phase: string): PublicPhase {
   if (/^(reading|saving|deleting|organizing|reviewing)-memory$/.test(phase)) return 'reviewing-memory'

@@ -68,11 +68,7 @@ export function groupWorkRuns<Item>(
   return output
 }
 
-function liveRun<Item>(
-  run: readonly Item[],
-  runStart: number | null,
-  config: WorkRunConfig<Item>,
-): readonly Item[] {
+function liveRun<Item>(run: readonly Item[], runStart: number | null, config: WorkRunConfig<Item>): readonly Item[] {
   const sealed = run.findLastIndex((item) => config.isAnswer(item) && config.isSealedAnswer(item))
   const answer = run[sealed]
   if (answer === undefined) return groupActivityRuns(run, runStart, true, config)
@@ -174,6 +170,7 @@ export function isDeliveryProseText(text: string): boolean {
   const trimmed = text.trim()
   if (!trimmed) return false
   if (trimmed.length >= DELIVERY_PROSE_MIN_LENGTH) return true
-  if ([MARKDOWN_HEADING, MARKDOWN_TABLE_DIVIDER, MARKDOWN_IMAGE, HTML_IMAGE].some((one) => one.test(trimmed))) return true
+  if ([MARKDOWN_HEADING, MARKDOWN_TABLE_DIVIDER, MARKDOWN_IMAGE, HTML_IMAGE].some((one) => one.test(trimmed)))
+    return true
   return (trimmed.match(MARKDOWN_LIST_ITEM)?.length ?? 0) >= DELIVERY_PROSE_MIN_LIST_ITEMS
 }

@@ -1,5 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
-import { AGENT_KINDS, type AgentKind, isAgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentStatus, HostBridge } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
 import { hostBridge } from '../host'
@@ -29,7 +29,7 @@ export class AgentStore extends Store<AgentsState> {
   /** Rises when the host's agents change: answers from before are stale. */
   #epoch = 0
   #isFollowing = false
-  readonly #asked = new Set<string>()
+  readonly #asked = new Set<AgentKind>()
 
   constructor(maker: () => AgentRequests) {
     super({ available: AGENT_KINDS, isLoaded: false, capabilities: {}, status: {} })
@@ -41,7 +41,7 @@ export class AgentStore extends Store<AgentsState> {
     this.#isFollowing = true
     this.#maker().onAgentsChanged(() => {
       this.#epoch++
-      const asked = Object.keys(this.getSnapshot().capabilities) as AgentKind[]
+      const asked = [...this.#asked]
       this.#asked.clear()
       void this.loadAvailable()
       for (const agent of asked) this.need(agent)
@@ -51,17 +51,18 @@ export class AgentStore extends Store<AgentsState> {
   }
 
   /** A failed question hides no agent. */
-  readonly loadAvailable = (): Promise<void> =>
+  readonly loadAvailable = (): Promise<boolean> =>
     this.#ask('listAvailableAgents', this.#maker().listAvailableAgents, (kinds) => ({
-      available: AGENT_KINDS.filter((kind) => kinds.includes(kind)),
-      isLoaded: true,
+      // None at all means that the host is still starting them.
+      available: kinds.length ? AGENT_KINDS.filter((kind) => kinds.includes(kind)) : AGENT_KINDS,
+      isLoaded: kinds.length > 0,
     }))
 
   /** Asks for what the views of this agent show, once. */
   readonly need = (agent: AgentKind): void => {
-    if (this.#asked.has(agent) || !isAgentKind(agent)) return
+    if (this.#asked.has(agent)) return
     this.#asked.add(agent)
-    void this.#ask(
+    const answered = this.#ask(
       'getCapabilities',
       () => this.#maker().getCapabilities(agent),
       (answer) => {
@@ -69,10 +70,12 @@ export class AgentStore extends Store<AgentsState> {
         return { capabilities: { ...this.getSnapshot().capabilities, [agent]: answer } }
       },
     )
+    // The next view asks again.
+    void answered.then((isKnown) => isKnown || this.#asked.delete(agent))
     void this.refreshStatus(agent)
   }
 
-  readonly refreshStatus = (agent: AgentKind): Promise<void> =>
+  readonly refreshStatus = (agent: AgentKind): Promise<boolean> =>
     this.#ask(
       'agent status',
       () => this.#maker().agent.getStatus(agent),
@@ -92,13 +95,15 @@ export class AgentStore extends Store<AgentsState> {
     return { status: { ...this.getSnapshot().status, [agent]: status } }
   }
 
-  async #ask<T>(what: string, ask: () => Promise<T>, change: (answer: T) => Partial<AgentsState>): Promise<void> {
+  async #ask<T>(what: string, ask: () => Promise<T>, change: (answer: T) => Partial<AgentsState>): Promise<boolean> {
     const epoch = this.#epoch
     try {
       const answer = await ask()
       if (epoch === this.#epoch) this.replace({ ...this.getSnapshot(), ...change(answer) })
+      return true
     } catch (failure) {
       log.warn(`${what} failed; the views keep what they know`, failure)
+      return false
     }
   }
 }

@@ -83,6 +83,8 @@ function combine(all: readonly CommandIntent[]): CommandIntent | undefined {
 
 /** What one command does. A pipe into a program that only shortens its input changes nothing. */
 export function simpleCommandIntent(command: string): CommandIntent | undefined {
+  const isOne = splitTopLevel(command, ['&&', '||', ';', '\n', '&'])?.length === 1
+  if (!isOne || /`|\$\(|<\(/.test(command)) return undefined
   const stages = splitTopLevel(command, ['|'])
   const [first, ...filters] = stages ?? []
   if (!first || !filters.every(isOutputFilter)) return undefined
@@ -115,7 +117,9 @@ function programIntent(program: string, args: readonly string[]): CommandIntent 
     case 'ag':
       return grepIntent(args, program)
     case 'sed':
-      return sedTokensAreReadOnly(args) ? fileIntent(positionals(args, new Set(['-e', '--expression'])).at(-1)) : undefined
+      return sedTokensAreReadOnly(args)
+        ? fileIntent(positionals(args, new Set(['-e', '--expression'])).at(-1))
+        : undefined
     case 'cat':
     case 'bat':
     case 'less':
@@ -128,7 +132,9 @@ function programIntent(program: string, args: readonly string[]): CommandIntent 
     case 'ls':
     case 'tree':
     case 'du':
-      return program === 'tree' && treeWrites(args) ? undefined : listIntent(positionals(args, new Set(['-L', '-I']))[0])
+      return program === 'tree' && treeWrites(args)
+        ? undefined
+        : listIntent(positionals(args, new Set(['-L', '-I']))[0])
     case 'find':
       return findChangesFiles(args) ? undefined : listIntent(args[0]?.startsWith('-') ? undefined : args[0])
     case 'fd':

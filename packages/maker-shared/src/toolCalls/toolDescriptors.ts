@@ -48,7 +48,15 @@ const SEARCH_TOOLS = new Set(['Grep', 'Glob', 'grep', 'find'])
 const LIST_TOOLS = new Set(['LS', 'ls'])
 const EDIT_TOOLS = new Set(['Edit', 'MultiEdit', 'edit', 'NotebookEdit'])
 const WRITE_TOOLS = new Set(['Write', 'write'])
-const COMMAND_TOOLS = new Set(['Bash', 'bash', 'shell', 'exec_command', 'command_execution', 'local_shell', 'PowerShell'])
+const COMMAND_TOOLS = new Set([
+  'Bash',
+  'bash',
+  'shell',
+  'exec_command',
+  'command_execution',
+  'local_shell',
+  'PowerShell',
+])
 const PLAN_TOOLS = new Set(['TodoWrite', 'update_plan', 'TaskCreate', 'TaskList', 'TaskUpdate', 'TaskGet'])
 const AGENT_TOOLS = new Set(['Agent', 'Task', 'spawn_agent', 'spawnAgent'])
 

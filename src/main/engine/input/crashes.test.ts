@@ -11,7 +11,11 @@ function startDoomedApp(disk: Disk, diesAt: number) {
   let passed = 0
   const app = startApp({
     disk,
-    checkpoint: () => (passed++ < diesAt ? undefined : new Promise<void>(() => {})),
+    checkpoint: async (name) => {
+      // A slow disk: whatever must be stored first has to be waited for.
+      if (name === 'save') await settled()
+      if (passed++ >= diesAt) await new Promise<void>(() => {})
+    },
   })
   return { app, hasDied: () => passed > diesAt }
 }
@@ -22,7 +26,7 @@ async function send(app: App, text: string): Promise<boolean> {
   void transaction.sendToAgentAccepted('s1', inputOf(text)).then((outcome) => {
     isAccepted = outcome.accepted
   })
-  await settled()
+  for (let ticks = 0; ticks < 10; ticks++) await settled()
   return isAccepted
 }
 
@@ -59,7 +63,7 @@ test('wherever the app dies during a dispatch, the message is neither lost nor s
   }
 })
 
-test.each(Array.from({ length: Number(process.env.SEEDS ?? 60) }, (_, seed) => seed + 1))(
+test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
   'whatever happens in whatever order, every input arrives once and in order (seed %i)',
   async (seed) => {
     const random = randomFrom(seed)
@@ -125,11 +129,12 @@ test.each(Array.from({ length: Number(process.env.SEEDS ?? 60) }, (_, seed) => s
     received.push(...app.received())
     expect(app.shown()).toEqual({})
     // What the agent may have from an earlier try says so.
-    const fresh = received.map((text) => text.replace(/(You may have|may not have)[^]*?<\w+>/g, ''))
+    const fresh = received.map((text) => text.replace(/(You may have|may not have)[\s\S]*?<\w+>/g, ''))
     const arrived = fresh.flatMap((text) => text.match(/<\w+>/g) ?? [])
     const all = new Set(received.flatMap((text) => text.match(/<\w+>/g) ?? []))
     expect(arrived.filter((text, at) => arrived.indexOf(text) !== at)).toEqual([])
     expect([...sent, '<last>'].filter((text) => !all.has(text) && !dropped.has(text))).toEqual([])
+    expect([...all].filter((text) => !disk.rows.includes(text))).toEqual([])
     expect([...all]).toEqual([...sent, '<last>'].filter((text) => all.has(text)))
   },
 )

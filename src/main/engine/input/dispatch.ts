@@ -28,6 +28,10 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   const { sessionId } = state
   const { item, isRestored = false } = turn.entry
 
+  // An input that was stopped while its row was being written may lack it.
+  for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
+    await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
+  }
   const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item))
   if (row === 'withdrawn') return row
   turn.entry = { ...turn.entry, isPersisted: true }
@@ -41,10 +45,9 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   assertCurrent(dispatch)
 
   turn.dispatchLifecycle = 'sending'
-  let session = await openSession(dispatch)
+  const session = await openSession(dispatch)
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
   await stored()
-  if (isOver(session)) session = await openSession(dispatch)
   assertCurrent(dispatch)
   await step('SEND_FAILED', () => sendTo(session, dispatch))
   return 'taken'
@@ -55,10 +58,6 @@ async function openSession({ state, host, records, isDirectory }: DispatchTurn):
   if (!options) throw new DispatchFailure('SESSION_NOT_FOUND', 'This session no longer exists.')
   await assertWorkingDir(options, isDirectory)
   return step(options.resumeSessionId ? 'REHYDRATE_FAILED' : 'LAZY_CREATE_FAILED', () => host.createSession(options))
-}
-
-function isOver(session: LiveSession): boolean {
-  return session.hasStartedClosing() || session.getStatus() === 'closed' || session.getStatus() === 'error'
 }
 
 async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: DispatchDeps['isDirectory']) {

@@ -27,7 +27,10 @@ test('inputs reach the agent one turn after another, in order, and one that wait
 })
 
 test('a turn that is over before its send has settled lets the next input go', async () => {
-  const app = await appWith({ turns: [[done()], [say('Hi'), done()], [fail('overloaded')]] }, 'one', 'two', 'three')
+  const turns = [[done()], [say('Hi'), done()], [fail('overloaded')]]
+  const slowAnswer = (name: string) => (name === 'send done' ? settled() : undefined)
+  const app = await appWith({ turns, checkpoint: slowAnswer }, 'one', 'two', 'three')
+  for (let ticks = 0; ticks < 5; ticks++) await settled()
   expect(app.received()).toEqual(['one', 'two', 'three'])
   expect(app.shown()).toEqual({ retry: 'three', error: 'overloaded' })
 })
@@ -66,7 +69,9 @@ test('an input stopped while its agent starts never runs, but the next one bring
   expect([app.received(), app.shown()]).toEqual([[], {}])
   app.coordinator.enqueue('s1', inputOf('no, only the logs'))
   await settled()
-  expect(app.received()).toEqual([expect.stringMatching(/context only[^]*delete everything[^]*now[^]*no, only the logs$/)])
+  expect(app.received()).toEqual([
+    expect.stringMatching(/context only[\s\S]*delete everything[\s\S]*now[\s\S]*no, only the logs$/),
+  ])
   expect(app.disk).toEqual({ rows: ['delete everything', 'no, only the logs'], queue: [] })
 })
 
@@ -78,12 +83,22 @@ test('after a failed turn the queue waits for the user', async () => {
   expect([app.received(), app.shown()]).toEqual([['one'], failed])
   app.coordinator.retryLastError('s1')
   await settled()
-  expect(app.received()).toEqual(['one', expect.stringMatching(/go on where you left off[^]*\n\none$/)])
+  expect(app.received()).toEqual(['one', expect.stringMatching(/go on where you left off[\s\S]*\n\none$/)])
   app.agent.handle.emit(fail('overloaded'))
   await settled()
   app.coordinator.clearError('s1')
   await settled()
   expect([app.received().slice(2), app.shown(), app.disk.rows]).toEqual([['two'], { active: 'two' }, ['one', 'two']])
+})
+
+test('dropping a repeated input leaves the message of its first turn in the history', async () => {
+  const app = await appWith({}, 'one')
+  app.agent.handle.failButRunOn('overloaded')
+  await settled()
+  app.coordinator.retryLastError('s1')
+  expect([app.shown(), app.coordinator.drop('s1', 'one')]).toEqual([{ waiting: ['one'] }, true])
+  await settled()
+  expect([app.shown(), app.disk.rows]).toEqual([{}, ['one']])
 })
 
 const unwritten = (name: string) => {
@@ -181,7 +196,13 @@ test('hooks run in order before the agent has the input, and one that fails keep
   app.agent.handle.emit(done())
   app.coordinator.enqueue('s1', inputOf('two'))
   await settled()
-  expect(steps).toEqual(['before one 0', 'accepted one', 'before two 1', 'accepted two', 'undispatched two SEND_FAILED'])
+  expect(steps).toEqual([
+    'before one 0',
+    'accepted one',
+    'before two 1',
+    'accepted two',
+    'undispatched two SEND_FAILED',
+  ])
   expect([app.received(), app.shown()]).toEqual([['one'], { retry: 'two', error: 'no longer wanted' }])
 })
 

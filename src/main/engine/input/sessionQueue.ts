@@ -6,7 +6,7 @@ import type { SessionClock } from '../session/clock'
 import { type DispatchDeps, dispatchActiveTurn } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
-import { MAX_RECENT_CLIENT_IDS, SESSION_RUNNING_RETRY_DELAY_MS } from './limits'
+import { SESSION_RUNNING_RETRY_DELAY_MS } from './limits'
 import { QueueSnapshots } from './queueSnapshots'
 import {
   type ActiveInputTurn,
@@ -17,8 +17,8 @@ import {
   isActiveTurnBeforeVendorDispatch,
   isUserInput,
   projectState,
-  type QueueEntry,
 } from './state'
+import { dismissError, goOn, installStoredQueue, rememberClientId, removeWaiting } from './transitions'
 
 export interface SessionQueueDeps extends DispatchDeps {
   readonly clock: SessionClock
@@ -45,10 +45,10 @@ export class SessionQueue {
 
   enqueue(item: QueuedAgentInput): void {
     const state = this.#state
-    if (isUserInput(item)) this.#goOn()
+    if (isUserInput(item)) goOn(state)
     // A sender that never got its answer may send again.
     if (!hasKnownClientId(state, item.clientId)) state.pendingQueue.push({ item })
-    this.#remember(item.clientId)
+    rememberClientId(state, item.clientId)
     this.#changed()
     this.#drain()
     this.#restoreInBackground()
@@ -56,40 +56,28 @@ export class SessionQueue {
 
   drop(clientId: string): boolean {
     const state = this.#state
-    const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
+    const entry = removeWaiting(state, clientId)
     if (!entry) return false
-    state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
-    if (state.recovery?.kind === 'queue-head' && state.recovery.clientId === clientId) this.#clearFailure()
-    if (!state.pendingQueue.length) this.#unpause()
-    if (entry.isPersisted || entry.isRestored) this.#rewind(clientId)
-    this.#deps.hooks.onDiscardedQueuedMessage.call(state.sessionId, entry.item)
+    // The row of a turn that ran, or may have run, is part of the history.
+    if (!entry.mayHaveArrived && (entry.isPersisted || entry.isRestored)) this.#rewind(clientId)
+    this.#tell('onDiscardedQueuedMessage', entry.item)
     this.#changed()
     this.#drain()
     return true
   }
 
   resume(): InputQueueProjection {
-    this.#goOn()
+    goOn(this.#state)
     return this.#changedAndDrained()
   }
 
   retryLastError(): InputQueueProjection {
-    this.#goOn({ repeatFailedTurn: true })
+    goOn(this.#state, { repeatFailedTurn: true })
     return this.#changedAndDrained()
   }
 
   clearError(): InputQueueProjection {
-    const state = this.#state
-    const { recovery } = state
-    state.error = null
-    state.errorReason = null
-    if (recovery?.kind === 'active-turn') {
-      if (!recovery.wasTaken) state.undelivered.push(recovery.entry)
-      state.recovery = null
-    } else if (recovery) {
-      // The failed input stands in the queue: the user resumes the queue or drops the input.
-      state.queuePaused = true
-    }
+    dismissError(this.#state)
     return this.#changedAndDrained()
   }
 
@@ -175,7 +163,7 @@ export class SessionQueue {
     const state = this.#state
     state.restore = 'running'
     try {
-      this.#install(await this.#snapshots.load())
+      installStoredQueue(state, await this.#snapshots.load())
     } catch (error) {
       state.restore = 'failed'
       this.#deps.log.error('the stored input queue could not be read', { sessionId: state.sessionId, error })
@@ -184,28 +172,6 @@ export class SessionQueue {
     state.restore = 'restored'
     this.#changed()
     this.#drain()
-  }
-
-  #install(stored: Awaited<ReturnType<QueueSnapshots['load']>>): void {
-    const state = this.#state
-    const goesOn = state.pendingQueue.some(({ item }) => isUserInput(item))
-    const waiting: QueueEntry[] = []
-    for (const { delivery, ...item } of stored) {
-      if (hasKnownClientId(state, item.clientId)) continue
-      this.#remember(item.clientId)
-      const entry = { item, isRestored: true, isPersisted: delivery !== undefined }
-      if (delivery === 'stopped') state.undelivered.push(entry)
-      else if (delivery === 'unknown' && !state.recovery) {
-        state.recovery = { kind: 'active-turn', entry: { ...entry, mayHaveArrived: true }, wasTaken: false }
-        state.error = 'The app ended while this message was on its way to the agent.'
-        state.errorReason = 'DISPATCH_INTERRUPTED'
-      } else waiting.push({ ...entry, mayHaveArrived: delivery === 'unknown' })
-    }
-    state.pendingQueue.unshift(...waiting)
-    // No agent begins to work by itself because the app was started.
-    state.queuePaused = waiting.length > 0
-    state.queuePausedByRestore = state.queuePaused
-    if (goesOn) this.#goOn()
   }
 
   // Dispatch
@@ -224,8 +190,6 @@ export class SessionQueue {
       earlier: [],
       sessionInstanceId: null,
       vendorTurnGeneration: null,
-      isSendSettled: false,
-      pendingOutcome: null,
     }
     state.activeTurn = turn
     this.#changed()
@@ -242,9 +206,8 @@ export class SessionQueue {
         changed: () => this.#changed(),
         stored: () => this.#snapshots.settled(),
       })
-      if (result === 'withdrawn') return this.#onWithdrawn(turn)
-      turn.isSendSettled = true
-      if (turn.pendingOutcome) this.#settleActiveTurn(turn, turn.pendingOutcome)
+      // Nothing to do for a taken one: its turn may even be over by now.
+      if (result === 'withdrawn') this.#onWithdrawn(turn)
     } catch (error) {
       if (state.activeTurn === turn) this.#onDispatchFailed(turn, error)
     }
@@ -255,7 +218,7 @@ export class SessionQueue {
     const { item } = turn.entry
     state.undelivered = state.undelivered.filter((entry) => entry.item !== item)
     if (state.activeTurn === turn) state.activeTurn = null
-    this.#deps.hooks.onDiscardedQueuedMessage.call(state.sessionId, item)
+    this.#tell('onDiscardedQueuedMessage', item)
     this.#changed()
     this.#drain()
   }
@@ -282,10 +245,7 @@ export class SessionQueue {
         state.recovery = { kind: 'queue-head', clientId: entry.item.clientId }
       }
     }
-    if (entry.isPersisted) {
-      const reason = wasStopped ? 'cancelled' : failure.code
-      this.#deps.hooks.onUndispatchedUserTurn.call(sessionId, entry.item, reason)
-    }
+    if (entry.isPersisted) this.#tell('onUndispatchedUserTurn', entry.item, wasStopped ? 'cancelled' : failure.code)
     this.#changed()
     // The session may call itself free before the obstacle is gone.
     if (isWaitable(failure)) this.#retryLater()
@@ -297,9 +257,7 @@ export class SessionQueue {
     const state = this.#state
     state.activeTurn = null
     state.undelivered.push(turn.entry)
-    if (turn.entry.isPersisted) {
-      this.#deps.hooks.onUndispatchedUserTurn.call(state.sessionId, turn.entry.item, 'cancelled')
-    }
+    if (turn.entry.isPersisted) this.#tell('onUndispatchedUserTurn', turn.entry.item, 'cancelled')
   }
 
   // The end of turns
@@ -310,9 +268,8 @@ export class SessionQueue {
       turn?.sessionInstanceId === outcome.sessionInstanceId &&
       turn.vendorTurnGeneration !== null &&
       turn.vendorTurnGeneration <= outcome.turnGeneration
-    if (!turn || !isOwn) this.#drain()
-    else if (turn.isSendSettled) this.#settleActiveTurn(turn, outcome)
-    else turn.pendingOutcome ??= outcome
+    if (turn && isOwn) this.#settleActiveTurn(turn, outcome)
+    else this.#drain()
   }
 
   onSessionClosed(): void {
@@ -353,7 +310,7 @@ export class SessionQueue {
   /** Ends an active turn whose session is gone or idle: its end never came here. */
   #reclaimLeftoverActiveTurn(): void {
     const { sessionId, activeTurn } = this.#state
-    if (!activeTurn?.isSendSettled || this.#isSessionRunning()) return
+    if (activeTurn?.dispatchLifecycle !== 'dispatched' || this.#isSessionRunning()) return
     this.#deps.log.warn('a turn ended without telling the input queue', { sessionId })
     const isAlive = this.#deps.host.getSession(sessionId)?.instanceId === activeTurn.sessionInstanceId
     const lost = { kind: 'error', message: 'The agent ended before it finished.' } as const
@@ -362,34 +319,17 @@ export class SessionQueue {
 
   // Small steps
 
-  /** The user wants the session to go on: an input that failed without reaching the agent comes first again. */
-  #goOn({ repeatFailedTurn = false } = {}): void {
-    const { recovery, pendingQueue } = this.#state
-    if (recovery?.kind === 'active-turn' && (repeatFailedTurn || !recovery.wasTaken)) {
-      const { entry, wasTaken } = recovery
-      pendingQueue.unshift({ ...entry, mayHaveArrived: wasTaken || entry.mayHaveArrived === true })
-    }
-    this.#clearFailure()
-    this.#unpause()
-  }
-
-  #clearFailure(): void {
-    Object.assign(this.#state, { error: null, errorReason: null, recovery: null })
-  }
-
-  #unpause(): void {
-    Object.assign(this.#state, { queuePaused: false, queuePausedByRestore: false })
-  }
-
   #isSessionRunning(): boolean {
     return this.#deps.host.getSession(this.#state.sessionId)?.isTurnRunning() ?? false
   }
 
-  #remember(clientId: string): void {
-    const recent = this.#state.recentEnqueuedClientIds
-    recent.add(clientId)
-    const [oldest] = recent
-    if (recent.size > MAX_RECENT_CLIENT_IDS && oldest !== undefined) recent.delete(oldest)
+  /** Hooks after the fact can't hold the queue up. */
+  #tell(hook: 'onUndispatchedUserTurn' | 'onDiscardedQueuedMessage', item: QueuedAgentInput, reason = ''): void {
+    try {
+      this.#deps.hooks[hook].call(this.#state.sessionId, item, reason)
+    } catch (error) {
+      this.#deps.log.error('an input hook threw', { hook, error })
+    }
   }
 
   #rewind(clientId: string): void {

@@ -1,5 +1,5 @@
 import type { InputQueueProjection, InputRecovery, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import type { StoredQueuedInput, TurnOutcome } from '../contracts'
+import type { StoredQueuedInput } from '../contracts'
 
 /** An input with what is known of its earlier tries. */
 export interface QueueEntry {
@@ -23,10 +23,6 @@ export interface ActiveInputTurn {
   /** The live session that was asked to take the input. */
   sessionInstanceId: string | null
   vendorTurnGeneration: number | null
-  /** The agent took the input, and the session is ready for the next one as soon as the turn has ended. */
-  isSendSettled: boolean
-  /** A turn can end before its send has settled: the end waits here. */
-  pendingOutcome: TurnOutcome | null
 }
 
 export type Recovery =

@@ -43,7 +43,12 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
   agent.startSession = async (options) => {
     await checkpoint('start')
     const handle = await start(options)
-    handle.faults.send = async () => checkpoint('send')
+    const send = handle.send.bind(handle)
+    handle.send = async (...args) => {
+      await checkpoint('send')
+      await send(...args)
+      await checkpoint('send done')
+    }
     return handle
   }
   async function onDisk<T>(name: string, change: () => T): Promise<T> {

@@ -43,7 +43,7 @@ export function createSendLocks(): SendLocks {
     lock.holders += 1
     const hold: Hold = { active: true }
     try {
-      await waitForTurn(lock, previous)
+      if (lock.holders > 1) await waitForTurn(lock, previous)
       assertSessionNotRestarting(lock, restartToken)
       return await heldLockKeys.run(new Map([...(heldLockKeys.getStore() ?? []), [sessionId, hold]]), work)
     } finally {

@@ -142,7 +142,7 @@ export class StoredInputs implements InputRecords {
 
   #endUndispatched(sessionId: string): void {
     this.#dispatching.delete(sessionId)
-    this.#persister.markTurnEnded(sessionId, this.#captureOwner(), false)
+    this.#persister.markTurnEnded(sessionId, this.#captureOwner(), { completed: false })
   }
 
   async #writeInput(owner: OwnerWork, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {

@@ -1,5 +1,6 @@
 import type { AgentEventData, AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
+import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
 import { MAX_INLINE_IMAGE_CHARS, MAX_KNOWN_ROWS } from '../limits'
 import { parentToolUseIdOf } from '../rows/messageRow'
@@ -61,12 +62,14 @@ export class SessionTranscript {
   }
 
   /** Closes what streams, and marks the answer that ended the turn. */
-  endTurn(completed: boolean): void {
+  endTurn(completed: boolean, usage: TurnUsageInput = {}): void {
     this.texts.close()
+    const turnDurationMs = this.turnStartedAt === null ? undefined : this.now() - this.turnStartedAt
     this.turnStartedAt = null
     const answer = this.#lastAnswer
     if (!answer) return
-    answer.meta = { ...answer.meta, turnCompleted: completed }
+    const turnUsageDetails = buildTurnUsageDetails({ ...usage, turnDurationMs })
+    answer.meta = { ...answer.meta, turnCompleted: completed, ...(turnUsageDetails && { turnUsageDetails }) }
     answer.revision++
     this.#writes.textChanged(answer)
   }

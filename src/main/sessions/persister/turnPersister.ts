@@ -1,6 +1,7 @@
 import type { AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import { STREAM_STORE_MS } from '../limits'
 import type { OwnerWork } from '../ownerWork'
@@ -79,8 +80,12 @@ export class TurnPersister {
   }
 
   /** Closes the turn's records and stamps its end, unless the app is quitting: then the next start reports the turn. */
-  markTurnEnded(sessionId: string, owner: OwnerWork, completed: boolean, use: ContextUse = {}): void {
-    this.transcriptOf(sessionId, owner).endTurn(completed)
+  markTurnEnded(
+    sessionId: string,
+    owner: OwnerWork,
+    { completed, use = {}, usage }: { completed: boolean; use?: ContextUse | undefined; usage?: TurnUsageInput },
+  ): void {
+    this.transcriptOf(sessionId, owner).endTurn(completed, usage)
     if (this.#isFrozen) return
     const endedAt = Date.now()
     this.#chain.enqueueWrite(

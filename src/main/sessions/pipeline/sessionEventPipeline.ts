@@ -1,5 +1,6 @@
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { createHook } from '@marnu/maker-shared/hook'
+import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import type { InputCoordinator, LiveSession, TurnOutcome } from '../../engine'
 import type { Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../interactions/pendingInteractions'
@@ -77,7 +78,11 @@ export class SessionEventPipeline {
     }
     const outcome = outcomeOf(session, event)
     inputs.noteTurnProgress(sessionId)
-    persister.markTurnEnded(sessionId, owner, outcome.kind === 'done', this.#contextUse.get(session))
+    persister.markTurnEnded(sessionId, owner, {
+      completed: outcome.kind === 'done',
+      use: this.#contextUse.get(session),
+      usage: usageOf(event),
+    })
     delivery.deliver(owner, { sessionId, event, ...persisted })
     this.#deps.onTurnEnded(session, outcome)
     coordinator.onTurnEnded(sessionId, outcome)
@@ -87,6 +92,12 @@ export class SessionEventPipeline {
     if (!contextWindow || contextTokens === undefined) return
     this.#contextUse.set(session, { contextTokens, contextWindow })
   }
+}
+
+function usageOf(event: SessionEvent): TurnUsageInput {
+  if (event.type !== 'done') return {}
+  const { usage, durationMs } = event.data
+  return { ...usage, cacheCreateTokens: usage?.cacheCreationTokens, durationMs, model: event.agentMeta?.model }
 }
 
 function outcomeOf(session: LiveSession, event: SessionEvent): TurnOutcome {

@@ -34,7 +34,9 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
     try {
       const picked = await hostBridge.dialog.showOpenResource(workingDir ? { defaultPath: workingDir } : {})
       if (picked.path === null) return onDismiss()
-      onChoose(toMention(picked.path + (picked.kind === 'directory' ? '/' : '')))
+      const isInside = workingDir !== '' && picked.path.startsWith(`${workingDir}/`)
+      const path = isInside ? picked.path.slice(workingDir.length + 1) : picked.path
+      onChoose(toMention(picked.kind === 'directory' ? `${path}/` : path))
     } catch (failure) {
       notices.error(describeFailure(failure))
     }

@@ -1,7 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { X } from 'lucide-react'
-import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
+import { composerDrafts, isEmptyDraft, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -23,9 +23,12 @@ export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
     try {
       const dropped = await sessionStore.dropQueued(sessionId, input.clientId)
       if (!dropped) return notices.info(t('composer.waiting.tooLate'))
-      if (isEmptyDraft(composerDrafts.get(sessionId))) {
-        composerDrafts.setComposerDraft(sessionId, draftOf(input, labelPastedText))
+      const putBack = () => {
+        const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input, labelPastedText)])
+        composerDrafts.setComposerDraft(sessionId, back)
       }
+      if (isEmptyDraft(composerDrafts.get(sessionId))) putBack()
+      else notices.info(t('composer.waiting.removed'), { label: t('composer.waiting.putBack'), onSelect: putBack })
     } catch (failure) {
       notices.error(describeFailure(failure))
     }

@@ -8,7 +8,13 @@ export function findFiles(files: readonly string[], query: string, limit = 30): 
     return score === undefined ? [] : [{ path, score }]
   })
   return scored
-    .sort((a, b) => a.score - b.score || a.path.length - b.path.length || a.path.localeCompare(b.path))
+    .sort(
+      (a, b) =>
+        a.score - b.score ||
+        Number(isFolder(a.path)) - Number(isFolder(b.path)) ||
+        a.path.length - b.path.length ||
+        a.path.localeCompare(b.path),
+    )
     .slice(0, limit)
     .map(({ path }) => toMention(path))
 }
@@ -22,23 +28,19 @@ function withFolders(files: readonly string[]): Iterable<string> & readonly stri
   return [...all]
 }
 
-/** Lower is better: the name from its start, the name, the path, the letters in their order. */
+/** Lower is better: the name from its start, the name, the path. */
 function fitness(path: string, wanted: string): number | undefined {
   const name = path.slice(path.lastIndexOf('/', path.length - 2) + 1)
   if (!wanted) return path.split('/').length
   if (name.startsWith(wanted)) return 0
   if (name.includes(wanted)) return 1
-  if (path.includes(wanted)) return 2
-  let place = -1
-  for (const letter of wanted) {
-    place = path.indexOf(letter, place + 1)
-    if (place < 0) return undefined
-  }
-  return 3
+  return path.includes(wanted) ? 2 : undefined
 }
+
+const isFolder = (path: string) => path.endsWith('/')
 
 /** Folders end with a slash. */
 export function toMention(path: string): Mention {
   const label = path.split('/').findLast(Boolean) ?? path
-  return path.endsWith('/') ? { kind: 'dir', path, label: `${label}/` } : { kind: 'file', path, label }
+  return isFolder(path) ? { kind: 'dir', path, label: `${label}/` } : { kind: 'file', path, label }
 }

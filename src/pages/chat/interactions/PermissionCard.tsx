@@ -25,8 +25,7 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
   const field = useRef<HTMLInputElement>(null)
   const { suggestions = [] } = request
   const always = suggestions.length > 0 && request.metadata?.supportsAlways !== false
-  const deny = () =>
-    send({ kind: 'permission', behavior: 'deny', ...(reason.trim() && { reason: reason.trim() }) })
+  const deny = () => send({ kind: 'permission', behavior: 'deny', ...(reason.trim() && { reason: reason.trim() }) })
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>

@@ -47,11 +47,11 @@ export function useHighlight(code: string, language: string, isGrowing = false):
   const [lines, setLines] = useState<readonly HighlightedLine[] | null>(null)
   const latest = useRef(code)
   const pending = useRef(0)
-  latest.current = code
   const known = knownHighlight(code, language)
   const isKnown = known !== undefined
   // A text that grows all the time gets its colours at a steady pace, not with every word.
   useEffect(() => {
+    latest.current = code
     if (!language || isKnown || pending.current) return
     const ask = async () => {
       const answer = await highlight(latest.current, language)

@@ -3,7 +3,7 @@ import { useIsDarkTheme } from '../../shell/theme/useIsDarkTheme'
 import { useText } from '../../texts'
 import { CodeFrame } from './CodeBlock'
 import styles from './code.module.css'
-import { drawDiagram, type Drawing } from './drawDiagram'
+import { type Drawing, drawDiagram } from './drawDiagram'
 
 /** A diagram, drawn once its text is complete; its source where it can't be drawn. */
 export function Diagram({ code, isGrowing }: { readonly code: string; readonly isGrowing: boolean }) {

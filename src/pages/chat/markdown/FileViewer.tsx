@@ -1,7 +1,8 @@
 import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
 import { FolderOpen } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { hostBridge } from '../../host'
+import { Store } from '../../stores/Store'
 import { useStore } from '../../stores/useStore'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -16,9 +17,22 @@ import { showInFolder } from './links'
 
 /** Shows the text file that a reference in the conversation led to. */
 export function FileViewer() {
+  const id = useId()
   const file = useStore(fileViewer)
-  return file && <FileDialog key={file.path} file={file} />
+  const isFirst = useStore(hosts, ([first]) => first === id)
+  useEffect(() => hosts.add(id), [id])
+  return isFirst && file && <FileDialog key={file.path} file={file} />
 }
+
+/** Several conversations can stand side by side; the first of them shows the file for all. */
+class ViewerHosts extends Store<readonly string[]> {
+  add(id: string): () => void {
+    this.replace([...this.getSnapshot(), id])
+    return () => this.replace(this.getSnapshot().filter((other) => other !== id))
+  }
+}
+
+const hosts = new ViewerHosts([])
 
 function FileDialog({ file }: { readonly file: ShownFile }) {
   const t = useText()

@@ -95,11 +95,28 @@ function Preformatted({ node, isGrowing }: { readonly node: Element | undefined;
   return <CodeBlock code={text} language={language ?? ''} isGrowing={isGrowing} />
 }
 
-function Link({ href = '', children, id }: { readonly href?: string; readonly children?: ReactNode; readonly id?: string }) {
+function Link({
+  href = '',
+  children,
+  id,
+}: {
+  readonly href?: string
+  readonly children?: ReactNode
+  readonly id?: string
+}) {
   const { workingDir } = useMarkdownPlace()
   if (href.startsWith('#')) {
     return (
-      <a href={href} id={id}>
+      <a
+        href={href}
+        id={id}
+        onClick={(event) => {
+          // The page's own address says what it shows; a note is only scrolled to.
+          event.preventDefault()
+          const target = `#${CSS.escape(href.slice(1))}`
+          event.currentTarget.closest('[data-selectable]')?.querySelector(target)?.scrollIntoView({ block: 'center' })
+        }}
+      >
         {children}
       </a>
     )
@@ -161,7 +178,11 @@ function splitWords(element: Element): Element {
 
 /** Words with the blanks behind them; Chinese and Japanese text in short pieces. */
 function words(text: string): readonly string[] {
-  return text.match(/\s*(?:[\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]{1,4}|[^\s\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]+)\s*|\s+/g) ?? [text]
+  return (
+    text.match(
+      /\s*(?:[\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]{1,4}|[^\s\u3040-\u30ff\u3400-\u9fff\uff00-\uffef]+)\s*|\s+/g,
+    ) ?? [text]
+  )
 }
 
 function textOf(node: Element | undefined): string {

@@ -16,15 +16,13 @@ export function drawDiagram(id: string, source: string, isDark: boolean): Promis
 
 async function draw(id: string, source: string, isDark: boolean): Promise<Drawing> {
   const { default: mermaid } = await import('mermaid')
-  const root = getComputedStyle(document.documentElement)
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: 'strict',
     suppressErrorRendering: true,
-    theme: isDark ? 'dark' : 'neutral',
-    fontFamily: root.fontFamily || 'sans-serif',
-    // Text of the drawing itself, not HTML in it: images show only that everywhere.
-    htmlLabels: false,
+    theme: 'base',
+    themeVariables: diagramColors(isDark),
+    fontFamily: getComputedStyle(document.body).fontFamily,
   })
   const { svg } = await mermaid.render(id, repairDiagramSource(source))
   const drawn = new DOMParser().parseFromString(svg, 'image/svg+xml').documentElement
@@ -32,5 +30,30 @@ async function draw(id: string, source: string, isDark: boolean): Promise<Drawin
   if (!(width > 0) || !(height > 0)) throw new Error('the diagram is empty')
   drawn.setAttribute('width', String(width))
   drawn.setAttribute('height', String(height))
-  return { url: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(drawn))}`, width }
+  return {
+    url: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(drawn))}`,
+    width,
+  }
+}
+
+/** The page's own colours, as quiet as the text around the diagram. */
+function diagramColors(darkMode: boolean): Readonly<Record<string, string | boolean>> {
+  const style = getComputedStyle(document.documentElement)
+  const color = (name: string) => style.getPropertyValue(`--${name}`).trim()
+  const surface = color('surface-raised')
+  const line = color('border-control')
+  const text = color('text-primary')
+  return {
+    darkMode,
+    background: color('surface-sunken'),
+    primaryColor: surface,
+    primaryTextColor: text,
+    primaryBorderColor: line,
+    secondaryColor: color('message-user-surface'),
+    tertiaryColor: color('surface-sunken'),
+    lineColor: color('text-tertiary'),
+    textColor: text,
+    edgeLabelBackground: color('surface-sunken'),
+    clusterBorder: line,
+  }
 }

@@ -1,4 +1,4 @@
-import { languageOf } from './languages'
+import { type Language, languageOf } from './languages'
 
 /** A text and the kind of token that it is; empty for plain text. */
 export type HighlightedLine = readonly (readonly [text: string, token: string])[]
@@ -6,7 +6,7 @@ export type HighlightedLine = readonly (readonly [text: string, token: string])[
 export interface HighlightRequest {
   readonly id: number
   readonly code: string
-  readonly language: string
+  readonly language: Language
 }
 
 export interface HighlightAnswer {

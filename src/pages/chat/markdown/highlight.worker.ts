@@ -1,7 +1,7 @@
 import { createCssVariablesTheme, createHighlighterCore, type HighlighterCore } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
-import type { HighlightAnswer, HighlightRequest, HighlightedLine } from './highlight'
-import { loadGrammar } from './languages'
+import { loadGrammar } from './grammars'
+import type { HighlightAnswer, HighlightedLine, HighlightRequest } from './highlight'
 
 const theme = createCssVariablesTheme({ name: 'variables', variablePrefix: '--code-', fontStyle: false })
 let highlighter: Promise<HighlighterCore> | undefined
@@ -10,7 +10,7 @@ addEventListener('message', ({ data }: MessageEvent<HighlightRequest>) => {
   void highlight(data).then((lines) => postMessage({ id: data.id, lines } satisfies HighlightAnswer))
 })
 
-/** Null when the language is unknown or its grammar fails: the code is readable without colours. */
+/** Null when the grammar fails: the code is readable without colours. */
 async function highlight({ code, language }: HighlightRequest): Promise<readonly HighlightedLine[] | null> {
   try {
     highlighter ??= createHighlighterCore({
@@ -19,9 +19,7 @@ async function highlight({ code, language }: HighlightRequest): Promise<readonly
       engine: createJavaScriptRegexEngine({ forgiving: true }),
     })
     const ready = await highlighter
-    const grammar = await loadGrammar(language)
-    if (!grammar) return null
-    await ready.loadLanguage(grammar)
+    await ready.loadLanguage(await loadGrammar(language))
     const lines = ready.codeToTokensBase(code, { lang: language, theme: 'variables', tokenizeMaxLineLength: 2000 })
     return lines.map((tokens) => tokens.map(({ content, color }) => [content, tokenName(color)] as const))
   } catch {

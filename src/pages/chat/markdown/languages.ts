@@ -1,66 +1,65 @@
-import type { LanguageInput } from 'shiki/core'
+/** The languages that can be coloured. Their grammars are loaded by the worker alone. */
+const LANGUAGES = [
+  'astro',
+  'bat',
+  'c',
+  'clojure',
+  'cmake',
+  'cpp',
+  'csharp',
+  'css',
+  'dart',
+  'diff',
+  'docker',
+  'elixir',
+  'go',
+  'graphql',
+  'groovy',
+  'haskell',
+  'html',
+  'ini',
+  'java',
+  'javascript',
+  'json',
+  'jsonc',
+  'jsx',
+  'julia',
+  'kotlin',
+  'latex',
+  'less',
+  'lua',
+  'make',
+  'markdown',
+  'nginx',
+  'objective-c',
+  'perl',
+  'php',
+  'powershell',
+  'prisma',
+  'proto',
+  'python',
+  'r',
+  'ruby',
+  'rust',
+  'scala',
+  'scss',
+  'shellscript',
+  'sql',
+  'svelte',
+  'swift',
+  'terraform',
+  'toml',
+  'tsx',
+  'typescript',
+  'vue',
+  'xml',
+  'yaml',
+  'zig',
+] as const
 
-type Load = () => Promise<{ readonly default: LanguageInput }>
+export type Language = (typeof LANGUAGES)[number]
 
-const grammars: Readonly<Record<string, Load>> = {
-  astro: () => import('shiki/langs/astro.mjs'),
-  bat: () => import('shiki/langs/bat.mjs'),
-  c: () => import('shiki/langs/c.mjs'),
-  clojure: () => import('shiki/langs/clojure.mjs'),
-  cmake: () => import('shiki/langs/cmake.mjs'),
-  cpp: () => import('shiki/langs/cpp.mjs'),
-  csharp: () => import('shiki/langs/csharp.mjs'),
-  css: () => import('shiki/langs/css.mjs'),
-  dart: () => import('shiki/langs/dart.mjs'),
-  diff: () => import('shiki/langs/diff.mjs'),
-  docker: () => import('shiki/langs/docker.mjs'),
-  elixir: () => import('shiki/langs/elixir.mjs'),
-  go: () => import('shiki/langs/go.mjs'),
-  graphql: () => import('shiki/langs/graphql.mjs'),
-  groovy: () => import('shiki/langs/groovy.mjs'),
-  haskell: () => import('shiki/langs/haskell.mjs'),
-  html: () => import('shiki/langs/html.mjs'),
-  ini: () => import('shiki/langs/ini.mjs'),
-  java: () => import('shiki/langs/java.mjs'),
-  javascript: () => import('shiki/langs/javascript.mjs'),
-  json: () => import('shiki/langs/json.mjs'),
-  jsonc: () => import('shiki/langs/jsonc.mjs'),
-  jsx: () => import('shiki/langs/jsx.mjs'),
-  julia: () => import('shiki/langs/julia.mjs'),
-  kotlin: () => import('shiki/langs/kotlin.mjs'),
-  latex: () => import('shiki/langs/latex.mjs'),
-  less: () => import('shiki/langs/less.mjs'),
-  lua: () => import('shiki/langs/lua.mjs'),
-  make: () => import('shiki/langs/make.mjs'),
-  markdown: () => import('shiki/langs/markdown.mjs'),
-  nginx: () => import('shiki/langs/nginx.mjs'),
-  'objective-c': () => import('shiki/langs/objective-c.mjs'),
-  perl: () => import('shiki/langs/perl.mjs'),
-  php: () => import('shiki/langs/php.mjs'),
-  powershell: () => import('shiki/langs/powershell.mjs'),
-  prisma: () => import('shiki/langs/prisma.mjs'),
-  proto: () => import('shiki/langs/proto.mjs'),
-  python: () => import('shiki/langs/python.mjs'),
-  r: () => import('shiki/langs/r.mjs'),
-  ruby: () => import('shiki/langs/ruby.mjs'),
-  rust: () => import('shiki/langs/rust.mjs'),
-  scala: () => import('shiki/langs/scala.mjs'),
-  scss: () => import('shiki/langs/scss.mjs'),
-  shellscript: () => import('shiki/langs/shellscript.mjs'),
-  sql: () => import('shiki/langs/sql.mjs'),
-  svelte: () => import('shiki/langs/svelte.mjs'),
-  swift: () => import('shiki/langs/swift.mjs'),
-  terraform: () => import('shiki/langs/terraform.mjs'),
-  toml: () => import('shiki/langs/toml.mjs'),
-  tsx: () => import('shiki/langs/tsx.mjs'),
-  typescript: () => import('shiki/langs/typescript.mjs'),
-  vue: () => import('shiki/langs/vue.mjs'),
-  xml: () => import('shiki/langs/xml.mjs'),
-  yaml: () => import('shiki/langs/yaml.mjs'),
-  zig: () => import('shiki/langs/zig.mjs'),
-}
-
-const aliases: Readonly<Record<string, string>> = {
+const aliases: Readonly<Record<string, Language>> = {
   bash: 'shellscript',
   'c++': 'cpp',
   cc: 'cpp',
@@ -109,13 +108,8 @@ const aliases: Readonly<Record<string, string>> = {
   zsh: 'shellscript',
 }
 
-/** The name under which a grammar is known, for what a writer put behind the fence or a file's extension. */
-export function languageOf(name: string): string | undefined {
+/** The language that a writer put behind the fence, or that a file's extension stands for. */
+export function languageOf(name: string): Language | undefined {
   const lower = name.toLowerCase()
-  const id = Object.hasOwn(aliases, lower) ? aliases[lower] : lower
-  return id !== undefined && Object.hasOwn(grammars, id) ? id : undefined
-}
-
-export async function loadGrammar(language: string): Promise<LanguageInput | undefined> {
-  return Object.hasOwn(grammars, language) ? (await grammars[language]?.())?.default : undefined
+  return Object.hasOwn(aliases, lower) ? aliases[lower] : LANGUAGES.find((language) => language === lower)
 }

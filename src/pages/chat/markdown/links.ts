@@ -11,7 +11,8 @@ export interface PathLocation {
   readonly column?: number
 }
 
-const SCHEME = /^[a-z][a-z\d+.-]+:/i
+/** Not the line behind a file's name, and not the letter of a drive. */
+const SCHEME = /^[a-z][a-z\d+.-]+:(?!\d|$)/i
 const DRIVE = /^[a-z]:[\\/]/i
 const IMAGE = /\.(png|jpe?g|gif|webp|avif|bmp|svg|ico)$/i
 const MODEL = /\.(glb|gltf|obj|stl|fbx|usdz)$/i
@@ -22,27 +23,25 @@ const KNOWN_FILE = /^(Makefile|Dockerfile|README|LICENSE|CHANGELOG|Gemfile|Cargo
 /** Splits "src/app.ts:12:3" into the path and its place. */
 export function parsePathLocation(reference: string): PathLocation {
   const text = reference.trim()
-  if (!text || (SCHEME.test(text) && !DRIVE.test(text) && !/^file:\/\//i.test(text) && !/^[^:]+\.[^:/]+:\d/.test(text))) {
-    return { href: text }
-  }
+  if (SCHEME.test(text) && !/^file:\/\//i.test(text)) return { href: text }
   const match = /^(.+?)(?::(\d+))?:(\d+)(?:-(\d+))?$/.exec(text)
   if (!match) return { href: text }
   const [, href = '', first, last = '', rangeEnd] = match
   const line = Number(first ?? last)
   const column = first === undefined ? undefined : Number(last)
   const isPlace = (one: number) => Number.isSafeInteger(one) && one > 0
-  const isRange = rangeEnd === undefined || (first === undefined && isPlace(Number(rangeEnd)) && Number(rangeEnd) >= line)
+  const isRange =
+    rangeEnd === undefined || (first === undefined && isPlace(Number(rangeEnd)) && Number(rangeEnd) >= line)
   if (!isPlace(line) || !isRange || (column !== undefined && !isPlace(column))) return { href: text }
   return { href, line, ...(column !== undefined && { column }) }
 }
 
 export function classifyLinkTarget(address: string): LinkTargetClass {
-  if (!address || address.startsWith('#') || (SCHEME.test(address) && !/^file:\/\//i.test(address) && !DRIVE.test(address))) {
-    return 'external'
-  }
+  if (!address || address.startsWith('#') || (SCHEME.test(address) && !/^file:\/\//i.test(address))) return 'external'
   const path = address.replace(/^file:\/\//i, '')
   if (!/[\\/]/.test(path) && !isFileName(path)) return 'external'
-  if (/[\\/]$/.test(path) || !/\.[^\\/]+$/.test(path) ) return isFileName(baseName(path)) ? 'text-local' : 'directory'
+  if (/[\\/]$/.test(path)) return 'directory'
+  if (!/\.[^\\/]+$/.test(path)) return isFileName(baseName(path)) ? 'text-local' : 'directory'
   if (IMAGE.test(path)) return 'image-local'
   return MODEL.test(path) ? 'model-local' : 'text-local'
 }
@@ -51,8 +50,7 @@ export function classifyLinkTarget(address: string): LinkTargetClass {
 export function classifyInlineCodeReference(code: string): PathLocation | undefined {
   if (!code || code !== code.trim() || code.length > 300 || /[\n*?<>|"'`$={}()\s]/.test(code)) return undefined
   const location = parsePathLocation(code)
-  const isPath = !SCHEME.test(location.href) || DRIVE.test(location.href)
-  return isPath && isFileName(baseName(location.href)) ? location : undefined
+  return !SCHEME.test(location.href) && isFileName(baseName(location.href)) ? location : undefined
 }
 
 /** The path on this computer, with its "." and ".." worked out. */

@@ -36,10 +36,12 @@ export function ChoiceMenu(props: ChoiceMenuProps) {
       <DropdownMenu.Trigger
         type="button"
         aria-label={`${label}: ${text}`}
-        className={classNames(controls.trigger, isWarning && controls.warning)}
+        className={classNames(controls.trigger, controls.fixed, isWarning && controls.warning)}
       >
         {icon}
-        <span className={controls.name}>{text}</span>
+        <span data-control-text className={controls.name}>
+          {text}
+        </span>
         <ChevronDown size={13} />
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>

@@ -31,14 +31,19 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
   const list = useRef<HTMLDivElement>(null)
   const markedId = marked && `${listId}-${marked.key}`
   useEffect(() => {
-    if (markedId) list.current?.querySelector(`[id="${CSS.escape(markedId)}"]`)?.scrollIntoView({ block: 'nearest' })
+    if (!markedId) return
+    // A popover gets its size only after its content is there.
+    const frame = requestAnimationFrame(() =>
+      list.current?.querySelector(`[id="${CSS.escape(markedId)}"]`)?.scrollIntoView({ block: 'nearest' }),
+    )
+    return () => cancelAnimationFrame(frame)
   }, [markedId])
 
+  // The agent stays what the user has made it, where it can run the model, too.
+  const keptAgent = selectedRow && selected?.agent !== selectedRow.recommended ? selected?.agent : undefined
+  const agentFor = (row: ModelRow) => (keptAgent && row.entries.has(keptAgent) ? keptAgent : row.recommended)
   const choose = (row: ModelRow) => {
-    // The agent stays what the user has made it, where it can run the model, too.
-    const keepsAgent = selected && selectedRow && selected.agent !== selectedRow.recommended
-    const agent = keepsAgent && row.entries.has(selected.agent) ? selected.agent : row.recommended
-    onSelect({ agent, providerId: row.provider.id, modelId: row.modelId })
+    onSelect({ agent: agentFor(row), providerId: row.provider.id, modelId: row.modelId })
     onClose()
   }
   const activate = (item: ModelListItem) => {
@@ -90,7 +95,7 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
       <div ref={list} id={listId} role="listbox" aria-label={t('composer.model.list')} className={styles.list}>
         {sections.map(({ provider, items: own }) => (
           // biome-ignore lint/a11y/useSemanticElements: a group of options is no fieldset.
-          <div key={provider.id} role="group" aria-label={provider.name} className={styles.group}>
+          <div key={provider.id} role="group" aria-label={provider.name}>
             <div aria-hidden className={styles.heading}>
               {provider.name}
             </div>
@@ -105,7 +110,7 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
                   item.row.modelId === selectedRow?.modelId &&
                   provider.id === selectedRow.provider.id
                 }
-                showsAgent={agents.length > 1}
+                agent={item.kind === 'row' && agents.length > 1 ? AGENT_NAMES[agentFor(item.row)] : undefined}
                 onMark={() => setMarked(item.key)}
                 onActivate={() => activate(item)}
               />
@@ -141,12 +146,13 @@ interface OptionProps {
   readonly item: ModelListItem
   readonly isMarked: boolean
   readonly isSelected: boolean
-  readonly showsAgent: boolean
+  /** Who would run the model, where the user has a choice. */
+  readonly agent: string | undefined
   readonly onMark: () => void
   readonly onActivate: () => void
 }
 
-function Option({ id, item, isMarked, isSelected, showsAgent, onMark, onActivate }: OptionProps) {
+function Option({ id, item, isMarked, isSelected, agent, onMark, onActivate }: OptionProps) {
   const t = useText()
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the search field has the focus and the keys.
@@ -166,7 +172,7 @@ function Option({ id, item, isMarked, isSelected, showsAgent, onMark, onActivate
           <span className={styles.name} title={item.row.modelId}>
             {item.row.name}
           </span>
-          {showsAgent && <span className={styles.agent}>{AGENT_NAMES[item.row.recommended]}</span>}
+          {agent && (isMarked || isSelected) && <span className={styles.agent}>{agent}</span>}
           <span className={styles.check}>{isSelected && <Check size={14} />}</span>
         </>
       )}

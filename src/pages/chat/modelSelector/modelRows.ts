@@ -56,7 +56,10 @@ export function listModelRows({ providers, agents, selected, query = '', isShown
       for (const model of models) known.set(model.id, (known.get(model.id) ?? new Map()).set(agent, model))
     }
   }
-  return [...groups].map(([provider, models]) => ({
+  const ordered = providers
+    .filter((provider) => groups.has(provider))
+    .map((provider) => [provider, groups.get(provider)] as const)
+  return ordered.map(([provider, models = new Map()]) => ({
     provider,
     rows: [...models].flatMap(([modelId, entries]) => {
       const [first] = entries

@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { AGENT_NAMES } from '../../settings/providers/agentNames'
 import { agentStore, useAgent } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
@@ -20,6 +20,13 @@ export function AgentProgram({ agent }: { readonly agent: AgentKind }) {
   const isFetching = percent !== null || isAsked
   const problem = isFetching ? undefined : (refusal ?? status?.error)
   const name = AGENT_NAMES[agent]
+
+  // The user may have installed it by hand meanwhile.
+  useEffect(() => {
+    const look = () => void agentStore.refreshStatus(agent)
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
+  }, [agent])
 
   const fetchProgram = async () => {
     setAsked(true)

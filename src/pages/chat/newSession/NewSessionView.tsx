@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useAgents } from '../../stores/agents'
 import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
@@ -51,6 +51,13 @@ function SessionStart() {
   const folder = chosenFolder ?? recent?.[0]
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
   const isProgramMissing = useIsProgramMissing(settings?.agent)
 
   const change = ({ agent = settings?.agent, planMode, ...patch }: SessionSettingsPatch & { agent?: AgentKind }) => {
@@ -70,7 +77,7 @@ function SessionStart() {
       // The session is there: what it refused waits in its own composer.
       if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input, labelPastedText), problem })
       if (folder) setNewSessionFolder(folder)
-      void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
+      if (isShown.current) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
       return undefined
     } catch (failure) {
       return describeFailure(failure)
@@ -88,14 +95,16 @@ function SessionStart() {
       <div className={styles.column}>
         <header className={styles.header}>
           <h1>{t('newSession.title')}</h1>
-          <FolderMenu
-            folder={folder}
-            recent={recent ?? []}
-            isOpen={isFolderMenuOpen}
-            onOpenChange={setFolderMenuOpen}
-            onChoose={setNewSessionFolder}
-            onClosed={focusText}
-          />
+          {(recent || folder !== undefined) && (
+            <FolderMenu
+              folder={folder}
+              recent={recent ?? []}
+              isOpen={isFolderMenuOpen}
+              onOpenChange={setFolderMenuOpen}
+              onChoose={setNewSessionFolder}
+              onClosed={focusText}
+            />
+          )}
         </header>
         {settings && isProgramMissing && <AgentProgram agent={settings.agent} />}
         <ComposerBox

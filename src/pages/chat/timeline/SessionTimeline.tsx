@@ -1,18 +1,26 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { ArrowDown } from 'lucide-react'
-import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
-import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
-import { currentPlan, estimateHeight, hasErrorRow, runningActivity, type TimelineRow, timelineRows } from './model/rows'
+import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
+import {
+  currentPlan,
+  estimateHeight,
+  hasErrorRow,
+  previousUserMessage,
+  runningActivity,
+  type TimelineRow,
+  timelineRows,
+} from './model/rows'
 import { createTimelineMemo } from './model/timelineMemo'
+import { isLocalUserSend } from './model/unseen'
 import { OpenStateContext } from './openState'
 import { CurrentPlan } from './rows/CurrentPlan'
 import { ErrorNotice } from './rows/ErrorNotice'
 import { MessageRow } from './rows/MessageRow'
-import { WorkGroup } from './rows/WorkRows'
 import { WorkingIndicator } from './rows/WorkingIndicator'
+import { WorkGroup } from './rows/WorkRows'
 import styles from './timeline.module.css'
 import { useFollowing } from './useFollowing'
 import { useLoadOlder } from './useLoadOlder'
@@ -23,7 +31,6 @@ export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
 }
 
 function Timeline({ sessionId }: { readonly sessionId: string }) {
-  const t = useText()
   const messages = useSession(sessionId, (state) => state.messages)
   const isRunning = useSession(sessionId, (state) => state.status.isRunning)
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
@@ -45,15 +52,24 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     paddingStart: 20,
     paddingEnd: 20,
     anchorTo: 'end',
-    followOnAppend: following.isFollowing,
     // The end holds the view only while the reader wants it to.
     scrollEndThreshold: following.isFollowing ? 32 : -1,
   })
   useLoadOlder(sessionId, viewport)
   const isEmpty = rows.length === 0
+  // Runs after every commit, and each measured row commits before it is painted: nobody sees the end move away.
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (element && following.isFollowing) element.scrollTop = element.scrollHeight
+  })
+  const previous = following.isFollowing ? undefined : previousUserMessage(rows, virtualizer.range?.startIndex ?? 0)
+  const lastMessage = messages.at(-1)
+  const sentId = lastMessage && isLocalUserSend(lastMessage) ? lastMessage.clientId : null
+  const { follow } = following
+  // Who sends a message wants to see what comes of it.
   useEffect(() => {
-    if (historyLoaded && !isEmpty) virtualizer.scrollToEnd()
-  }, [historyLoaded, isEmpty, virtualizer])
+    if (sentId) follow()
+  }, [sentId, follow])
   const place = useMemo(() => ({ workingDir }), [workingDir])
   return (
     <MarkdownPlaceProvider value={place}>
@@ -75,7 +91,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
                       ref={virtualizer.measureElement}
                       data-index={index}
                       className={styles.row}
-                      style={{ transform: `translateY(${start}px)` }}
+                      style={{ transform: `translateY(${Math.round(start)}px)` }}
                     >
                       <div className={styles.column}>
                         <RowContent row={row} sessionId={sessionId} />
@@ -87,17 +103,15 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
             </div>
           </div>
           {!following.isFollowing && (
-            <button
-              type="button"
-              className={styles.jump}
-              onClick={() => {
-                following.follow()
-                virtualizer.scrollToEnd()
-              }}
-            >
-              <ArrowDown size={14} />
-              {t('chat.jumpToLatest')}
-            </button>
+            <>
+              {previous && (
+                <PrevMessageJumpButton
+                  preview={previous.preview}
+                  onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
+                />
+              )}
+              <LatestJumpButton messages={messages} onClick={following.follow} />
+            </>
           )}
         </div>
         <FileViewer />
@@ -106,7 +120,13 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   )
 }
 
-const RowContent = memo(function RowContent({ row, sessionId }: { readonly row: TimelineRow; readonly sessionId: string }) {
+const RowContent = memo(function RowContent({
+  row,
+  sessionId,
+}: {
+  readonly row: TimelineRow
+  readonly sessionId: string
+}) {
   if (row.type === 'working') return <Working sessionId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />
   const { item, isFinal } = row
@@ -119,6 +139,7 @@ function Working({ sessionId }: { readonly sessionId: string }) {
   const messages = useSession(sessionId, (state) => state.messages)
   const interactions = useSession(sessionId, (state) => state.interactions)
   const plan = currentPlan(messages)
+  const last = messages.at(-1)
   return (
     <>
       {plan && <CurrentPlan todos={plan} />}
@@ -126,6 +147,7 @@ function Working({ sessionId }: { readonly sessionId: string }) {
         status={status}
         activity={runningActivity(messages)}
         isWaitingForUser={interactions.some((request) => !('delivery' in request && request.delivery === 'async'))}
+        isThoughtShown={last?.role === 'thinking' && last.isStreaming === true}
       />
     </>
   )

@@ -31,7 +31,7 @@ export function useSessionActions(): SessionActions {
 
   const archive = useCallback(
     async (row: SessionRow, order: readonly string[]) => {
-      if (!(await stopWork(row))) return
+      if (!(await isSureToStop(row))) return
       const selection = chatSelection.getSnapshot()
       const isOpen = selection?.kind === 'session' && selection.sessionId === row.id
       const next = sessionAfterDeletion(order, row.id, new Set([row.id]))
@@ -55,22 +55,14 @@ export function useSessionActions(): SessionActions {
   return { open, rename, archive }
 }
 
-/** An agent whose session nobody sees must not work on. False when the user wants it to. */
-async function stopWork(row: SessionRow): Promise<boolean> {
+/** The host stops the agent of an archived session, since nobody looks at it any more. */
+async function isSureToStop(row: SessionRow): Promise<boolean> {
   if (!sessionStore.getSnapshot(row.id).status.isRunning) return true
-  const isSure = await confirm({
+  return confirm({
     title: translate('sessionList.archiveRunning'),
     description: translate('sessionList.archiveRunningText'),
     confirmText: translate('sessionList.stopAndArchive'),
   })
-  if (!isSure) return false
-  try {
-    await sessionStore.stop(row.id)
-    return true
-  } catch (failure) {
-    showFailure(failure)
-    return false
-  }
 }
 
 function showFailure(failure: unknown): void {

@@ -55,6 +55,8 @@ const rows: readonly HostStep[] = [
   row('m6', 'assistant', 'Two of them fail.', { agentMeta: { turnCompleted: true } }),
 ]
 
+const finalTexts = new Map(rows.flatMap((step) => ('row' in step ? [[step.row.clientId, step.row.content]] : [])))
+
 const finished = {
   messages: rows.flatMap((step) => ('row' in step ? [`${step.row.clientId} ${step.row.content}`] : [])),
   isRunning: false,
@@ -79,8 +81,12 @@ test('a turn ends in the same state, however its pushes, rows and answers meet a
       host.play(step)
       await host.deliver()
       if (random() < 0.5) page.drawFrame()
-      const ids = page.state().messages.map(({ clientId }) => clientId)
-      expect(new Set(ids).size, `doubled with seed ${seed}`).toBe(ids.length)
+      const { messages } = page.state()
+      expect(new Set(messages.map(({ clientId }) => clientId)).size, `doubled with seed ${seed}`).toBe(messages.length)
+      // Once the page has its answers, texts only grow: no piece is missing and none comes twice.
+      for (const { clientId, content } of host.isWaitedFor ? [] : messages) {
+        expect(finalTexts.get(clientId)?.startsWith(content), `"${content}" with seed ${seed}`).toBe(true)
+      }
     }
     while (host.isWaitedFor) await host.deliver({ all: true })
     page.drawFrame()

@@ -123,7 +123,8 @@ export class SessionListStore extends Store<SessionListState> {
   async #patch(sessionId: string, patch: Partial<SessionRow>): Promise<void> {
     const known = this.#find(sessionId)
     if (known) return this.#put({ ...known, ...patch })
-    this.#changes.set(sessionId, ++this.#change)
+    // Of a session that isn't in the list, only its coming and going matters.
+    if (patch.status) this.#changes.set(sessionId, ++this.#change)
     if (patch.status !== 'active') return
     const run = this.#run
     const row = await this.#options.sessions.get(sessionId).catch(() => null)

@@ -17,9 +17,15 @@ export class SessionRecords {
   readonly #listeners = new Map<string, Set<() => void>>()
   readonly #options: RecordsOptions
   #isScheduled = false
+  #generation = 0
 
   constructor(options: RecordsOptions) {
     this.#options = options
+  }
+
+  /** Changes with the owner: an answer that was asked for before belongs to somebody else. */
+  get generation(): number {
+    return this.#generation
   }
 
   subscribe(sessionId: string, listener: () => void): () => void {
@@ -65,6 +71,7 @@ export class SessionRecords {
 
   /** Every view sees an empty session from now on. */
   clear(): void {
+    this.#generation++
     const ids = [...this.#records.keys()]
     this.#records.clear()
     this.#gathered.clear()

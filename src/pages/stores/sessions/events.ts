@@ -1,11 +1,12 @@
 import { type AgentEventData, type AgentStatusData, isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import { withTurn } from './inputs'
 import { findMessage, putMessage } from './messageList'
 import { closeQuestion } from './questions'
-import { type SessionRecord, withState } from './record'
+import { isIn, type SessionRecord, withState } from './record'
 import { addPiece, beginText, fillFromStart, type StreamedText } from './streamedText'
 import { mergeTask } from './tasks'
 
@@ -170,7 +171,7 @@ function putRow(
 function newMessage(push: SessionEventPush, clientId: string, now: () => number): Omit<SessionMessage, 'role'> {
   const { event, createdAt = new Date(now()).toISOString() } = push
   const toolUseId = toolUseIdOf(event)
-  const parentToolUseId = event.agentMeta?.parentToolUseId
+  const parentToolUseId = event.agentMeta && parentToolUseIdOf(event.agentMeta)
   const isError = event.type === 'tool_result_full' && event.data.isError
   const agentMeta = isError ? { ...event.agentMeta, isError } : event.agentMeta
   return {
@@ -178,7 +179,7 @@ function newMessage(push: SessionEventPush, clientId: string, now: () => number)
     content: '',
     createdAt,
     ...(toolUseId && { toolUseId }),
-    ...(typeof parentToolUseId === 'string' && { parentToolUseId }),
+    ...(parentToolUseId && { parentToolUseId }),
     ...(agentMeta && { agentMeta }),
   }
 }
@@ -192,15 +193,13 @@ function applyStatus(record: SessionRecord, data: AgentStatusData, now: () => nu
   const { status } = record.state
   const label = data.status.trim()
   const { contextTokens = -1, contextWindow = 0 } = data
-  const next = withState(record, {
-    status: {
-      ...status,
-      // The end of the turn ends it, not this text.
-      label: !label || (label === 'Done' && status.isRunning) ? status.label : label,
-      outputTokens: data.outputTokens ?? status.outputTokens,
-      ...(contextWindow > 0 && contextTokens >= 0 && { contextTokens, contextWindow }),
-    },
-  })
+  const said = {
+    // The end of the turn ends it, not this text.
+    label: !label || (label === 'Done' && status.isRunning) ? status.label : label,
+    outputTokens: data.outputTokens ?? status.outputTokens,
+    ...(contextWindow > 0 && contextTokens >= 0 && { contextTokens, contextWindow }),
+  }
+  const next = isIn(status, said) ? record : withState(record, { status: { ...status, ...said } })
   if (!data.isRunning || record.turn.isRunning) return next
   return withTurn({ ...next, turn: { isRunning: true, startedAtMs: now() } })
 }

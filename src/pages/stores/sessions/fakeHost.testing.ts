@@ -21,7 +21,8 @@ export class FakeHost {
   readonly #questions = new Map<string, InteractionRequest>()
   #queue: InputQueueProjection = emptyQueue
   #isRunning = false
-  #openText: ActiveSession['openText'] = null
+  /** The texts that stream now, by the client id of their row. */
+  readonly #open = new Map<string, { readonly role: string; readonly text: string }>()
   /** How many steps an answer takes to arrive. */
   delay = () => 0
   readonly #answers: { left: number; readonly deliver: () => void }[] = []
@@ -101,26 +102,36 @@ export class FakeHost {
     if (event.type === 'status') this.#isRunning = event.data.isRunning
     if (event.type === 'done') {
       this.#isRunning = false
-      this.#openText = null
+      this.#open.clear()
     }
-    if (event.type === 'text') {
-      const before = this.#openText?.persistId === persistId ? this.#openText.text.slice(0, textOffset) : ''
-      this.#openText = event.data.isFinal ? null : { persistId, text: before + event.data.text }
-    }
+    if (event.type !== 'text' && event.type !== 'thinking') return
+    const role = event.type === 'text' ? 'assistant' : 'thinking'
+    // One text of a kind at a time: the next one ends it.
+    for (const [id, text] of this.#open) if (text.role === role && id !== persistId) this.#open.delete(id)
+    const before = this.#open.get(persistId)?.text.slice(0, textOffset) ?? ''
+    const isFinal = event.type === 'text' ? event.data.isFinal : event.data.stage === 'final'
+    if (isFinal) this.#open.delete(persistId)
+    else this.#open.set(persistId, { role, text: before + event.data.text })
   }
 
   #active(): readonly ActiveSession[] {
+    const [answer] = [...this.#open].filter(([, { role }]) => role === 'assistant')
+    const openText = answer ? { persistId: answer[0], text: answer[1].text } : null
     const turn = { isTurnRunning: this.#isRunning, turnStartedAtMs: this.#isRunning ? 1 : null }
-    return [{ sessionId, agentKind: 'codex', openText: this.#openText, ...turn }]
+    return [{ sessionId, agentKind: 'codex', openText, ...turn }]
   }
 
-  /** A streaming text is stored from time to time, here with its first letters. */
   #stored(): readonly SessionMessage[] {
-    const open = this.#openText
-    const rows = [...this.#rows.values()]
-    if (!open || this.#rows.has(open.persistId)) return rows
-    const partial = { clientId: open.persistId, id: 'partial', role: 'assistant', content: open.text.slice(0, 4) }
-    return [...rows, { ...partial, createdAt: timeOf(open.persistId) }]
+    const open = [...this.#open].filter(([clientId]) => !this.#rows.has(clientId))
+    const streaming = open.map(([clientId, { role, text }]) => ({
+      clientId,
+      id: `row-${clientId}`,
+      role,
+      content: text,
+      createdAt: timeOf(clientId),
+      isStreaming: true,
+    }))
+    return [...this.#rows.values(), ...streaming]
   }
 }
 

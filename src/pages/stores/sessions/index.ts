@@ -8,8 +8,13 @@ import { onNextFrame } from './onNextFrame'
 import { sessionActivity } from './sessionActivity'
 import type { SessionState } from './types'
 
-export { HISTORY_NOT_LOADED } from './LiveSessionStore'
-export type { SessionError, SessionState, SessionStore, SessionTurnStatus } from './types'
+export {
+  HISTORY_NOT_LOADED,
+  type SessionError,
+  type SessionState,
+  type SessionStore,
+  type SessionTurnStatus,
+} from './types'
 
 /** Every session that this page knows, kept in step with the host. */
 export const sessionStore = new LiveSessionStore({

@@ -1,10 +1,10 @@
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { findMessage, putMessage, removeMessages } from './messageList'
-import type { PendingSend, SessionRecord } from './record'
-import type { SessionState } from './types'
+import { isIn, type PendingSend, type SessionRecord } from './record'
+import { HISTORY_NOT_LOADED, type SessionError, type SessionState } from './types'
 
-// Where the user's inputs stand on the page: in the queue while they wait, in the conversation from then on. Between the
-// two the host is asked for nothing, so an input never vanishes and never stands in both places.
+// Where the user's inputs stand on the page: in the queue while they wait, in the conversation from then on, even before
+// their row is stored. So an input never vanishes on its way and never stands in both places.
 
 export function addSend(record: SessionRecord, input: QueuedAgentInput): SessionRecord {
   const { status, pendingQueue, queuePaused } = record.state
@@ -24,8 +24,7 @@ export function settleSend(record: SessionRecord, clientId: string, isAccepted: 
 }
 
 export function applyProjection(record: SessionRecord, projection: InputQueueProjection): SessionRecord {
-  const { activeClientId, pendingQueue, queuePaused, queueAbortPending, recovery, error, errorReason } = projection
-  const shown = record.state.error
+  const { activeClientId, pendingQueue, queuePaused, queueAbortPending } = projection
   const known = [record.underway, ...record.sends.map(({ input }) => input), ...(record.projection?.pendingQueue ?? [])]
   const inQueue = new Set(pendingQueue.map(({ clientId }) => clientId))
   return placeInputs({
@@ -40,16 +39,18 @@ export function applyProjection(record: SessionRecord, projection: InputQueuePro
       ...record.state,
       queuePaused,
       queueAbortPending,
-      error: error
-        ? {
-            message: error,
-            reason: errorReason ?? null,
-            canRetry: recovery !== null,
-            clientId: shown?.clientId ?? null,
-          }
-        : null,
+      error: errorOf(projection, record.state.error),
     },
   })
+}
+
+function errorOf(projection: InputQueueProjection, shown: SessionError | null): SessionError | null {
+  const { error: message, errorReason, recovery } = projection
+  // The queue knows nothing of a conversation that could not be read.
+  if (!message) return shown?.reason === HISTORY_NOT_LOADED ? shown : null
+  const clientId = shown?.message === message ? shown.clientId : null
+  const error = { message, reason: errorReason ?? null, canRetry: recovery !== null, clientId }
+  return shown && isIn(shown, error) ? shown : error
 }
 
 /** To be called after every change of the queue, of the sends and of stored user messages. */
@@ -61,7 +62,8 @@ export function placeInputs(record: SessionRecord): SessionRecord {
   }
   const queued = projection?.pendingQueue ?? []
   const waiting = sends.filter(({ isWaiting }) => isWaiting).map(({ input }) => input)
-  const pendingQueue = [...queued, ...waiting].filter((input) => !isStored(input))
+  // A paused queue shows all that the user can resume, also an input that stands in the conversation from an earlier try.
+  const pendingQueue = [...queued, ...waiting].filter((input) => state.queuePaused || !isStored(input))
   const begun = sends.filter(({ isWaiting }) => !isWaiting).map(({ input }) => input)
   const shown = [...(underway ? [underway] : []), ...begun].filter((input) => !isStored(input))
   return withTurn({

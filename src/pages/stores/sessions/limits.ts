@@ -9,3 +9,6 @@ export const FULL_SESSIONS = 5
 
 /** So many keep at least their end; the others load anew. */
 export const LOADED_SESSIONS = 20
+
+/** After older messages could not be read. */
+export const RETRY_MS = 2000

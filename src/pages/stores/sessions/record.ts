@@ -51,6 +51,11 @@ export function emptyRecord(sessionId: string): SessionRecord {
   }
 }
 
+/** Whether a change would change nothing. */
+export function isIn<T extends object>(state: T, change: Partial<T>): boolean {
+  return (Object.keys(change) as (keyof T)[]).every((key) => Object.is(state[key], change[key]))
+}
+
 export function withState(record: SessionRecord, patch: Partial<SessionState>): SessionRecord {
   return { ...record, state: { ...record.state, ...patch } }
 }

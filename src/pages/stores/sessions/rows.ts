@@ -1,5 +1,6 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { applyOpenText } from './events'
 import { placeInputs } from './inputs'
 import { addPage, findMessage, putMessage, removeMessages } from './messageList'
 import { type SessionRecord, withState } from './record'
@@ -27,15 +28,20 @@ export function applyStoredMessage(record: SessionRecord, stored: SessionMessage
 export function applyHistoryPage(
   record: SessionRecord,
   page: { readonly messages: readonly SessionMessage[]; readonly hasMore: boolean },
+  now: () => number,
 ): SessionRecord {
-  const { state } = record
+  const loaded = withState(record, {
+    messages: addPage(record.state.messages, page.messages),
+    historyLoaded: true,
+    hasMoreMessages: page.hasMore,
+    isLoadingMore: false,
+  })
+  const open = page.messages.filter((message) => message.isStreaming)
   return placeInputs(
-    withState(record, {
-      messages: addPage(state.messages, page.messages),
-      historyLoaded: true,
-      hasMoreMessages: page.hasMore,
-      isLoadingMore: false,
-    }),
+    open.reduce(
+      (next, { clientId, content }) => applyOpenText(next, { persistId: clientId, text: content }, now),
+      loaded,
+    ),
   )
 }
 

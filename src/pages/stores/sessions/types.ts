@@ -43,6 +43,9 @@ export interface SessionTurnStatus {
   readonly outputTokens: number
 }
 
+/** The reason of an error that `retry` mends by reading the conversation again. */
+export const HISTORY_NOT_LOADED = 'HISTORY_NOT_LOADED'
+
 export interface SessionError {
   readonly message: string
   readonly reason: string | null

@@ -59,6 +59,14 @@ export class ComposerEditor {
         this.#reportTrigger()
       },
       handleKeyDown: (_, event) => this.#handleKey(event),
+      handleDOMEvents: {
+        // The editor would swallow the key, which the page has a use for.
+        keydown: (view, event) => {
+          if (event.key !== 'Escape' || event.isComposing || view.composing) return false
+          if (this.#handleKey(event)) event.preventDefault()
+          return true
+        },
+      },
       handleTextInput: (view, _, __, text, insert) => {
         // During a composition the input method owns the text.
         if (view.composing || !/[\s、]$/.test(text)) return false

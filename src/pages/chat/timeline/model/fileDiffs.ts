@@ -118,8 +118,14 @@ export function wordChanges(rows: readonly DiffRow[]): ReadonlyMap<DiffRow, read
       const same = parts.reduce((sum, part) => (part.added || part.removed ? sum : sum + part.value.trim().length), 0)
       // Lines with little in common are easier to read as a whole.
       if (same * 2.5 < Math.max(old.text.trim().length, now.text.trim().length)) continue
-      pieces.set(old, parts.flatMap((part): readonly WordPiece[] => (part.added ? [] : [[part.value, part.removed]])))
-      pieces.set(now, parts.flatMap((part): readonly WordPiece[] => (part.removed ? [] : [[part.value, part.added]])))
+      pieces.set(
+        old,
+        parts.flatMap((part): readonly WordPiece[] => (part.added ? [] : [[part.value, part.removed]])),
+      )
+      pieces.set(
+        now,
+        parts.flatMap((part): readonly WordPiece[] => (part.removed ? [] : [[part.value, part.added]])),
+      )
     }
   }
   return pieces

@@ -72,19 +72,3 @@ function callEnd({ message, result }: ToolCall): number | null {
 export function itemId(item: TimelineItem): string {
   return item.type === 'message' ? item.message.clientId : item.key.replace(/^(work-summary|work|seg|task)-/, '')
 }
-
-export function timelineItemContainsMessage(item: TimelineItem, clientId: string): boolean {
-  switch (item.type) {
-    case 'message':
-      return item.message.clientId === clientId
-    case 'tool_segment':
-      return item.toolCalls.some(({ message }) => message.clientId === clientId)
-    case 'agent_task':
-      return (
-        item.toolCall.message.clientId === clientId ||
-        item.children.some((child) => timelineItemContainsMessage(child, clientId))
-      )
-    case 'work_group':
-      return item.children.some((child) => timelineItemContainsMessage(child, clientId))
-  }
-}

@@ -1,16 +1,17 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
 import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
-import type { TextKey } from '@marnu/maker-shared/texts'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
 import { type FileDiff, fileDiffs } from './fileDiffs'
-import { readToolCall } from './toolCalls'
+import { isFailedCall, readToolCall } from './toolCalls'
 
 /** A few words on what was done, with the lines that it added and removed. */
 export interface Phrase {
   readonly text: string
   readonly added?: number
   readonly removed?: number
+  readonly isFailed?: boolean
 }
 
 type Category = 'edit' | 'command' | 'web' | 'agent' | 'tool' | 'plan' | 'read' | 'search' | 'list'
@@ -42,11 +43,20 @@ export function summarizeWork(activities: readonly ToolActivity[], t: Translate)
     const list = byCategory.get(category) ?? []
     const [first] = list
     if (!first) return []
-    if (category === 'edit') return [editPhrase(list.flatMap(({ call }) => diffsOf(call)), t)]
+    if (category === 'edit')
+      return [
+        editPhrase(
+          list.flatMap(({ call }) => diffsOf(call)),
+          t,
+        ),
+      ]
     const phrase = describeActivity({ ...first, status: 'done' }, t)
-    const readKeys = new Set(list.map((one) => (one.exploration?.kind === 'read' && one.exploration.readKey) || one.key))
+    const readKeys = new Set(
+      list.map((one) => (one.exploration?.kind === 'read' && one.exploration.readKey) || one.key),
+    )
     const count = category === 'read' ? readKeys.size : list.length
-    return [count === 1 ? phrase : { text: t(SEVERAL[category], { count }) }]
+    if (count === 1) return [{ ...phrase, isFailed: list.some(({ call }) => isFailedCall(call)) }]
+    return [{ text: t(SEVERAL[category], { count }) }]
   })
 }
 
@@ -81,7 +91,11 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
       return { text: t('chat.work.plan') }
     case 'generic': {
       const name = readable(descriptor.name)
-      return say('chat.work.used', 'chat.work.using', descriptor.server ? `${readable(descriptor.server)}: ${name}` : name)
+      return say(
+        'chat.work.used',
+        'chat.work.using',
+        descriptor.server ? `${readable(descriptor.server)}: ${name}` : name,
+      )
     }
   }
 }
@@ -89,18 +103,21 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
 function commandPhrase(command: string, intent: CommandIntent | undefined, running: boolean, t: Translate): Phrase {
   const target = intent?.target ?? ''
   if (intent?.action === 'read') return { text: t(running ? 'chat.work.reading' : 'chat.work.read', { target }) }
-  if (intent?.action === 'search') return { text: t(running ? 'chat.work.searching' : 'chat.work.searched', { target }) }
+  if (intent?.action === 'search')
+    return { text: t(running ? 'chat.work.searching' : 'chat.work.searched', { target }) }
   if (intent?.action === 'list') {
     return { text: t(running ? 'chat.work.listing' : 'chat.work.listed', { target: baseName(target || '.') }) }
   }
   const shown = command.trim().replace(/^cd\s+\S+\s*&&\s*/, '')
-  const isShort = shown.length <= MAX_SHOWN_COMMAND && !shown.includes('\n')
   const known = intent && Object.hasOwn(INTENT_TEXTS, intent.action) ? INTENT_TEXTS[intent.action] : undefined
-  if (known && !isShort && !running) return { text: t(known, { target }) }
+  if (known && !isShortCommand(shown) && !running) return { text: t(known, { target }) }
   return { text: t(running ? 'chat.work.running' : 'chat.work.ran', { target: shown.split('\n', 1)[0] ?? '' }) }
 }
 
-const MAX_SHOWN_COMMAND = 60
+/** A command that is its own best description. */
+export function isShortCommand(command: string): boolean {
+  return command.length <= 60 && !command.trim().includes('\n')
+}
 
 /** What a long command did; a short one speaks for itself. */
 const INTENT_TEXTS: Readonly<Record<string, TextKey>> = {

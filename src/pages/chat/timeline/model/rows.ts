@@ -7,9 +7,7 @@ import { readToolCall, toolCallOf } from './toolCalls'
 
 /** What the list shows: the items and, at the end, what the turn does or why it stopped. */
 export type TimelineRow =
-  | ItemRow
-  | { readonly type: 'working'; readonly key: string }
-  | { readonly type: 'error'; readonly key: string }
+  ItemRow | { readonly type: 'working'; readonly key: string } | { readonly type: 'error'; readonly key: string }
 
 interface ItemRow {
   readonly type: 'item'
@@ -49,6 +47,19 @@ function rowOf(item: TimelineItem, isFinal: boolean): ItemRow {
   const made: ItemRow = { type: 'item', key: item.key, item, isFinal }
   known.set(item, made)
   return made
+}
+
+/** The last message of the user that begins above the first row in sight. */
+export function previousUserMessage(
+  rows: readonly TimelineRow[],
+  firstShown: number,
+): { readonly index: number; readonly preview: string } | undefined {
+  for (let index = firstShown - 1; index >= 0; index--) {
+    const row = rows[index]
+    if (row?.type !== 'item' || row.item.type !== 'message' || row.item.message.role !== 'user') continue
+    return { index, preview: row.item.message.content.replace(/\s+/g, ' ').trim().slice(0, 120) }
+  }
+  return undefined
 }
 
 /** A guess for rows that were never on screen. */

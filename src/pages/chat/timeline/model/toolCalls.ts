@@ -1,7 +1,7 @@
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 
 export interface ToolCallContent {
   readonly toolUseId: string | undefined

@@ -11,7 +11,8 @@ export function CurrentPlan({ todos }: { readonly todos: readonly PlanTodo[] }) 
   const t = useText()
   const [isOpen, toggle] = useOpenState('plan')
   const done = todos.filter(({ status }) => status === 'completed').length
-  const current = todos.find(({ status }) => status === 'in_progress') ?? todos.find(({ status }) => status === 'pending')
+  const current =
+    todos.find(({ status }) => status === 'in_progress') ?? todos.find(({ status }) => status === 'pending')
   return (
     <div>
       <Disclosure

@@ -1,6 +1,6 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
 import { CircleAlert, RotateCw } from 'lucide-react'
 import { useState } from 'react'
-import type { TextKey } from '@marnu/maker-shared/texts'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import styles from './message.module.css'
@@ -11,7 +11,10 @@ const ADVICE: readonly (readonly [RegExp, TextKey])[] = [
   [/rate.?limit|usage.?limit|quota|too many requests|429/i, 'chat.error.usageLimit'],
   [/context.?(window|length)|prompt is too long|too many tokens/i, 'chat.error.contextFull'],
   [/overloaded|at capacity|529/i, 'chat.error.overloaded'],
-  [/ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|network|fetch failed|socket hang up|\b50[234]\b|timed out/i, 'chat.error.network'],
+  [
+    /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|network|fetch failed|socket hang up|\b50[234]\b|timed out/i,
+    'chat.error.network',
+  ],
   [/WORKDIR_MISSING/i, 'chat.error.folderMissing'],
   [/tool_use_loop/i, 'chat.error.loop'],
   [/turn_stalled/i, 'chat.error.stalled'],
@@ -29,7 +32,8 @@ interface ErrorNoticeProps {
 export function ErrorNotice({ message, reason, onRetry, onDismiss }: ErrorNoticeProps) {
   const t = useText()
   const [isBusy, setBusy] = useState(false)
-  const known = ADVICE.find(([pattern]) => pattern.test(reason ?? '')) ?? ADVICE.find(([pattern]) => pattern.test(message))
+  const known =
+    ADVICE.find(([pattern]) => pattern.test(reason ?? '')) ?? ADVICE.find(([pattern]) => pattern.test(message))
   const run = async (action: () => Promise<void>) => {
     setBusy(true)
     try {

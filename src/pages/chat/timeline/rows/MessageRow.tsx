@@ -100,14 +100,18 @@ function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
 function SwitchedAgent({ message }: { readonly message: SessionMessage }) {
   const record = parseJsonRecord(message.content)
   const to = record?.to ?? record?.toAgent ?? record?.agentKind ?? record?.model
-  return <Divider textKey="chat.switchedAgent" target={typeof to === 'string' ? to : ''} />
+  return typeof to === 'string' ? (
+    <Divider textKey="chat.continuedWith" target={to} />
+  ) : (
+    <Divider textKey="chat.switchedAgent" />
+  )
 }
 
 function Divider({
   textKey,
   target = '',
 }: {
-  readonly textKey: 'chat.switchedAgent' | 'chat.compacted'
+  readonly textKey: 'chat.continuedWith' | 'chat.switchedAgent' | 'chat.compacted'
   readonly target?: string
 }) {
   const t = useText()

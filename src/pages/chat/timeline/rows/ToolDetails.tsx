@@ -1,11 +1,12 @@
-import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { extractPlanTodos } from '@marnu/maker-shared/plans'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { type ReactNode, useState } from 'react'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { CodeLines, CopyButton, Markdown, openFileHook } from '../../markdown'
 import { fileDiffs } from '../model/fileDiffs'
+import { isShortCommand } from '../model/phrases'
 import { readToolCall, resultText, type ToolCall } from '../model/toolCalls'
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
@@ -21,7 +22,10 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
         {diffs.map((diff, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
           <div key={index}>
-            <FilePath path={diff.movePath ? `${diff.path} → ${diff.movePath}` : diff.path} target={diff.movePath ?? diff.path} />
+            <FilePath
+              path={diff.movePath ? `${diff.path} → ${diff.movePath}` : diff.path}
+              target={diff.movePath ?? diff.path}
+            />
             <DiffView diff={diff} />
           </div>
         ))}
@@ -54,6 +58,8 @@ function Input({
   readonly input: Readonly<Record<string, unknown>>
 }) {
   if (descriptor.kind === 'command') {
+    // The line above says it already.
+    if (isShortCommand(descriptor.command) && !descriptor.actions.length && !descriptor.intent?.path) return null
     return (
       <div className={styles.block}>
         <pre data-selectable>

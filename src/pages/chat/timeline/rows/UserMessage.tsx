@@ -1,4 +1,4 @@
-import { parseJsonRecord, isRecord } from '@marnu/maker-shared/records'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
 import { FileText } from 'lucide-react'
@@ -63,7 +63,10 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
 })
 
 /** Images that the page can show by itself; the others go by their names. */
-function readAttachments({ persistedContent }: SessionMessage): { images: readonly string[]; files: readonly string[] } {
+function readAttachments({ persistedContent }: SessionMessage): {
+  images: readonly string[]
+  files: readonly string[]
+} {
   const content = parseJsonRecord(persistedContent) ?? {}
   const list = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
   const images = list(content.images)

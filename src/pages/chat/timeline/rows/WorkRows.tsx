@@ -27,6 +27,9 @@ import { useOpenState } from '../openState'
 import { ToolDetails } from './ToolDetails'
 import styles from './work.module.css'
 
+/** Up to here all steps of a turn stand in one list; longer work stays folded by what the agent said in between. */
+const MAX_FLAT = 20
+
 /** The agent's work in one line, open to its steps. */
 export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroupItem }) {
   const t = useText()
@@ -57,9 +60,13 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
       </Disclosure>
       {isOpen ? (
         <div className={styles.steps}>
-          {group.children.map((child) => (
-            <WorkItem key={child.key} item={child} running={group.isStreaming} />
-          ))}
+          {group.children
+            .flatMap((child) =>
+              child.type === 'work_group' && activities.length <= MAX_FLAT ? child.children : [child],
+            )
+            .map((child) => (
+              <WorkItem key={child.key} item={child} running={group.isStreaming} />
+            ))}
         </div>
       ) : (
         group.isStreaming && <LiveThought item={group.children.at(-1)} />
@@ -107,9 +114,8 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
         isOpen={isOpen}
         onToggle={toggle}
         icon={<Icon size={14} className={classNames(styles.icon, isFailed && styles.failed)} />}
-        trailing={isFailed ? t('chat.work.failed') : undefined}
       >
-        <Phrases phrases={[describeActivity(activity, t)]} />
+        <Phrases phrases={[{ ...describeActivity(activity, t), isFailed }]} />
       </Disclosure>
       {isOpen && (
         <div className={styles.details}>
@@ -181,7 +187,9 @@ function LiveThought({ item }: { readonly item: TimelineItem | undefined }) {
   const isLive = thought?.isStreaming === true
   return (
     <div className={styles.liveThought} data-live={isLive || undefined}>
-      <div>{isLive && <p>{thought.content.slice(-600).trim()}</p>}</div>
+      <div>
+        {isLive && <p data-long={thought.content.length > 340 || undefined}>{thought.content.slice(-600).trim()}</p>}
+      </div>
     </div>
   )
 }
@@ -199,19 +207,21 @@ export function Disclosure({ isOpen, onToggle, icon, trailing, children }: Discl
     <button type="button" className={styles.line} aria-expanded={isOpen} onClick={onToggle}>
       {icon}
       <span className={styles.text}>{children}</span>
-      <ChevronRight size={14} className={styles.chevron} />
       {trailing && <span className={styles.trailing}>{trailing}</span>}
+      <ChevronRight size={14} className={styles.chevron} />
     </button>
   )
 }
 
 function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
-  return phrases.map(({ text, added = 0, removed = 0 }, index) => (
+  const t = useText()
+  return phrases.map(({ text, added = 0, removed = 0, isFailed }, index) => (
     <span key={text} className={styles.phrase}>
       {index > 0 && <span className={styles.dot}>·</span>}
       {text}
       {added > 0 && <span className={styles.added}>+{added}</span>}
       {removed > 0 && <span className={styles.removed}>−{removed}</span>}
+      {isFailed && <span className={styles.removed}>{t('chat.work.failed')}</span>}
     </span>
   ))
 }

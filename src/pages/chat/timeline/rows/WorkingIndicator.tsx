@@ -12,17 +12,19 @@ interface WorkingIndicatorProps {
   /** The tool that runs now. */
   readonly activity: ToolActivity | undefined
   readonly isWaitingForUser: boolean
+  /** A thought streams right above. */
+  readonly isThoughtShown: boolean
 }
 
 /** One line on what the agent does now and since when. */
-export function WorkingIndicator({ status, activity, isWaitingForUser }: WorkingIndicatorProps) {
+export function WorkingIndicator({ status, activity, isWaitingForUser, isThoughtShown }: WorkingIndicatorProps) {
   const t = useText()
   const elapsed = useElapsed(status.startedAtMs)
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
     : activity
       ? describeActivity(activity, t).text
-      : localizeAgentStatusText(status.label, t)
+      : localizeAgentStatusText(isThoughtShown ? '' : status.label, t)
   return (
     <div className={styles.working}>
       {/* Only the words are read out, not every second. */}

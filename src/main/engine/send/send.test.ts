@@ -1,0 +1,115 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { expect, test, vi } from 'vitest'
+import { createRouter } from '../../foundation/router'
+import { inputOf, startApp } from '../input/testing'
+import { done } from '../testing/fakeAgent'
+import { settled } from '../testing/fakeClock'
+import { createSendLocks, createSendTransaction, registerSendRequests } from '.'
+
+const logger = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
+const { maker } = sessionChannels
+
+function serve(options: Parameters<typeof startApp>[0] = {}) {
+  const app = startApp(options)
+  const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as never)
+  const pushed: unknown[] = []
+  router.onPush((name, payload) => pushed.push([name, payload]))
+  const transaction = createSendTransaction({ ...app, logger })
+  registerSendRequests({ router, transaction, ...app })
+  const ask = async (channel: { name: string }, ...args: unknown[]) =>
+    router.dispatch({ kind: 'device', deviceId: 'phone' }, channel.name, args)
+  return { ...app, pushed, ask }
+}
+
+test('a page sends, drops, stops and resumes', async () => {
+  const { ask, pushed, received, shown, disk } = serve()
+  expect(await ask(maker.send, 's1', inputOf('one'))).toEqual({ accepted: true, clientId: 'one', queued: false })
+  await settled()
+  for (const text of ['two', 'three']) {
+    expect(await ask(maker.send, 's1', inputOf(text))).toEqual({ accepted: true, clientId: text, queued: true })
+    expect(disk.queue.at(-1)?.clientId).toBe(text)
+  }
+  expect(await ask(maker.input.drop, 's1', 'two')).toMatchObject({
+    dropped: true,
+    projection: { activeClientId: 'one' },
+  })
+  await ask(maker.stopTurn, 's1')
+  await settled()
+  expect([received(), shown()]).toEqual([['one'], { waiting: ['three'], paused: true }])
+  expect(pushed.at(-1)).toEqual([maker.input.onProjection.name, await ask(maker.input.getProjection, 's1')])
+  expect(await ask(maker.input.resume, 's1')).toMatchObject({ projection: { activeClientId: 'three' } })
+  await settled()
+  expect(received()).toEqual(['one', 'three'])
+})
+
+test('what only the host may say falls away; a malformed input is refused', async () => {
+  const { ask, coordinator } = serve()
+  await ask(maker.send, 's1', inputOf('one'))
+  const { createOpts } = inputOf('two')
+  const forged = { origin: { kind: 'scheduler' }, autoResume: true, delivery: 'stopped' }
+  const grants = { writableDirs: ['/etc'], extraDirs: ['/'], resumeSessionId: 'x', vendorOptions: { sandbox: false } }
+  await ask(maker.send, 's1', { ...inputOf('two'), ...forged, createOpts: { ...createOpts, ...grants } })
+  expect(coordinator.getProjection('s1').pendingQueue).toEqual([inputOf('two')])
+  for (const malformed of [null, {}, { ...inputOf('three'), clientId: 'other' }]) {
+    await expect(ask(maker.send, 's1', malformed)).rejects.toThrow(/^\[INVALID_PARAMS\]/)
+  }
+})
+
+test('an input that can not be kept stays with its sender', async () => {
+  let isBroken = true
+  const app = serve({
+    checkpoint: (name) => {
+      if (name === 'load' && isBroken) throw new Error('database locked')
+    },
+  })
+  const refused = { accepted: false, code: 'HOST_NOT_READY', message: 'database locked' }
+  expect(await app.ask(maker.send, 's1', inputOf('one'))).toEqual(refused)
+  isBroken = false
+  expect(await app.ask(maker.send, 's1', inputOf('one'))).toMatchObject({ accepted: true })
+  app.records.readCreateOptions = async () => null
+  expect(await app.ask(maker.send, 's1', inputOf('two'))).toMatchObject({ accepted: false, code: 'SESSION_NOT_FOUND' })
+  await settled()
+  app.agent.handle.emit(done())
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one'], {}])
+})
+
+test('a background task is stopped, and an agent that can not do it is named', async () => {
+  const { ask } = serve()
+  expect(await ask(maker.stopAgentTask, 's1', 'task')).toEqual({ ok: true })
+  await ask(maker.send, 's1', inputOf('one'))
+  await settled()
+  await expect(ask(maker.stopAgentTask, 's1', 'task')).rejects.toThrow(/^\[UNSUPPORTED_CAPABILITY\]/)
+  await expect(ask(maker.stopAgentTask, 's1', '')).rejects.toThrow('taskId required')
+})
+
+test('sends of one session run one by one; a restart waits for the running one and turns the others away', async () => {
+  const { withSendToSessionLock, withSessionRestartLock } = createSendLocks()
+  const steps: string[] = []
+  const work = (name: string) => async () => {
+    steps.push(`${name} begins`)
+    await settled()
+    steps.push(`${name} ends`)
+  }
+  const nested = async () => {
+    await work('outer')()
+    await withSendToSessionLock('s1', work('inner'))
+  }
+  await Promise.all([withSendToSessionLock('s1', nested), withSendToSessionLock('s1', work('second'))])
+  expect(steps.splice(0)).toEqual(['outer', 'inner', 'second'].flatMap((name) => [`${name} begins`, `${name} ends`]))
+  const results = await Promise.allSettled([
+    withSendToSessionLock('s1', work('running')),
+    withSendToSessionLock('s1', work('waiting')),
+    withSessionRestartLock('s1', work('restart')),
+    withSessionRestartLock('s1', work('second restart')),
+    withSendToSessionLock('s1', work('new')),
+    withSendToSessionLock('s2', work('elsewhere')),
+  ])
+  const refused = results.map((result) => result.status === 'rejected' && String(result.reason))
+  const away = 'Error: Session restart is in progress'
+  expect(refused).toEqual([false, away, false, away, away, false])
+  expect(steps.filter((step) => !step.startsWith('elsewhere'))).toEqual(
+    ['running', 'restart'].flatMap((name) => [`${name} begins`, `${name} ends`]),
+  )
+  await withSendToSessionLock('s1', work('afterwards'))
+})

@@ -1,0 +1,94 @@
+import { build } from 'esbuild'
+import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../../../../shell/findBrowser'
+
+// Input methods, the clipboard and clicks need a real browser.
+let browser: Browser
+let page: Page
+let keyboard: CDPSession
+
+beforeAll(async () => {
+  const contents = `
+    import { ComposerEditor } from './ComposerEditor'
+    import { documentText, fromStored } from './documentText'
+    const seen = (window.seen = { text: '', submits: 0 })
+    const events = {
+      onChange: (document) => { seen.text = documentText(fromStored(document)).text },
+      onTrigger: () => {}, onFiles: () => {}, onMenuKey: () => false,
+      onSubmit: () => { seen.submits++ },
+      labelPastedText: () => 'folded',
+    }
+    new ComposerEditor(document.body, { document: undefined, attributes: { role: 'textbox' }, events: () => events }).focus()`
+  const { outputFiles } = await build({
+    stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
+    bundle: true,
+    write: false,
+    format: 'iife',
+  })
+  const script = outputFiles[0]?.text ?? ''
+  const executablePath = (await findBrowser()) ?? ''
+  browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] })
+  page = await browser.newPage()
+  keyboard = await page.context().newCDPSession(page)
+  await page.exposeFunction('editorScript', () => script)
+})
+afterAll(() => browser?.close())
+
+beforeEach(async () => {
+  await page.goto('about:blank')
+  await page.setContent('<style>[role=textbox] { white-space: pre-wrap }</style>')
+  await page.evaluate('editorScript().then((script) => (0, eval)(script))')
+})
+
+const seen = () => page.evaluate('seen') as Promise<{ text: string; submits: number }>
+const paste = (text: string) =>
+  page.evaluate((pasted) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', pasted)
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('[role=textbox]')?.dispatchEvent(event)
+  }, text)
+
+test.each([
+  ['nihao', '你好'],
+  ['にほんご', '日本語'],
+  ['ㅎㅏㄴ', '한'],
+])('the Enter that ends the composition of %s does not send', async (typed, text) => {
+  await keyboard.send('Input.imeSetComposition', {
+    text: typed,
+    selectionStart: typed.length,
+    selectionEnd: typed.length,
+  })
+  const enter = { type: 'rawKeyDown', key: 'Enter', code: 'Enter' } as const
+  await keyboard.send('Input.dispatchKeyEvent', { ...enter, windowsVirtualKeyCode: 229 })
+  await keyboard.send('Input.insertText', { text })
+  // Some input methods tell the key only after the text.
+  await keyboard.send('Input.dispatchKeyEvent', { ...enter, windowsVirtualKeyCode: 229 })
+  await expect.poll(seen).toEqual({ text, submits: 0 })
+  await page.keyboard.press('Enter')
+  expect(await seen()).toEqual({ text, submits: 1 })
+})
+
+test('a typed list goes on with each new line and ends with an empty one', async () => {
+  await page.keyboard.type('Do:')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('1. one')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('two')
+  for (let count = 0; count < 2; count++) await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('Thanks')
+  expect(await seen()).toEqual({ text: 'Do:\n1. one\n2. two\nThanks', submits: 0 })
+})
+
+test('pasted text keeps its lines; a long one is folded until it is clicked', async () => {
+  await paste('a\n\n  b')
+  expect((await seen()).text).toBe('a\n\n  b')
+  const long = Array.from({ length: 30 }, (_, line) => `line ${line}`).join('\n')
+  await paste(`\n${long}`)
+  expect(await page.getByRole('textbox').innerText()).not.toContain('line 7')
+  expect((await seen()).text).toBe(`a\n\n  b\n${long}`)
+  await page.getByText('folded').click()
+  expect(await page.getByRole('textbox').innerText()).toContain('line 7')
+  expect((await seen()).text).toBe(`a\n\n  b\n${long}`)
+})

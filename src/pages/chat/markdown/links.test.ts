@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest'
+
+vi.stubGlobal('window', { hostBridge: {} })
+vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
+const { classifyInlineCodeReference, classifyLinkTarget, parsePathLocation, resolveLocalPath } = await import('./links')
+const { autolinkText } = await import('./autolink')
+
+test.each([
+  ['src/a.ts:12', { href: 'src/a.ts', line: 12 }],
+  ['src/a.ts:12:3', { href: 'src/a.ts', line: 12, column: 3 }],
+  ['src/a.ts:10-20', { href: 'src/a.ts', line: 10 }],
+  ['src/a.ts:20-10', { href: 'src/a.ts:20-10' }],
+  ['src/a.ts:0', { href: 'src/a.ts:0' }],
+  ['a.ts:7', { href: 'a.ts', line: 7 }],
+  ['C:\\src\\a.ts:7', { href: 'C:\\src\\a.ts', line: 7 }],
+  ['http://localhost:3000', { href: 'http://localhost:3000' }],
+])('the place in %s', (reference, expected) => {
+  expect(parsePathLocation(reference)).toEqual(expected)
+})
+
+test.each([
+  ['https://example.com/a.ts', 'external'],
+  ['javascript:alert(1)', 'external'],
+  ['vscode://file/a.ts', 'external'],
+  ['#part', 'external'],
+  ['docs/', 'directory'],
+  ['file:///a/b.png', 'image-local'],
+  ['src/a.ts', 'text-local'],
+  ['C:\\a\\b.glb', 'model-local'],
+])('%s leads to something %s', (address, expected) => {
+  expect(classifyLinkTarget(address)).toBe(expected)
+})
+
+test('inline code is a reference only when it names a file', () => {
+  expect(
+    ['src/a.ts:3', 'Makefile', ' a.ts', 'a.b()', 'npm test', 'x.unknownkind'].map(classifyInlineCodeReference),
+  ).toEqual([{ href: 'src/a.ts', line: 3 }, { href: 'Makefile' }, undefined, undefined, undefined, undefined])
+  expect(resolveLocalPath('../b/./c%20d.ts', '/work/a/')).toBe('/work/b/c d.ts')
+})
+
+test.each([
+  ['(see https://a.org/x)', 'https://a.org/x'],
+  ['https://a.org/x_(y), then', 'https://a.org/x_(y)'],
+  ['看 https://a.org/文档。好', 'https://a.org/文档'],
+  ['**https://a.org/x**', 'https://a.org/x'],
+  ['https://a.org/?q=1.', 'https://a.org/?q=1'],
+])('the address in %s', (text, expected) => {
+  const parts = autolinkText(text)
+  expect(parts.filter(({ kind }) => kind === 'link').map((part) => part.text)).toEqual([expected])
+  expect(parts.map((part) => part.text).join('')).toBe(text)
+})

@@ -1,0 +1,94 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { beforeEach, expect, test } from 'vitest'
+import type { TimelineItem } from './items'
+import { timelineRows } from './rows'
+import { createTimelineMemo } from './timelineMemo'
+
+let time = 0
+beforeEach(() => {
+  time = Date.parse('2030-01-01T00:00:00Z')
+})
+
+function message(role: string, clientId: string, more: Partial<SessionMessage> = {}): SessionMessage {
+  time += 1000
+  return { clientId, role, content: clientId, createdAt: new Date(time).toISOString(), ...more }
+}
+
+function call(id: string, toolName = 'Read', more: Partial<SessionMessage> = {}): SessionMessage[] {
+  const content = JSON.stringify({ toolUseId: id, toolName, input: { file_path: `/a/${id}.ts` } })
+  return [
+    message('tool_use', `use-${id}`, { content, toolUseId: id, ...more }),
+    message('tool_result', `result-${id}`, { toolUseId: id, ...more }),
+  ]
+}
+
+/** Items in short: a group as its children in brackets. */
+function outline(items: readonly TimelineItem[]): readonly string[] {
+  return items.map((item) => {
+    if (item.type === 'message') return item.message.clientId
+    if (item.type === 'tool_segment') return item.toolCalls.map(({ message }) => message.clientId).join('+')
+    if (item.type === 'agent_task') return `agent(${outline(item.children).join(' ')})`
+    return `${item.isStreaming ? 'live' : ''}[${outline(item.children).join(' ')}]`
+  })
+}
+
+const show = (messages: readonly SessionMessage[], running = false) => outline(createTimelineMemo()(messages, running))
+
+test('a finished turn reads as its work and its answer', () => {
+  const turn = [
+    message('user', 'ask'),
+    message('thinking', 'why'),
+    message('assistant', 'first I look'),
+    ...call('a'),
+    ...call('b'),
+  ]
+  expect(show([...turn, message('assistant', 'answer')])).toEqual([
+    'ask',
+    '[[why] first I look [use-a+use-b]]',
+    'answer',
+  ])
+  // While it runs, what the agent says stays in sight.
+  expect(show(turn, true)).toEqual(['ask', '[why]', 'first I look', 'live[use-a+use-b]'])
+})
+
+test('results, errors and questions never disappear in a summary', () => {
+  const report = `# Report\n${'- found\n'.repeat(8)}`
+  expect(
+    show([
+      message('user', 'ask'),
+      ...call('a'),
+      message('assistant', 'report', { content: report }),
+      ...call('b'),
+      message('error', 'failed'),
+      message('assistant', 'answer'),
+    ]),
+  ).toEqual(['ask', '[use-a]', 'report', '[use-b]', 'failed', 'answer'])
+})
+
+test('what a subagent does stands below its call', () => {
+  const inner = { parentToolUseId: 'task' }
+  const [start, end] = call('task', 'Task')
+  if (!start || !end) throw new Error('no call')
+  expect(
+    show([
+      message('user', 'ask'),
+      start,
+      ...call('x', 'Read', inner),
+      message('assistant', 'inner', inner),
+      end,
+      message('assistant', 'done'),
+    ]),
+  ).toEqual(['ask', '[agent(use-x inner)]', 'done'])
+})
+
+test('only the row of the growing message changes', () => {
+  const memo = createTimelineMemo()
+  const before = [message('user', 'ask'), ...call('a'), message('assistant', 'text', { isStreaming: true })]
+  const first = timelineRows(memo(before, true), true, false)
+  const grown = [...before.slice(0, -1), { ...(before.at(-1) as SessionMessage), content: 'text and more' }]
+  const second = timelineRows(memo(grown, true), true, false)
+  expect(second.map((row, index) => row === first[index])).toEqual([true, true, false, true])
+  // A new message leaves the others alone, too.
+  const third = timelineRows(memo([...grown, ...call('b')], true), true, false)
+  expect(third.slice(0, 3).map((row, index) => row === second[index])).toEqual([true, true, true])
+})

@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+
+vi.hoisted(() => {
+  const target = { addEventListener: () => {} }
+  Object.assign(globalThis, {
+    window: { ...target, hostBridge: { logToMain: () => {} } },
+    document: target,
+    localStorage: { length: 0, key: () => null, getItem: () => null },
+  })
+})
+const { ComposerDraftStore } = await import('./composerDrafts')
+
+function storage() {
+  const items = new Map<string, string>()
+  return {
+    get length() {
+      return items.size
+    },
+    key: (index: number) => [...items.keys()][index] ?? null,
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, value: string) => void items.set(key, value),
+    removeItem: (key: string) => void items.delete(key),
+  }
+}
+
+const page = (kept = storage()) =>
+  new ComposerDraftStore({ storage: kept, owner: () => 'me', schedule: (work) => work() })
+
+const saying = (...lines: string[]) => ({
+  type: 'doc' as const,
+  content: lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+})
+
+test('a refused message comes back before what was written meanwhile, with the reason', () => {
+  const drafts = page()
+  drafts.updateDraftText('s', saying('first'))
+  const finish = drafts.beginSend('s')
+  expect(drafts.get('s')).toEqual({ attachments: [] })
+  drafts.updateDraftText('s', saying('second'))
+  finish('The host is not ready.')
+  expect(drafts.get('s')).toEqual({
+    text: saying('first', 'second'),
+    attachments: [],
+    problem: 'The host is not ready.',
+  })
+})
+
+test('an accepted message is gone, in the next page, too', () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('first'))
+  drafts.beginSend('s')()
+  expect(kept.length).toBe(0)
+  expect(page(kept).get('s')).toEqual({ attachments: [] })
+})
+
+test('what the host has not answered when the page ends is the draft of the next page', () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('on its way'))
+  drafts.beginSend('s')
+  drafts.updateDraftText('s', saying('next'))
+  expect(page(kept).get('s').text).toEqual(saying('on its way', 'next'))
+})
+
+test('a damaged draft reads as an empty one', () => {
+  const kept = storage()
+  const key = 'marnu.composerDraft.me.s'
+  for (const text of ['{', '[]', '{"draft":{"text":{"type":"doc"},"attachments":[{"id":1}]}}']) {
+    kept.setItem(key, text)
+    expect(page(kept).get('s')).toEqual({ attachments: [] })
+  }
+})
