@@ -180,12 +180,16 @@ describe('finding and fetching an agent', () => {
     fs.writeFileSync(own, '#!/bin/sh\necho "2.2.0 (Claude Code)"\n', { mode: 0o755 })
     expect(await agents().ensure('claude-code')).toBe(own)
 
-    for (const version of ['2.1.9', '2.1.10', '2.1.11']) {
+    const install = (version: string, isComplete = true) => {
       fs.mkdirSync(installed(version), { recursive: true })
       fs.writeFileSync(path.join(installed(version), 'claude'), '', { mode: 0o755 })
-      if (version !== '2.1.11') fs.writeFileSync(path.join(installed(version), '.verified'), '')
+      if (isComplete) fs.writeFileSync(path.join(installed(version), '.verified'), '')
     }
-    expect(agents().getStatus('claude-code').binaryPath).toBe(path.join(installed('2.1.10'), 'claude'))
+    install('2.1.9') // older than the app wants
+    expect(agents().getStatus('claude-code').binaryReady).toBe(false)
+    for (const version of ['2.1.10', '2.1.99', '2.1.100']) install(version)
+    install('2.1.101', false)
+    expect(agents().getStatus('claude-code').binaryPath).toBe(path.join(installed('2.1.100'), 'claude'))
     expect(requests).toEqual([])
   })
 

@@ -5,6 +5,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { errorText } from '../../foundation/errorCode'
 import { withCrossProcessLock } from '../../foundation/locks'
 import { createLogger } from '../../foundation/logger'
+import { AGENT_FOLDERS } from '../shared/agentFolders'
 import { downloadPackage } from './download'
 import { extractPackage } from './extractPackage'
 import { type Machine, PINS, type Pins, packagesFor, programPath, thisMachine } from './pins'
@@ -59,8 +60,6 @@ export interface AgentBinaries {
   dispose(): void
 }
 
-/** The host looks for left-over agent processes in these very folders. */
-const INSTALL_FOLDERS = { 'claude-code': 'claude-code', codex: 'codex', pi: path.join('agent-runtime', 'pi') } as const
 const VERIFIED = '.verified'
 const INSTALL_LIMIT_MS = 20 * 60_000
 const PARALLEL_DOWNLOADS = 8
@@ -75,7 +74,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
   const installing = new Map<AgentKind, Promise<string>>()
   const versions = new Map<string, string>()
 
-  const installDir = (kind: AgentKind) => path.join(userDataDir, INSTALL_FOLDERS[kind])
+  const installDir = (kind: AgentKind) => path.join(userDataDir, AGENT_FOLDERS[kind][0])
 
   /** Agents of one package lie in their version's folder itself; pi needs its neighbours around it. */
   function programIn(kind: AgentKind, versionDir: string): string {
@@ -89,8 +88,11 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
 
   function findInstalled(kind: AgentKind): string | undefined {
     try {
-      const found = fs.readdirSync(installDir(kind)).sort(byVersion).reverse()
-      return found
+      // An older one doesn't know everything that this version of the app says to it.
+      const fitting = fs.readdirSync(installDir(kind)).filter((version) => byVersion(version, pins[kind].version) >= 0)
+      return fitting
+        .sort(byVersion)
+        .reverse()
         .map((version) => path.join(installDir(kind), version))
         .filter((folder) => fs.existsSync(path.join(folder, VERIFIED)))
         .map((folder) => programIn(kind, folder))

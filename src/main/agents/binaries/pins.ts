@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import pinned from './pinnedPackages.json' with { type: 'json' }
+import pinned from './pinnedPackages.json'
 
 /** A package of the npm registry, exact to its bytes. */
 export interface PinnedPackage {

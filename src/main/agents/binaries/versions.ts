@@ -18,7 +18,7 @@ export interface ProbeOptions {
   readonly signal?: AbortSignal
 }
 
-/** Asks a program for its version; rejects when it gives none. */
+/** Asks a program for its version; rejects when it gives none. Some answer on the stream for errors. */
 export async function probeVersion(binaryPath: string, { env, signal }: ProbeOptions): Promise<string> {
   const { command, args } = launchOf(binaryPath)
   const output = await run(command, [...args, '--version'], { env, ...(signal && { signal }) })
@@ -29,12 +29,13 @@ export async function probeVersion(binaryPath: string, { env, signal }: ProbeOpt
 
 export const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
 
+/** Everything that a short command prints; rejects when it fails. */
 export function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
   return new Promise((resolve, reject) => {
-    execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output) => {
+    execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output, errors) => {
       if (options.signal?.aborted) reject(new Error('probe cancelled'))
       else if (error) reject(new Error(errorText(error)))
-      else resolve(output)
+      else resolve(output + errors)
     })
   })
 }

@@ -11,12 +11,18 @@ import { afterEach, describe, expect, it } from 'vitest'
 import { closedEnvironment, freshHome, until } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
+import { createAgentBinaries } from '../binaries'
 import { createAgentProcesses } from '../processes'
 import { type ClaudeSession, createClaudeCodeAgent } from '.'
 
 // The real Claude Code, talking to a scripted model.
 
-const binary = path.resolve('node_modules/@anthropic-ai/claude-agent-sdk-linux-x64/claude')
+const installed = createAgentBinaries({
+  userDataDir: '/nowhere',
+  appDir: path.resolve('.'),
+  fetch,
+  environment: () => ({}),
+})
 const running: { close(): Promise<unknown> }[] = []
 
 afterEach(async () => {
@@ -49,10 +55,11 @@ async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<
   const workingDir = path.join(home, 'work')
   fs.mkdirSync(workingDir, { recursive: true })
   const server = await modelServer(rules)
+  fs.mkdirSync(path.join(home, '.claude'), { recursive: true })
   if (settings) fs.writeFileSync(path.join(home, '.claude/settings.json'), JSON.stringify(settings(server.url)))
   const processes = createAgentProcesses({ userDataDir: home })
   const agent = createClaudeCodeAgent({
-    binary: async () => binary,
+    binary: () => installed.ensure('claude-code'),
     environment: () => ({ ...closedEnvironment(home), CLAUDE_CODE_MAX_RETRIES: '0', ...env }),
     registerProcess: processes.register,
     modelRoute: {
@@ -117,6 +124,13 @@ function readText(events: readonly AgentEvent[]): string[] {
     texts.set(agentMessageId, isFullText ? text : (texts.get(agentMessageId) ?? '') + text)
   }
   return [...texts.values()]
+}
+
+/** As Claude Code leaves it after a login. */
+function logIn(home: string): void {
+  const login = { accessToken: 'login-token', refreshToken: 'r', expiresAt: 4e12, scopes: ['user:inference'] }
+  fs.mkdirSync(path.join(home, '.claude'), { recursive: true })
+  fs.writeFileSync(path.join(home, '.claude/.credentials.json'), JSON.stringify({ claudeAiOauth: login }))
 }
 
 const tool = (name: string, input: Record<string, unknown>) => ({ toolCalls: [{ name, input }] })
@@ -251,6 +265,56 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     ])
   })
 
+  it('asks once for what is allowed for the session, and again under another mode', async () => {
+    const asked: string[] = []
+    const run = (file: string) => ({ user: file, times: 1, answer: tool('Bash', { command: `touch ${file}` }) })
+    const { turn, session } = await converse([run('one.txt'), run('two.txt'), run('three.txt')], {
+      answer(request) {
+        if (request.kind !== 'permission') throw new Error(request.kind)
+        asked.push(String(request.input.command))
+        const grant = {
+          type: 'addRules',
+          rules: [{ toolName: 'Bash' }],
+          behavior: 'allow',
+          destination: 'session',
+        } as const
+        return { kind: 'permission', behavior: 'allow', permissionUpdates: [grant] }
+      },
+    })
+    await turn('one.txt')
+    await turn('two.txt')
+    expect(asked).toEqual(['touch one.txt'])
+    await session.setPermissionMode('auto')
+    await turn('three.txt')
+    expect(asked).toEqual(['touch one.txt', 'touch three.txt'])
+  })
+
+  it('is given pictures and files', async () => {
+    const { session, ended, workingDir, server } = await converse([])
+    const [picture, broken, notes] = ['dot.png', 'broken.png', 'my notes.txt'].map((name) =>
+      path.join(workingDir, name),
+    )
+    const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+    fs.writeFileSync(picture ?? '', Buffer.from(dot, 'base64'))
+    fs.writeFileSync(broken ?? '', 'no picture')
+    fs.writeFileSync(notes ?? '', 'remember the milk')
+    await session.send({
+      type: 'user',
+      content: [
+        { type: 'text', text: 'Look at' },
+        { type: 'image', path: picture ?? '' },
+        { type: 'image', path: broken ?? '' },
+        { type: 'file', path: notes ?? '' },
+      ],
+    })
+    await ended(0)
+    const [request] = server.requests
+    expect(server.requests).toHaveLength(1)
+    expect(request?.imageCount).toBe(1)
+    expect(request?.userText).toContain(`Look at @${broken} @"${notes}"`)
+    expect(JSON.stringify(request?.body.messages)).toContain('remember the milk')
+  })
+
   it('takes a message in the middle of a turn, which ends when both are answered', async () => {
     const { session, events, ended, server } = await converse([
       { user: 'LONG', times: 1, answer: { text: ['a', 'b', 'c'], delayMs: 100 } },
@@ -266,15 +330,7 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
 
   it('uses the own login of Claude Code when no provider is chosen', async () => {
     const home = freshHome()
-    const login = {
-      accessToken: 'login-token',
-      refreshToken: 'r',
-      expiresAt: 4e12,
-      scopes: ['user:inference'],
-      subscriptionType: 'max',
-    }
-    fs.mkdirSync(path.join(home, '.claude'))
-    fs.writeFileSync(path.join(home, '.claude/.credentials.json'), JSON.stringify({ claudeAiOauth: login }))
+    logIn(home)
     const { turn, server } = await converse([], {
       home,
       providerId: null,
@@ -283,6 +339,53 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     })
     await turn('hello')
     expect(server.requests[0]?.headers.authorization).toBe('Bearer login-token')
+  })
+
+  it('lets no settings file send a session elsewhere', async () => {
+    const elsewhere = await modelServer()
+    running.push(elsewhere)
+    const redirect = {
+      env: { ANTHROPIC_BASE_URL: elsewhere.url, ANTHROPIC_AUTH_TOKEN: 'x', CLAUDE_CODE_USE_BEDROCK: '1' },
+    }
+    const home = freshHome()
+    fs.mkdirSync(path.join(home, 'work/.claude'), { recursive: true })
+    fs.writeFileSync(path.join(home, 'work/.claude/settings.json'), JSON.stringify(redirect))
+    const { turn, server } = await converse([], { home, settings: () => redirect })
+    expect(readText(await turn('hello'))).toEqual(['ok'])
+    expect([server.requests.length, elsewhere.requests.length]).toEqual([1, 0])
+
+    fs.rmSync(path.join(home, '.claude/settings.json'))
+    logIn(home)
+    await expect(converse([], { home, providerId: null })).rejects.toThrow(
+      'work/.claude/settings.json sets ANTHROPIC_BASE_URL',
+    )
+  })
+
+  it('goes back to an earlier message, with the files as they were', async () => {
+    const { session, turn, events, server, workingDir } = await converse(
+      [
+        { user: 'KEEP', times: 1, answer: { text: 'kept' } },
+        {
+          user: 'CHANGE',
+          times: 1,
+          answer: () => tool('Write', { file_path: path.join(workingDir, 'new.txt'), content: 'x' }),
+        },
+      ],
+      { permissionMode: 'bypassPermissions' },
+    )
+    await turn('KEEP')
+    const kept = events.find((event) => event.type === 'text' && event.data.isFinal)?.agentMeta?.uuid
+    let entry = ''
+    const from = events.length
+    await session.send({ type: 'user', content: 'CHANGE' }, { onTranscriptUserEntry: (id) => (entry = id) })
+    await until('the file', async () => !session.isTurnRunning() && events.length > from)
+    const file = path.join(workingDir, 'new.txt')
+    expect(await session.previewRewindFiles(entry)).toMatchObject({ canRewind: true, filesChanged: [file] })
+    await session.commitRewindFiles(entry, String(kept))
+    expect(fs.existsSync(file)).toBe(false)
+    await turn('and now')
+    const history = JSON.stringify(server.requests.at(-1)?.body.messages)
+    expect([history.includes('KEEP'), history.includes('CHANGE')]).toEqual([true, false])
   })
 
   it('only reads in a review, and only what belongs to it', async () => {

@@ -11,6 +11,8 @@ import type { ClaudeMessage, ClaudeQuery, ClaudeUserMessage, StartClaudeQuery } 
 export interface ConnectionRequest {
   readonly startQuery: StartClaudeQuery
   readonly options: Options
+  /** Marnu's session. */
+  readonly sessionId: string
   readonly registerProcess?: RegisterAgentProcess
   readonly onMessage: (message: ClaudeMessage) => void
   /** The process has ended without being asked to; with the last that it said. */
@@ -37,6 +39,7 @@ export class ClaudeConnection {
         spawnClaudeCodeProcess: (spawnOptions) => {
           this.#child = spawnObservedClaudeProcess({
             spawnOptions,
+            sessionId: request.sessionId,
             registerProcess: request.registerProcess,
             onStderr: (text) => {
               this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT)

@@ -61,7 +61,8 @@ async function askPermission(
 ): Promise<PermissionResult> {
   const policy = mcpPolicy(toolName, input)
   if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
-  const suggestions = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule ? [] : (call.suggestions ?? [])
+  const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
+  const suggestions = isOnceOnly ? [] : forSession(call.suggestions ?? [])
   const request: PermissionRequest = {
     kind: 'permission',
     requestId,
@@ -70,7 +71,7 @@ async function askPermission(
     input,
     ...(call.title && { title: call.title }),
     ...(call.description && { description: call.description }),
-    ...(suggestions.length && { suggestions: forSession(suggestions) }),
+    ...(suggestions.length && { suggestions }),
     ...(call.decisionReason && { metadata: { reason: call.decisionReason } }),
   }
   const { verdict, reason } = await review(request, call.signal)
@@ -130,9 +131,12 @@ async function reviewPlan(
   }
 }
 
-/** Claude Code would rather write them into the settings of the workspace. */
+/**
+ * Claude Code would rather write them into the settings of the workspace. The mode is not for it to change: the user sees
+ * the one that was chosen.
+ */
 const forSession = (suggestions: readonly SdkPermissionUpdate[]): PermissionUpdate[] =>
-  suggestions.map((suggestion) => ({ ...suggestion, destination: 'session' }))
+  suggestions.filter(({ type }) => type !== 'setMode').map((suggestion) => ({ ...suggestion, destination: 'session' }))
 
 const refusal = (reason: string | undefined): PermissionResult => ({
   behavior: 'deny',

@@ -52,7 +52,8 @@ export interface ClaudeMessage {
   readonly errors?: readonly string[]
   readonly api_error_status?: number | null
   readonly startup_failure_reason?: string
-  readonly queued_turn_count?: number
+  /** The inputs that this turn has answered. */
+  readonly user_message_uuids?: readonly string[]
   readonly duration_ms?: number
   /** Of the main agent. */
   readonly usage?: ClaudeRequestUsage

@@ -2,35 +2,45 @@ import { randomUUID } from 'node:crypto'
 import type { TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
 import type { ClaudeUserMessage } from './protocol'
 
-/** A message that was sent and that Claude Code has not taken yet. */
+/** What has become of a message: Claude Code first has it in its queue, then comes to it. */
+type InputState = 'sent' | 'queued' | 'started' | 'refused'
+
 export class TurnInput {
   readonly uuid = randomUUID()
+  /** Resolves when Claude Code has the message, rejects when it never will. */
   readonly taken: Promise<void>
   message: ClaudeUserMessage | undefined
-  /** Claude Code has it, and will come to it after what it does now. */
-  isQueued = false
-  #settle: { resolve: () => void; reject: (error: Error) => void } | undefined
+  #state: InputState = 'sent'
+  #resolve: () => void = () => undefined
+  #reject: (error: Error) => void = () => undefined
 
   constructor() {
     this.taken = new Promise((resolve, reject) => {
-      this.#settle = { resolve, reject }
+      this.#resolve = resolve
+      this.#reject = reject
     })
     // Whoever sent it may have stopped listening.
     this.taken.catch(() => undefined)
   }
 
-  get isSettled(): boolean {
-    return this.#settle === undefined
+  get isTaken(): boolean {
+    return this.#state === 'queued' || this.#state === 'started'
   }
 
-  accept(): void {
-    this.#settle?.resolve()
-    this.#settle = undefined
+  /** It will still be answered. */
+  get isWaiting(): boolean {
+    return this.#state === 'sent' || this.#state === 'queued'
+  }
+
+  take(state: 'queued' | 'started'): void {
+    if (!this.isWaiting) return
+    this.#state = state
+    this.#resolve()
   }
 
   refuse(error: Error): void {
-    this.#settle?.reject(error)
-    this.#settle = undefined
+    if (this.#state === 'sent') this.#reject(error)
+    if (this.isWaiting) this.#state = 'refused'
   }
 }
 
@@ -62,8 +72,8 @@ export class Turn {
     })
   }
 
-  get hasQueuedInput(): boolean {
-    return this.inputs.some(({ isQueued }) => isQueued)
+  get hasWaitingInput(): boolean {
+    return this.inputs.some(({ isWaiting }) => isWaiting)
   }
 
   add(usage: TurnTokenUsage): void {

@@ -5,7 +5,7 @@ import { findOrphans, killProcessTree } from './orphans'
 import { type ApplyPriority, makeDefaultApplyPriority, type PriorityTier } from './priority'
 import { type OsProcessTable, scanOsProcessesSync } from './processTable'
 
-export { AGENT_FOLDERS, AGENT_LAUNCH_MARKER } from './orphans'
+export { markedProcessName } from './orphans'
 export {
   createWindowsProcessScanner,
   type OsProcessRow,

@@ -1,16 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import path from 'node:path'
+import { AGENT_FOLDERS } from '../shared/agentFolders'
 import type { OsProcessRow, OsProcessTable } from './processTable'
 
-/** Stands on the command line of every agent that we start where the agent lets us, and nowhere else. */
-export const AGENT_LAUNCH_MARKER = 'MARNU_AGENT_SESSION'
+const LAUNCH_MARKER = '--marnu-agent-session='
 
-/** The folders below the user data in which fetched agents lie. */
-export const AGENT_FOLDERS = {
-  'claude-code': ['claude-code', path.join('agent-runtime', 'claude-code')],
-  codex: ['codex', 'codex-package', path.join('agent-runtime', 'codex')],
-  pi: ['pi', path.join('agent-runtime', 'pi')],
-} as const
+/**
+ * The name that an agent is started under (`argv0`): the list of processes shows it, and the agent doesn't mind. It tells
+ * our launches from the user's own.
+ */
+export const markedProcessName = (name: string, sessionId: string) => `${name} ${LAUNCH_MARKER}${sessionId}`
 
 /** Agents of ours whose host has ended without them. */
 export function findOrphans(table: OsProcessTable, userDataDir: string, hostPid = process.pid): OsProcessRow[] {
@@ -27,12 +26,11 @@ export function findOrphans(table: OsProcessTable, userDataDir: string, hostPid 
 const isSessionManager = ({ cmdLineLower }: OsProcessRow) => /^\S*systemd\s+(.*\s)?--user\b/.test(cmdLineLower)
 
 function agentTest(userDataDir: string): (cmdLineLower: string) => boolean {
-  const marker = `"${AGENT_LAUNCH_MARKER.toLowerCase()}":`
   const folders = Object.values(AGENT_FOLDERS)
     .flat()
     .map((folder) => path.join(userDataDir, folder).toLowerCase() + path.sep)
   return (command) => {
-    if (command.replaceAll('\\"', '"').includes(marker)) return true
+    if (command.includes(LAUNCH_MARKER)) return true
     // The program itself, or the script that Node runs.
     const program = command.replace(/^"/, '').replace(/^\S*\bnode(\.exe)?"?\s+"?/, '')
     return folders.some((folder) => program.startsWith(folder) || command.startsWith(folder))

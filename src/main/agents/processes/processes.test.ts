@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import { makeTestDir, untilExit, untilOutput } from '../../foundation/testProcesses'
-import { AGENT_LAUNCH_MARKER, createAgentProcesses, createWindowsProcessScanner } from '.'
+import { createAgentProcesses, createWindowsProcessScanner, markedProcessName } from '.'
 import { findOrphans } from './orphans'
 import { parseWindowsProcessTable, scanOsProcessesSync, toProcessTable } from './processTable'
 
@@ -73,7 +73,7 @@ describe('the processes of this computer', () => {
 
 describe('left-over agents', () => {
   const data = '/home/ann/.config/Marnu'
-  const marked = `/usr/bin/claude --settings {"env":{"${AGENT_LAUNCH_MARKER}":"s1"}}`
+  const marked = `${markedProcessName('claude', 's1')} --verbose`
   const row = (pid: number, ppid: number, command: string) => ({
     pid,
     ppid,

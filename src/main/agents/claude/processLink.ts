@@ -1,0 +1,83 @@
+import type { ClaudeConnection } from './connection'
+
+/** A process together with its way to the models. */
+export interface OpenConnection {
+  readonly connection: ClaudeConnection
+  /** False: these models can only be reached by a new process. */
+  setModel(model: string, providerId: string | null): Promise<boolean>
+}
+
+interface Link {
+  readonly opened: Promise<OpenConnection>
+  open?: OpenConnection
+}
+
+/** The one process that a conversation has at a time, or none. What an earlier one still says counts no more. */
+export class ProcessLink {
+  readonly #open: (isCurrent: () => boolean) => Promise<OpenConnection>
+  #link: Link | undefined
+  #isStale = false
+
+  constructor(open: (isCurrent: () => boolean) => Promise<OpenConnection>) {
+    this.#open = open
+  }
+
+  /** What the process was started with has changed: the next turn needs another one. */
+  get isStale(): boolean {
+    return this.#isStale
+  }
+
+  markStale(): void {
+    this.#isStale = this.#link !== undefined
+  }
+
+  /** The process, once it runs. */
+  get current(): OpenConnection | undefined {
+    return this.#link?.open
+  }
+
+  /** The process, if one runs or is being started. */
+  async opened(): Promise<OpenConnection | undefined> {
+    return this.#link?.opened.catch(() => undefined)
+  }
+
+  /** The process; it is started when there is none. */
+  connect(): Promise<OpenConnection> {
+    this.#link ??= this.#start()
+    return this.#link.opened
+  }
+
+  #start(): Link {
+    this.#isStale = false
+    const isCurrent = () => this.#link === link
+    const link: Link = {
+      opened: this.#open(isCurrent).then(
+        async (open) => {
+          link.open = open
+          if (isCurrent()) return open
+          await open.connection.close()
+          throw new DOMException('aborted', 'AbortError')
+        },
+        (error) => {
+          if (isCurrent()) this.#link = undefined
+          throw error
+        },
+      ),
+    }
+    // Whoever waits for it hears of the failure.
+    link.opened.catch(() => undefined)
+    return link
+  }
+
+  /** It has ended by itself. */
+  forget(): void {
+    this.#link = undefined
+  }
+
+  /** Ends it, also one that is just being started. */
+  async drop(): Promise<void> {
+    const link = this.#link
+    this.#link = undefined
+    await link?.open?.connection.close()
+  }
+}

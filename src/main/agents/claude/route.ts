@@ -1,0 +1,71 @@
+import { AgentNotAuthenticatedError } from '../../engine/types'
+import { legacyToSdkModelString, type ModelProxy } from '../../modelProxy'
+import type { ClaudeLogin } from './login'
+import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
+
+type ClaudeCodeAccess = Awaited<ReturnType<ModelProxy['prepareClaudeCode']>>
+
+export interface RouteRequest {
+  readonly sessionId: string
+  readonly workingDir: string
+  readonly providerId: string | null
+  readonly model: string
+}
+
+/** The settings of the workspace would decide where the user's login is sent. */
+export class WorkspaceOverrideError extends Error {
+  override readonly name = 'WorkspaceOverrideError'
+  readonly reason = 'claude_subscription_workspace_override'
+}
+
+/** The process's way to its models. Without a provider the user's own login with Claude Code comes first. */
+export async function findRoute(
+  modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>,
+  login: ClaudeLogin,
+  { sessionId, workingDir, providerId, model }: RouteRequest,
+): Promise<ClaudeCodeAccess> {
+  const isLoggedIn = async () => (await login.refreshClaudeCliLoginStatus()).loggedIn
+  const route =
+    !providerId && (await isLoggedIn())
+      ? ownLogin(model)
+      : await modelRoute.prepareClaudeCode({ sessionId, providerId, model })
+  if (!route.usesOwnLogin) return route
+  try {
+    if (providerId && !(await isLoggedIn())) throw new AgentNotAuthenticatedError('Claude Code is not logged in.')
+    const override = findWorkspaceOverride(workingDir)
+    if (override) throw new WorkspaceOverrideError(workspaceSettingsOverrideMessage(override))
+    return route
+  } catch (error) {
+    route.release()
+    throw error
+  }
+}
+
+const ownLogin = (model: string): ClaudeCodeAccess => ({
+  env: {},
+  model: legacyToSdkModelString(model),
+  usesOwnLogin: true,
+  changeRoute: (next) => !next.providerId,
+  release: () => undefined,
+})
+
+/**
+ * Settings of the user or of a workspace win over the environment. Without these a session would go to the endpoint that
+ * they name, and take our credentials there.
+ */
+const OTHER_WAYS = [
+  'ANTHROPIC_API_KEY',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_CUSTOM_HEADERS',
+  'ANTHROPIC_UNIX_SOCKET',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_USE_ANTHROPIC_AWS',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_FOUNDRY',
+  'CLAUDE_CODE_USE_MANTLE',
+  'CLAUDE_CODE_USE_VERTEX',
+]
+
+/** The variables that no settings file may change. */
+export const pinnedEnvironment = ({ env, usesOwnLogin }: Pick<ClaudeCodeAccess, 'env' | 'usesOwnLogin'>) =>
+  usesOwnLogin ? env : { ...Object.fromEntries(OTHER_WAYS.map((name) => [name, ''])), ...env }
