@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { createImageNormalizationTransform, loadImageCodec } from '@marnu/model-bridges/images/index'
 import { createLogger } from '../foundation/logger'
 import { createBackgroundActivity } from './backgroundActivity'
 import { Callers, createSecret } from './callers'
@@ -30,7 +31,6 @@ export { CODEX_GATEWAY_ENV_KEY, codexModelProviderId } from './codex'
 export type { ObservedResponse, ResponseObserver, ResponseSink } from './observers'
 export { PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, type PiModelsFile } from './pi/modelsFile'
 export { derivePiSubagentRouteToken } from './pi/subagentToken'
-export { apiKeyHeaders } from './routes/credentials'
 export type * from './types'
 
 /** The address at which every agent process finds its models. It adds the credentials, so no agent ever holds a key. */
@@ -40,6 +40,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const callers = new Callers()
   const activity = createBackgroundActivity((state) => options.onBackgroundActivity?.(state), log)
   const send = createSendUpstream(network, log)
+  const normalizeImages = createImageNormalizationTransform(() => loadImageCodec(log))
   let starting: Promise<ProxyServer> | undefined
   let server: ProxyServer | undefined
   let isDisposed = false
@@ -48,6 +49,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     if (isDisposed) throw new Error('the model proxy has ended')
     starting ??= startProxyServer({
       ...options,
+      transforms: [normalizeImages, ...(options.transforms ?? [])],
       callers,
       send,
       log,
@@ -76,9 +78,16 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const usesOwnLogin = (agent: AgentKind, route: SessionRoute) =>
     providerOf(agent, route)?.routing[agent]?.authStrategy === 'oauth-passthrough'
 
-  function admit(agent: AgentKind, { sessionId, providerId, model }: SessionRouteRequest) {
-    const route = { providerId, model }
-    return callers.add({ agent, sessionId, route, ownerScope: accounts.activeOwnerScopeKey(), startModels: [] })
+  /** A session that names no provider stays with the one that it began with. */
+  const bound = (agent: AgentKind, route: SessionRoute): SessionRoute => ({
+    model: route.model,
+    providerId: providerOf(agent, route)?.id ?? route.providerId,
+  })
+
+  function admit(agent: AgentKind, request: SessionRouteRequest) {
+    const { sessionId } = request
+    const ownerScope = accounts.activeOwnerScopeKey()
+    return callers.add({ agent, sessionId, route: bound(agent, request), ownerScope, startModels: [] })
   }
 
   async function prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess> {
@@ -97,7 +106,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
       usesOwnLogin: false,
       changeRoute(route) {
         if (usesOwnLogin('claude-code', route)) return false
-        caller.changeRoute(route)
+        caller.changeRoute(bound('claude-code', route))
         return true
       },
       release() {
@@ -129,7 +138,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
       changeRoute(route) {
         // The thread belongs to the provider that it was begun with.
         if (providerOf('codex', route)?.id !== provider?.id) return false
-        caller.changeRoute(route)
+        caller.changeRoute(bound('codex', route))
         return true
       },
       release: caller.remove,

@@ -8,10 +8,12 @@ import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from
 import { errorText } from '../foundation/errorCode'
 import type { Caller, Callers } from './callers'
 import { forwardedHeaders, passOn } from './forward'
+import { joinWrites } from './joinWrites'
 import { MAX_REQUEST_BYTES } from './limits'
 import { listenOnFetchSafeLoopbackPort } from './loopbackPort'
 import { composeResponseObservers } from './observers'
 import { type ErrorFacts, errorBody, protocolOf } from './protocols'
+import { sendWithRecovery } from './recovery'
 import { collectRequestBody, RequestTooLargeError, readJsonBody, runTransforms } from './requestBody'
 import { repairCodexRequest } from './routes/codexRepairs'
 import { isCredentialHeader } from './routes/credentials'
@@ -115,7 +117,7 @@ async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse,
     const transforms = upstreamBase ? (options.transforms ?? []) : []
     const body = named && (await runTransforms(transforms, named, context, log))
     const { ownerScope } = caller
-    if (accounts.isAppSessionBoundaryPending() || (ownerScope && !accounts.isOwnerScopeCurrent(ownerScope))) {
+    if (accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(ownerScope)) {
       return writeOwnerBoundaryPending(res, undefined)
     }
     if (decision.dispatchGenerationValid?.() === false) {
@@ -204,13 +206,11 @@ async function forward(
     // Repairs and errors are read here, so nothing may come compressed.
     /^(host|content-length|expect|accept-encoding)$/.test(name)
   const headers = { ...forwardedHeaders(req.headers, isReplaced), ...headerOverride }
-  const upstream = await options.send(address, {
-    reqId,
-    method: req.method ?? 'GET',
-    headers,
-    body: bytes.byteLength ? (isUnchanged ? bytes : JSON.stringify(repaired.body)) : undefined,
-    signal,
-  })
+  const method = req.method ?? 'GET'
+  const send = (raw: Uint8Array) =>
+    options.send(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
+  const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
+  const upstream = await sendWithRecovery(send, raw, { protocol, reqId, log: options.log })
   noteRefusal({ providerId, caller, res }, upstream.status, headerOverride, options)
   const observe = composeResponseObservers(options.observers ?? [])
   const { sessionId } = caller
@@ -232,6 +232,7 @@ async function runLocalHandler(handler: LocalHandler, context: LocalHandlerConte
     if (res.headersSent) res.destroy()
     else sendJson(res, 502, { error: { type: 'proxy_error', message } })
   }
+  joinWrites(res)
   try {
     await handler(context)
   } catch (error) {

@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogModel, CatalogProvider, ProviderRouting, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { createAnthropicChatHandler } from '@marnu/model-bridges/anthropicToChat/index'
 import { createResponsesHandler } from '@marnu/model-bridges/anthropicToResponses/index'
+import { chatRouteCompatibility } from '@marnu/model-bridges/compatibility/index'
 import {
   createAnthropicNativeHandler,
   createResponsesNativeHandler,
@@ -14,7 +15,6 @@ import type { BridgeLogger, FetchFunction, LocalHandler } from '@marnu/model-bri
 import { findProviderModel } from '@marnu/model-providers/providerModels'
 import { providerBaseUrlForApi } from '@marnu/model-providers/wireProtocols'
 import type { HeaderMap } from '../types'
-import { chatCapabilities } from './chatCapabilities'
 import { findModel, withoutContextMark } from './providerRouting'
 
 export interface BridgeRoute {
@@ -57,7 +57,9 @@ export function createBridge(route: BridgeRoute, spoken: WireProtocol, modelId: 
     return isClaude ? createAnthropicNativeHandler(options) : createResponsesNativeHandler(options)
   }
   if (protocol === 'openai-chat') {
-    const options = { ...shared, ...limits, capabilities: chatCapabilities(model, upstreamBase) }
+    const target = { upstreamBase, authMode: routing.authStrategy === 'api-key-header' ? 'api-key' : 'oauth' }
+    const imageInput = model?.supportsImageInput === false ? 'none' : 'image_url'
+    const options = { ...shared, ...limits, ...chatRouteCompatibility(target, { imageInput }) }
     return isClaude ? createAnthropicChatHandler(options) : createResponsesChatHandler(options)
   }
   if (protocol === 'anthropic-messages') {

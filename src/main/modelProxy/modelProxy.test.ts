@@ -1,0 +1,280 @@
+import fs from 'node:fs'
+import http from 'node:http'
+import os from 'node:os'
+import path from 'node:path'
+import { describe, expect, it } from 'vitest'
+import { closeLogging, configureLogging } from '../foundation/logger'
+import { derivePiSubagentRouteToken } from './index'
+import { model, provider, startProxy, startUpstream } from './testProxy'
+
+const json = { 'content-type': 'application/json' }
+const stream = { 'content-type': 'text/event-stream' }
+const ask = (address: string, body: unknown, headers: Record<string, string> = {}) =>
+  fetch(address, { method: 'POST', headers: { ...json, ...headers }, body: JSON.stringify(body) })
+
+/** fetch would not let a test say who it is. */
+const askAs = (address: string, headers: Record<string, string>) =>
+  new Promise<number | undefined>((resolve, reject) => {
+    const req = http.request(address, { method: 'POST', headers }, (res) => resolve(res.resume().statusCode))
+    req.on('error', reject).end('{}')
+  })
+
+describe('who may use the proxy', () => {
+  it('answers only the agents that the host has started', async () => {
+    const upstream = await startUpstream((res) => res.end('{}'))
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url })])
+    const { env, release } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const base = env.ANTHROPIC_BASE_URL ?? ''
+    const { origin } = new URL(base)
+    const own = `${base}/v1/messages`
+    expect(await askAs(own, {})).toBe(200)
+    expect(await askAs(own, { host: 'localhost' })).toBe(403)
+    expect(await askAs(own, { origin: 'http://evil.example' })).toBe(403)
+    expect(await askAs(`${origin}/v1/messages`, {})).toBe(403)
+    expect(await askAs(`${proxy.getClaudeEndpoint()}/v1/messages`, {})).toBe(403)
+    release()
+    expect(await askAs(own, {})).toBe(403)
+    expect(upstream.received).toHaveLength(1)
+  })
+
+  it('lets a pi subagent use its own provider only', async () => {
+    const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
+    const { proxy } = startProxy([
+      provider('one', 'pi', { upstream: one.url, wireProtocol: 'openai-chat' }),
+      provider('two', 'pi', { upstream: two.url, wireProtocol: 'openai-chat' }),
+    ])
+    const session = await proxy.preparePi({ sessionId: 's', providerId: 'one', model: 'm1' })
+    const token = derivePiSubagentRouteToken(session.sessionToken, 'two')
+    const remove = proxy.registerPiProxySession('s', token, () => 'two', { scope: 'subagent-route' })
+    const address = `${session.modelsFile.providers[session.provider]?.baseUrl}/chat/completions`
+    const as = (secret: string) => ({ 'x-marnu-pi-session-id': 's', 'x-marnu-pi-session-token': secret })
+    await ask(address, { model: 'm1' }, as(session.sessionToken))
+    await ask(address, { model: 'm1' }, as(token))
+    expect([one.received.length, two.received.length]).toEqual([1, 1])
+    expect(one.received[0]?.headers).not.toHaveProperty('x-marnu-pi-session-token')
+    remove()
+    expect((await ask(address, { model: 'm1' }, as(token))).status).toBe(403)
+    expect((await ask(address, { model: 'm1' }, as(session.sessionToken))).status).toBe(200)
+  })
+
+  it('refuses a process of an owner who has left', async () => {
+    const upstream = await startUpstream((res) => res.end('{}'))
+    const { proxy, owner } = startProxy([provider('p', 'claude-code', { upstream: upstream.url })])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    owner.scope = 'other#2'
+    const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1' })
+    expect([answer.status, answer.headers.get('retry-after')]).toEqual([503, '1'])
+    expect(upstream.received).toEqual([])
+  })
+})
+
+describe('credentials', () => {
+  const received = {
+    authorization: 'Bearer agent-login',
+    'x-api-key': 'agent-key',
+    cookie: 'a=b',
+    'chatgpt-account-id': 'me',
+  }
+
+  it.each([
+    { wireProtocol: 'anthropic-messages', sent: { 'x-api-key': 'key-of-p', authorization: 'Bearer key-of-p' } },
+    { wireProtocol: 'openai-responses', sent: { authorization: 'Bearer key-of-p' } },
+    { wireProtocol: 'openai-chat', sent: { authorization: 'Bearer key-of-p' } },
+    { wireProtocol: 'anthropic-messages', authStrategy: 'none', sent: {} },
+    { wireProtocol: 'anthropic-messages', authStrategy: 'provider-oauth-header', sent: {} },
+  ] as const)('only those of the route go upstream: %o', async ({ sent, ...routing }) => {
+    const upstream = await startUpstream((res) => res.end('{}'))
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url, ...routing })])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', messages: [] }, received)
+    const headers = upstream.received[0]?.headers ?? {}
+    const names = [...Object.keys(received), 'x-goog-api-key']
+    expect(Object.fromEntries(names.flatMap((name) => (headers[name] ? [[name, headers[name]]] : [])))).toEqual(sent)
+  })
+
+  it('neither keys nor secrets of addresses are logged', async () => {
+    const logsDir = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-proxy-log-'))
+    configureLogging({ logsDir, level: 'debug' })
+    const upstream = await startUpstream((res) => res.writeHead(401).end('no'))
+    const { proxy } = startProxy([
+      provider('p', 'claude-code', { upstream: upstream.url }),
+      provider('down', 'claude-code', { upstream: 'http://127.0.0.1:9' }),
+    ])
+    const secrets = ['key-of-']
+    for (const providerId of ['p', 'down']) {
+      const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId, model: 'm1' })
+      await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1' })
+      secrets.push(new URL(env.ANTHROPIC_BASE_URL ?? '').pathname.slice(1))
+    }
+    await closeLogging()
+    const files = fs.readdirSync(logsDir, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
+    const text = files.map((file) => fs.readFileSync(path.join(file.parentPath, file.name), 'utf8')).join('')
+    fs.rmSync(logsDir, { recursive: true })
+    expect(text).toContain('upstream request failed')
+    for (const secret of secrets) expect(text).not.toContain(secret)
+  })
+})
+
+describe('what passes', () => {
+  it('leaves requests and streams byte for byte as they came', async () => {
+    const events =
+      'event: message_start\r\ndata: {"type":"message_start" , "x":1.0}\r\n\r\ndata: {"type":"message_stop"}\n\n'
+    const upstream = await startUpstream((res) => res.writeHead(200, stream).end(events))
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: `${upstream.url}/v1` })])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const body = '{ "model":"m1", "stream" :true, "big": 12345678901234567890, "a\\u00e9": "\\/" }'
+    const address = `${env.ANTHROPIC_BASE_URL}/v1/messages?beta=true`
+    const answer = await fetch(address, { method: 'POST', headers: json, body })
+    expect(await answer.text()).toBe(events)
+    expect(upstream.received).toMatchObject([{ url: '/v1/messages?beta=true', body }])
+  })
+
+  it('leads a running process to the new provider of its session', async () => {
+    const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
+    const { proxy } = startProxy([
+      provider('one', 'claude-code', { upstream: one.url }, [model('old'), model('old-haiku')]),
+      provider('two', 'claude-code', { upstream: two.url }, [model('new')]),
+    ])
+    const access = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'one', model: 'old' })
+    expect(access.env.ANTHROPIC_DEFAULT_HAIKU_MODEL).toBe('old-haiku')
+    expect(access.changeRoute({ providerId: 'two', model: 'new' })).toBe(true)
+    await ask(`${access.env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'old-haiku' })
+    expect(two.received.map(({ body }) => JSON.parse(body).model)).toEqual(['new'])
+  })
+
+  it('sends a history again without what only its former provider could read', async () => {
+    const upstream = await startUpstream((res) => {
+      const isRefused = upstream.received.at(-1)?.body.includes('secret thoughts')
+      const error = { message: 'the encrypted content could not be verified', code: 'invalid_encrypted_content' }
+      if (isRefused) res.writeHead(400, json).end(JSON.stringify({ error }))
+      else res.writeHead(200, json).end('{"output":[]}')
+    })
+    const { proxy } = startProxy([provider('p', 'codex', { upstream: upstream.url })])
+    const { env } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const { origin } = new URL(proxy.getClaudeEndpoint())
+    const input = [
+      { type: 'reasoning', summary: [], encrypted_content: 'secret thoughts' },
+      { role: 'user', content: 'go' },
+    ]
+    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    expect((await ask(`${origin}/codex/responses`, { model: 'm1', input }, headers)).status).toBe(200)
+    expect(JSON.parse(upstream.received[1]?.body ?? '').input).toEqual([{ role: 'user', content: 'go' }])
+  })
+})
+
+describe('a broken-off answer is an error', () => {
+  const cases = [
+    {
+      agent: 'claude-code',
+      path: '/v1/messages',
+      start: '{"type":"message_start"}',
+      says: /event: error\ndata: {"type":"error"/,
+    },
+    {
+      agent: 'pi',
+      path: '/chat/completions',
+      start: '{"choices":[{"delta":{"content":"a"}}]}',
+      says: /data: {"error":{/,
+    },
+  ] as const
+
+  it.each(cases)(
+    '$agent, whether the connection broke or the stream just ended',
+    async ({ agent, path: url, start, says }) => {
+      for (const isCut of [true, false]) {
+        const upstream = await startUpstream((res) => {
+          res.writeHead(200, stream).write(`data: ${start}\n\ndata: {"half`)
+          setTimeout(() => (isCut ? res.destroy() : res.end()), 20)
+        })
+        const wireProtocol = agent === 'pi' ? 'openai-chat' : 'anthropic-messages'
+        const { proxy } = startProxy([provider('p', agent, { upstream: upstream.url, wireProtocol })])
+        const request = { sessionId: 's', providerId: 'p', model: 'm1' }
+        const pi = agent === 'pi' ? await proxy.preparePi(request) : undefined
+        const base =
+          pi?.modelsFile.providers[pi.provider]?.baseUrl ??
+          (await proxy.prepareClaudeCode(request)).env.ANTHROPIC_BASE_URL
+        const headers = { 'x-marnu-pi-session-id': 's', 'x-marnu-pi-session-token': pi?.sessionToken ?? '' }
+        const text = await (await ask(`${base}${url}`, { model: 'm1', stream: true }, headers)).text()
+        expect(text).toContain(start)
+        expect(text).toMatch(says)
+      }
+    },
+  )
+})
+
+describe('what no model says becomes a text that helps', () => {
+  const page = { 'content-type': 'text/html' }
+  it.each([
+    {
+      fault: 'a web page',
+      status: 200,
+      headers: page,
+      body: '<html>Welcome',
+      says: /invalid success response.*text\/html.*check the address/,
+    },
+    {
+      fault: 'an error in a success',
+      status: 200,
+      headers: json,
+      body: '{"error":{"message":"quota used up"}}',
+      says: /quota used up/,
+    },
+    {
+      fault: 'a page for a wrong key',
+      status: 401,
+      headers: page,
+      body: '<html>',
+      says: /refused the API key or login/,
+    },
+    {
+      fault: 'a wrong path',
+      status: 404,
+      headers: json,
+      body: '{"detail":"Not Found"}',
+      says: /there is no model API at .*Not Found/,
+    },
+    {
+      fault: 'a redirect',
+      status: 308,
+      headers: { location: 'https://other.example/v1' },
+      body: '',
+      says: /redirects to https:\/\/other\.example/,
+    },
+  ])('$fault', async ({ status, headers, body, says }) => {
+    const upstream = await startUpstream((res) => res.writeHead(status, headers as Record<string, string>).end(body))
+    const { proxy } = startProxy([
+      provider('same', 'claude-code', { upstream: upstream.url }),
+      provider('translated', 'claude-code', { upstream: upstream.url, wireProtocol: 'openai-responses' }),
+    ])
+    for (const providerId of ['same', 'translated']) {
+      const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId, model: 'm1' })
+      const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', stream: true, messages: [] })
+      const text = await answer.text()
+      const error = JSON.parse(/\{.*"type":"error".*\}/.exec(text)?.[0] ?? '{}')
+      if (providerId === 'same' || status !== 200) expect(error.error?.message).toMatch(says)
+      else expect(error.error?.message).toBeTruthy()
+    }
+  })
+
+  it('a provider that is gone, disabled or being changed', async () => {
+    const upstream = 'http://127.0.0.1:9'
+    const providers = {
+      readLoginHeaders: async () => null,
+      isProviderRouteMutationInProgress: (id: string) => id === 'busy',
+    }
+    const { proxy } = startProxy(
+      [provider('busy', 'claude-code', { upstream }), provider('off', 'claude-code', { upstream, disabled: true })],
+      { providers },
+    )
+    const answers = ['gone', 'off', 'busy'].map(async (providerId) => {
+      const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId, model: 'm1' })
+      const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1' })
+      return JSON.parse(await answer.text()).error.message
+    })
+    expect(await Promise.all(answers)).toEqual([
+      "provider 'gone' is not available",
+      "Provider 'off' is disabled; update its endpoint or authentication settings before retrying.",
+      "Provider 'busy' is updating; retry after the configuration change completes.",
+    ])
+  })
+})
