@@ -30,6 +30,7 @@ import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning } 
 import { createModelProxy } from './modelProxy'
 import { createProviders } from './providers'
 import { createSessionRecords } from './sessions'
+import { createWorkspaceFiles } from './workspace'
 
 /** The one list that builds the app and connects its subsystems. */
 export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
@@ -80,6 +81,9 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       path.join(paths.config, `${brandExecutableName(CURRENT_MARNU_REGION)}.key`),
     ],
   })
+
+  const { isPathAllowed } = hostRequests
+  createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
 
   // The owner's database
   const dialogueRoot = path.join(userDataDir, 'dialogues')

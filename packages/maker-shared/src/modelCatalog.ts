@@ -58,7 +58,7 @@ export interface ProviderRouting {
 }
 
 export interface ModelCost {
-  /** Each per million tokens. */
+  /** Each in US dollars per million tokens. */
   readonly input: number
   readonly output: number
   readonly cacheRead?: number
@@ -101,6 +101,8 @@ export interface CatalogModel {
   readonly contextWindow?: number
   readonly contextWindowVerified?: boolean
   readonly contextWindowMax?: number
+  /** The window that the user has set; only in what windows are told of a model. */
+  readonly contextLimit?: number
   readonly maxOutput?: number
   readonly efforts: readonly ReasoningEffort[]
   readonly defaultEffort?: ReasoningEffort | null

@@ -35,6 +35,23 @@ export interface FileListing {
   readonly error?: string
 }
 
+/** What a file reference in an agent's text stands for. Candidates are absolute paths. */
+export interface PathResolution {
+  readonly status: 'unique' | 'multiple' | 'none'
+  readonly candidates: readonly string[]
+  /** Known for the one that was found. */
+  readonly kind?: 'file' | 'directory'
+}
+
+/** A picture in the media store. */
+export interface StoredImage {
+  /** The address that messages keep. */
+  readonly url: string
+  readonly filename: string
+  /** Where an agent finds it. */
+  readonly path: string
+}
+
 /** Files, folders and addresses on this computer: picking, looking, opening. */
 export const fileChannels = {
   dialog: {
@@ -58,5 +75,18 @@ export const fileChannels = {
   fileBrowser: {
     listAllFiles: request<(place: { workdir: string }) => FileListing>('file-browser:list-all-files'),
   },
+  resolvePath: request<(reference: { href: string; workingDir: string }) => PathResolution>('workspace:resolve-path'),
+  /** The answers by the references as they were given. */
+  resolvePathBatch:
+    request<(references: { hrefs: readonly string[]; workingDir: string }) => Readonly<Record<string, PathResolution>>>(
+      'workspace:resolve-path-batch',
+    ),
+  /** Keeps a picture for good, as the user attaches it. */
+  storeChatImage: request<(image: { buffer: Uint8Array; mimeType: string }) => StoredImage>('image-cache:from-buffer'),
+  /** Gives a file to an attachment that has none on this computer. */
+  stageChatAttachment:
+    request<(attachment: { name: string; data: Uint8Array }) => { path: string }>('chat-attachment:stage'),
+  /** Removes such files when their message is not sent. */
+  cleanupStagedChatAttachments: request<(filePaths: readonly string[]) => void>('chat-attachment:cleanup'),
   copyText: request<(value: { text: string }) => void>('clipboard:copy-text'),
 }

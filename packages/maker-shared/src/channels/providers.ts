@@ -94,6 +94,8 @@ export interface ProviderProbe {
   readonly apiKey?: string
   readonly headers?: Readonly<Record<string, string>>
   readonly modelId?: string
+  /** Only looks whether anybody is there: silence is no fault. */
+  readonly isScan?: boolean
 }
 
 /** Why a provider can't be reached or refuses; each has a text of its own in the pages. */

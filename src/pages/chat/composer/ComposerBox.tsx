@@ -7,7 +7,7 @@ import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
-import { addAttachments, attachFiles, previewOf, releasePreviews } from './attachments'
+import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles, previewOf } from './attachments'
 import styles from './ComposerBox.module.css'
 import { ComposerEditor } from './editor/ComposerEditor'
 import type { MentionTrigger } from './editor/commands'
@@ -52,6 +52,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const place = useRef<HTMLDivElement>(null)
   const picker = useRef<HTMLInputElement>(null)
   const menu = useRef<MentionMenuHandle>(null)
+  const attaching = useRef<Promise<unknown>>(undefined)
   const [isEmpty, setEmpty] = useState(!draft.text)
   const [trigger, setTrigger] = useState<MentionTrigger>()
   const [dismissed, setDismissed] = useState<number>()
@@ -64,20 +65,25 @@ export function ComposerBox(props: ComposerBoxProps) {
 
   const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
-  const attach = async (files: readonly File[]) => {
-    const { attachments, withoutPath } = await attachFiles(files)
+  const addFiles = async (files: readonly File[]) => {
+    const { attachments, failed } = await attachFiles(files)
     if (attachments.length)
       change({ attachments: addAttachments(composerDrafts.get(draftId).attachments, attachments) })
-    if (withoutPath) notices.warning(t('composer.attach.noFile'))
+    if (failed) notices.warning(t('composer.attach.noFile'))
+  }
+  const attach = (files: readonly File[]) => {
+    attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
   const send = async () => {
+    // What was pasted a moment ago belongs to the message.
+    await attaching.current
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
     if (message && blockedBy) onBlockedSend?.()
-    if (!canSend || !message) return
+    if (blockedBy || isBusy || !message) return
     const finish = composerDrafts.beginSend(draftId)
     const problem = await onSend(message)
-    if (!problem) releasePreviews(current.attachments)
+    if (!problem) keepStagedFiles(current.attachments)
     finish(problem)
   }
 
@@ -91,7 +97,7 @@ export function ComposerBox(props: ComposerBoxProps) {
       if (!next) setDismissed(undefined)
     },
     onSubmit: () => void send(),
-    onFiles: (files: readonly File[]) => void attach(files),
+    onFiles: attach,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
     labelPastedText,
   }
@@ -142,7 +148,7 @@ export function ComposerBox(props: ComposerBoxProps) {
         if (!takesDrop(event)) return
         event.preventDefault()
         event.stopPropagation()
-        void attach([...event.dataTransfer.files])
+        attach([...event.dataTransfer.files])
         focus()
       }}
     >
@@ -166,14 +172,19 @@ export function ComposerBox(props: ComposerBoxProps) {
       {draft.attachments.length > 0 && (
         <ul aria-label={t('composer.attach.list')} className={styles.attachments}>
           {draft.attachments.map((attachment) => (
-            <li key={attachment.id} data-attachment title={attachment.path} className={styles.attachment}>
+            <li
+              key={attachment.id}
+              data-attachment
+              title={attachment.category === 'image' ? attachment.name : attachment.path}
+              className={styles.attachment}
+            >
               {previewOf(attachment) ? <img src={previewOf(attachment)} alt="" /> : <File size={14} />}
               <span>{attachment.name}</span>
               <button
                 type="button"
                 aria-label={t('composer.attach.remove', { name: attachment.name })}
                 onClick={() => {
-                  releasePreviews([attachment])
+                  discardStagedFile(attachment)
                   change({ attachments: draft.attachments.filter(({ id }) => id !== attachment.id) })
                   focus()
                 }}
@@ -199,7 +210,7 @@ export function ComposerBox(props: ComposerBoxProps) {
           multiple
           hidden
           onChange={({ currentTarget }) => {
-            void attach([...(currentTarget.files ?? [])])
+            attach([...(currentTarget.files ?? [])])
             currentTarget.value = ''
             focus()
           }}

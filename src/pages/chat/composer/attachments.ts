@@ -1,49 +1,76 @@
-import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
+import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
+import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
 import type { ComposerAttachment } from '../../stores/composerDrafts'
+
+const log = createPageLogger('renderer/attachments')
 
 /** Pictures that the agents can look at; any other file is named to them. */
 const pictureTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
-/** Small pictures of what was attached since the page loaded, by attachment id. */
-const previews = new Map<string, string>()
-export const previewOf = ({ id }: ComposerAttachment): string | undefined => previews.get(id)
+/** Files that the host made for what had none, as long as no message needs them. */
+const staged = new Set<string>()
 
 export interface AttachedFiles {
   readonly attachments: readonly ComposerAttachment[]
-  /** So many have no file on this computer, such as a picture that was copied out of a program. */
-  readonly withoutPath: number
+  readonly failed: number
 }
 
 export async function attachFiles(files: readonly File[]): Promise<AttachedFiles> {
   const found = await Promise.all(files.map(attachFile))
   const attachments = found.filter((attachment) => attachment !== undefined)
-  return { attachments, withoutPath: files.length - attachments.length }
+  return { attachments, failed: files.length - attachments.length }
 }
 
 async function attachFile(file: File): Promise<ComposerAttachment | undefined> {
-  const path = await hostBridge.getFilePath(file).catch(() => undefined)
-  if (!path) return undefined
-  const id = crypto.randomUUID()
   const isPicture = pictureTypes.includes(file.type)
-  if (isPicture) previews.set(id, URL.createObjectURL(file))
-  return {
-    id,
-    name: file.name,
-    path,
-    category: isPicture ? 'image' : 'file',
-    ...(file.type ? { mimeType: file.type } : {}),
+  try {
+    return {
+      id: crypto.randomUUID(),
+      name: file.name,
+      path: isPicture ? await keepPicture(file) : await pathOf(file),
+      category: isPicture ? 'image' : 'file',
+      ...(file.type ? { mimeType: file.type } : {}),
+    }
+  } catch (failure) {
+    log.warn('a file could not be attached', failure)
+    return undefined
   }
 }
 
-/** The preview of an attachment that has left the composer. */
-export function releasePreviews(attachments: readonly ComposerAttachment[]): void {
-  for (const { id } of attachments) {
-    const address = previews.get(id)
-    if (address) URL.revokeObjectURL(address)
-    previews.delete(id)
-  }
+/** The chat shows a picture for as long as it lives, so the host keeps a copy. */
+async function keepPicture(file: File): Promise<string> {
+  const { path } = await hostBridge.storeChatImage({ buffer: await bytesOf(file), mimeType: file.type })
+  return path
+}
+
+async function pathOf(file: File): Promise<string> {
+  const own = await hostBridge.getFilePath(file).catch(() => undefined)
+  if (own) return own
+  const { path } = await hostBridge.stageChatAttachment({ name: file.name, data: await bytesOf(file) })
+  staged.add(path)
+  return path
+}
+
+const bytesOf = async (file: File) => new Uint8Array(await file.arrayBuffer())
+
+/** The picture itself, for a picture. */
+export const previewOf = ({ category, path }: ComposerAttachment): string | undefined =>
+  category === 'image' ? shownAddressOf(storedAddressOf(path)) : undefined
+
+/** A message has them now. */
+export function keepStagedFiles(attachments: readonly ComposerAttachment[]): void {
+  for (const { path } of attachments) staged.delete(path)
+}
+
+/** The user has taken the attachment away before it was sent. */
+export function discardStagedFile({ path }: ComposerAttachment): void {
+  if (!staged.delete(path)) return
+  hostBridge
+    .cleanupStagedChatAttachments([path])
+    .catch((failure: unknown) => log.warn('a staged file stayed behind', failure))
 }
 
 /** The same file is attached once. */
@@ -63,24 +90,28 @@ export function toPersisted(
   return {
     images: attachments
       .filter(({ category }) => category === 'image')
-      .map((image) => ({ url: fileAddress(image.path), ...named(image) })),
+      .map((image) => ({ url: storedAddressOf(image.path), ...named(image) })),
     files: attachments
       .filter(({ category }) => category === 'file')
       .map((file) => ({ path: file.path, ...named(file) })),
   }
 }
 
+export const toQueuedFiles = (attachments: readonly ComposerAttachment[]): QueuedFile[] =>
+  attachments.map(({ category: kind, path, name, mimeType }) => ({
+    kind,
+    path,
+    ...(kind === 'image' ? { url: storedAddressOf(path) } : {}),
+    name,
+    ...(mimeType ? { mimeType } : {}),
+  }))
+
 /** The attachments of a message that comes back. */
-export function fromPersisted({ images, files }: Pick<PersistedUserContent, 'images' | 'files'>): ComposerAttachment[] {
-  const all = [
-    ...images.map(({ url, ...image }) => ({ ...image, path: pathOfFileAddress(url), category: 'image' as const })),
-    ...files.map(({ url: _, ...file }) => ({ ...file, category: 'file' as const })),
-  ]
-  return all.flatMap(({ path, name, mimeType, category }) =>
+export const fromQueuedFiles = (files: readonly QueuedFile[]): ComposerAttachment[] =>
+  files.flatMap(({ kind: category, path, name, mimeType }) =>
     path
       ? [{ id: crypto.randomUUID(), path, name: name ?? fileName(path), category, ...(mimeType ? { mimeType } : {}) }]
       : [],
   )
-}
 
 export const fileName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

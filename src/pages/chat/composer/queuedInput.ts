@@ -2,7 +2,7 @@ import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { createId } from '@paralleldrive/cuid2'
 import type { ComposerAttachment, ComposerDraft } from '../../stores/composerDrafts'
-import { fromPersisted, toPersisted } from './attachments'
+import { fromQueuedFiles, toPersisted, toQueuedFiles } from './attachments'
 import { type DocumentText, documentFromText, documentText, fromStored } from './editor/documentText'
 
 /** What the composer hands over for a send. */
@@ -34,25 +34,16 @@ export function createQueuedInput(message: ComposerMessage, createOpts: SessionC
       isPendingPersist: true,
     },
     createOpts,
-    ...(attachments.length
-      ? {
-          files: attachments.map(({ category: kind, path, name, mimeType }) => ({
-            kind,
-            path,
-            name,
-            ...(mimeType ? { mimeType } : {}),
-          })),
-        }
-      : {}),
+    ...(attachments.length ? { files: toQueuedFiles(attachments) } : {}),
   }
 }
 
 /** The draft behind an input that has not gone to the agent. */
 export function draftOf(
-  { text, persistedContent }: Pick<QueuedAgentInput, 'text' | 'persistedContent'>,
+  { text, persistedContent, files = [] }: Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'files'>,
   labelPastedText: (text: string) => string,
 ): ComposerDraft {
   const content = readPersistedUserContent(persistedContent) ?? { text, images: [], files: [] }
   const document = documentFromText(content, labelPastedText)
-  return { ...(document ? { text: document } : {}), attachments: fromPersisted(content) }
+  return { ...(document ? { text: document } : {}), attachments: fromQueuedFiles(files) }
 }

@@ -1,3 +1,4 @@
+import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
@@ -70,11 +71,11 @@ function readAttachments({ persistedContent }: SessionMessage): {
   const content = parseJsonRecord(persistedContent) ?? {}
   const list = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
   const images = list(content.images)
-  const isShowable = (url: unknown): url is string => typeof url === 'string' && /^(data:image\/|blob:|\/)/.test(url)
+  const shown = (url: unknown) => (typeof url === 'string' ? shownAddressOf(url) : undefined)
   const nameOf = ({ name, path, url }: Readonly<Record<string, unknown>>) =>
     String(name ?? baseName(String(path ?? url ?? '')))
   return {
-    images: images.map(({ url }) => url).filter(isShowable),
-    files: [...new Set([...images.filter(({ url }) => !isShowable(url)), ...list(content.files)].map(nameOf))],
+    images: images.flatMap(({ url }) => shown(url) ?? []),
+    files: [...new Set([...images.filter(({ url }) => !shown(url)), ...list(content.files)].map(nameOf))],
   }
 }

@@ -1,0 +1,128 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { fileChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
+import type { Shell } from '../../shell/types'
+import type { Accounts } from '../accounts'
+import { requireObject, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import { PATH_REFUSED_TEXT, type PathGuard } from '../foundation/requests'
+import type { Router } from '../foundation/router'
+import { createChatImages } from './chatImages'
+import { createFileLister } from './fileListing'
+import { createReferenceResolver, NOTHING_FOUND } from './fileReferences'
+import { MAX_ATTACHMENT_BYTES, MAX_REFERENCES_AT_ONCE } from './limits'
+import { createStagedAttachments, type StagedAttachments } from './stagedAttachments'
+
+export interface WorkspaceFilesOptions {
+  readonly shell: { readonly bridge: Pick<Shell['bridge'], 'serve'> }
+  readonly router: Pick<Router, 'handle'>
+  readonly accounts: Pick<
+    Accounts,
+    'getActiveAppSession' | 'isAppSessionBoundaryPending' | 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'ownerDir'
+  >
+  readonly userDataDir: string
+  readonly isPathAllowed: PathGuard
+}
+
+export interface WorkspaceFiles {
+  readonly stagedAttachments: StagedAttachments
+  dispose(): void
+}
+
+/** What composer and chat ask about the files of a working directory, and what they attach to messages. */
+export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceFiles {
+  const { shell, router, accounts, userDataDir, isPathAllowed } = options
+  const log = createLogger('workspace-files')
+  const listAllFiles = createFileLister()
+  const resolveReferences = createReferenceResolver({ listAllFiles, isPathAllowed })
+  const stagedAttachments = createStagedAttachments(accounts.ownerDir, log)
+  const images = createChatImages(userDataDir, isPathAllowed)
+
+  function requireFolder(value: unknown, name: string): string {
+    const folder = requireString(value, name, { maxLength: 4096 })
+    if (!path.isAbsolute(folder)) throwIpcError('INVALID_PARAMS', `${name} must be an absolute path`)
+    if (!isPathAllowed(folder)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
+    return path.resolve(folder)
+  }
+
+  /** Whose attachment it is, and whether that is still so. */
+  function captureOwner() {
+    const ownerId = accounts.getActiveAppSession().dataOwnerId
+    if (ownerId === null || accounts.isAppSessionBoundaryPending()) return null
+    const scope = accounts.activeOwnerScopeKey()
+    return { ownerId, isCurrent: () => accounts.isOwnerScopeCurrent(scope) }
+  }
+
+  async function stage(name: string, data: Uint8Array): Promise<{ path: string }> {
+    const owner = captureOwner()
+    if (!owner) return throwIpcError('PRECONDITION_FAILED', 'an attachment needs a stable data owner')
+    const { ownerId } = owner
+    const staged = await stagedAttachments.stageLocalFileToCache({
+      ownerId,
+      suggestedName: name,
+      copyTo: (file) => fs.writeFile(file, data, { flag: 'wx' }),
+      expectedSize: BigInt(data.length),
+    })
+    if (owner.isCurrent()) return { path: staged }
+    await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths: [staged] })
+    return throwIpcError('PRECONDITION_FAILED', 'the data owner changed while a file was attached')
+  }
+
+  const stops = [
+    shell.bridge.serve(SERVED_MEDIA_PREFIX, images.serve),
+    router.handle(fileChannels.fileBrowser.listAllFiles, async (_caller, place) => {
+      const workdir = requireFolder(requireObject(place, 'place').workdir, 'workdir')
+      try {
+        return await listAllFiles(workdir)
+      } catch (error) {
+        return { files: [], truncated: false, error: errorText(error) }
+      }
+    }),
+    router.handle(fileChannels.resolvePath, async (_caller, reference) => {
+      const { href, workingDir } = requireObject(reference, 'reference')
+      const asked = requireString(href, 'href', { maxLength: 4096 })
+      const answers = await resolveReferences([asked], requireFolder(workingDir, 'workingDir'))
+      return answers.get(asked) ?? NOTHING_FOUND
+    }),
+    router.handle(fileChannels.resolvePathBatch, async (_caller, references) => {
+      const { hrefs, workingDir } = requireObject(references, 'references')
+      if (!Array.isArray(hrefs) || hrefs.length > MAX_REFERENCES_AT_ONCE) {
+        return throwIpcError('INVALID_PARAMS', `hrefs must be a list of at most ${MAX_REFERENCES_AT_ONCE}`)
+      }
+      const asked = hrefs.map((href) => requireString(href, 'href', { maxLength: 4096 }))
+      return Object.fromEntries(await resolveReferences(asked, requireFolder(workingDir, 'workingDir')))
+    }),
+    router.handle(fileChannels.storeChatImage, (_caller, image) => {
+      const { buffer, mimeType } = requireObject(image, 'image')
+      return images.ingestChatImageBuffer(requireBytes(buffer, 'buffer'), requireString(mimeType, 'mimeType'))
+    }),
+    router.handle(fileChannels.stageChatAttachment, (_caller, attachment) => {
+      const { name, data } = requireObject(attachment, 'attachment')
+      const suggested = requireString(name, 'name', { allowEmpty: true, maxLength: 4096 })
+      return stage(suggested, requireBytes(data, 'data', true))
+    }),
+    router.handle(fileChannels.cleanupStagedChatAttachments, async (_caller, filePaths) => {
+      const owner = captureOwner()
+      if (!Array.isArray(filePaths) || !owner) return
+      const { ownerId, isCurrent: canRemove } = owner
+      await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove })
+    }),
+  ]
+
+  return {
+    stagedAttachments,
+    dispose: () => {
+      for (const stop of stops) stop()
+    },
+  }
+}
+
+function requireBytes(value: unknown, name: string, allowEmpty = false): Uint8Array {
+  if (!(value instanceof Uint8Array)) return throwIpcError('INVALID_PARAMS', `${name} must be bytes`)
+  if (!value.length && !allowEmpty) throwIpcError('INVALID_PARAMS', `${name} must not be empty`)
+  if (value.length > MAX_ATTACHMENT_BYTES) throwIpcError('INVALID_PARAMS', `${name} is too large`)
+  return value
+}
