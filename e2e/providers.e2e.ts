@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
 import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp } from './support/app'
+import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const key = 'sk-e2e-4f1c9a7be2d05c38'
@@ -53,6 +55,60 @@ test('a new user connects a server by address and key, chooses models, and finds
   await again.page.getByText(/^Works/).waitFor()
   await server.close()
 })
+
+test('what is set for a model reaches a session that is open already, and a starred one is a click away', async () => {
+  const server = await modelServer()
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, server)
+  const session = await page.evaluate(() => location.hash)
+  await say(page, 'first')
+  await page.getByText('ok', { exact: true }).first().waitFor()
+  await idle(page)
+
+  await openProviders(app)
+  await page.getByRole('button', { name: /^Scripted/ }).click()
+  await page.getByRole('button', { name: 'Options of Scripted model' }).click()
+  await page.getByLabel('Context window').fill('80K')
+  await page.getByRole('combobox', { name: 'Protocol' }).click()
+  await page.getByRole('option', { name: 'OpenAI Chat Completions' }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.evaluate((hash) => {
+    location.hash = hash
+  }, session)
+  await say(page, 'second')
+  const protocolOf = (text: string) => server.requests.find(({ userText }) => userText.includes(text))?.protocol
+  await expect.poll(() => protocolOf('second'), { timeout: 15_000 }).toBe('openai-chat')
+  expect(protocolOf('first')).toBe('anthropic-messages')
+  expect(agentVariables(app.home, 'CLAUDE_CODE_AUTO_COMPACT_WINDOW')).toEqual(['80000'])
+
+  const selector = page.getByRole('button', { name: 'Model: Scripted model' })
+  await selector.click()
+  await page.keyboard.press('Control+d')
+  await page.getByRole('group', { name: 'Favorites' }).getByRole('option', { name: 'Scripted model' }).click()
+  await openProviders(app)
+  await page.getByRole('switch', { name: 'Scripted' }).click()
+  await page.evaluate((hash) => {
+    location.hash = hash
+  }, session)
+  // The session keeps its model, and says that nobody answers for it.
+  await selector.and(page.getByTitle(/switched off/)).waitFor()
+  await server.close()
+})
+
+/** What the agents of this app were started with. */
+function agentVariables(home: string, name: string): string[] {
+  return fs.readdirSync('/proc').flatMap((pid) => {
+    try {
+      const variables = fs.readFileSync(`/proc/${Number(pid)}/environ`, 'utf8').split('\0')
+      const found = variables.find((variable) => variable.startsWith(`${name}=`))
+      return found && variables.includes(`HOME=${home}`) ? [found.slice(name.length + 1)] : []
+    } catch {
+      return [] // no process, or one that has just ended
+    }
+  })
+}
 
 /** Looks at every file that the app has written, the browser's profile included. */
 function filesWith(text: string, folder: string): string {

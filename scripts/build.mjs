@@ -12,12 +12,25 @@ const migrations = path.join(root, 'dist/migrations')
 
 fs.rmSync(migrations, { recursive: true, force: true })
 fs.cpSync(path.join(root, 'src/main/localDb/migrations'), migrations, { recursive: true })
-/** Pieces of earlier builds have other names and would pile up. A running app may still read the current ones. */
+const KEPT_MS = 24 * 60 * 60 * 1000
+
+/** Pieces of earlier builds have other names and would pile up. An app that still runs may load them, so they stay a day. */
+function removeOldPieces(folder, isCurrent) {
+  for (const name of fs.readdirSync(path.join(root, folder))) {
+    const file = path.join(root, folder, name)
+    if (!isCurrent(name) && fs.statSync(file).mtimeMs < Date.now() - KEPT_MS) fs.rmSync(file, { recursive: true })
+  }
+}
+
 async function bundleInto(outdir, options) {
   const { metafile } = await bundle({ ...node, ...options, outdir, metafile: true })
-  for (const name of fs.readdirSync(path.join(root, outdir))) {
-    if (!metafile.outputs[`${outdir}/${name}`]) fs.rmSync(path.join(root, outdir, name), { recursive: true })
-  }
+  removeOldPieces(outdir, (name) => metafile.outputs[`${outdir}/${name}`])
+}
+
+async function buildPagesInto(outdir) {
+  const { output } = await buildPages({ configFile: path.join(root, 'src/pages/vite.config.ts'), logLevel: 'warn' })
+  const current = new Set(output.map(({ fileName }) => fileName))
+  removeOldPieces(`${outdir}/assets`, (name) => current.has(`assets/${name}`))
 }
 
 await Promise.all([
@@ -37,5 +50,9 @@ await Promise.all([
     entryPoints: { bridge: 'src/bridge/main.ts' },
     outdir: 'dist/bridge',
   }),
-  buildPages({ configFile: path.join(root, 'src/pages/vite.config.ts'), logLevel: 'warn' }),
-])
+  buildPagesInto('dist/pages'),
+]).catch((error) => {
+  // The bundler has told its own errors already, with their places.
+  if (!error.warnings) process.stderr.write(`${error.message}\n`)
+  process.exit(1)
+})

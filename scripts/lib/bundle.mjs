@@ -1,10 +1,31 @@
-/** Packages of the workspace become part of a bundle; installed ones are loaded from node_modules. */
-export const installedPackages = {
-  name: 'installed-packages',
+import fs from 'node:fs/promises'
+
+/**
+ * Installed packages of plain JavaScript that the start of the app needs. As a part of the bundle they load several times
+ * faster than from their many files.
+ */
+const BUNDLED = ['@homebridge/dbus-native', 'drizzle-orm', 'ws', 'zod']
+
+/** Packages of the workspace become part of a bundle, too; all others are loaded from node_modules. */
+const packages = {
+  name: 'packages',
   setup(build) {
-    build.onResolve({ filter: /^[^./]/ }, ({ path: name, kind }) =>
-      kind === 'entry-point' || name.startsWith('@marnu/') ? undefined : { path: name, external: true },
-    )
+    build.onResolve({ filter: /^[^./]/ }, ({ path: name, kind, importer }) => {
+      const isPart = name.startsWith('@marnu/') || BUNDLED.some((one) => name === one || name.startsWith(`${one}/`))
+      const isOfPart = BUNDLED.some((one) => importer.includes(`/node_modules/${one}/`))
+      return kind === 'entry-point' || isPart || isOfPart ? undefined : { path: name, external: true }
+    })
+  },
+}
+
+/** As a text that is parsed when it runs, data loads several times faster than as code. */
+const data = {
+  name: 'data',
+  setup(build) {
+    build.onLoad({ filter: /\.json$/ }, async ({ path: file }) => {
+      const text = JSON.stringify(JSON.parse(await fs.readFile(file, 'utf8')))
+      return { contents: `export default JSON.parse(${JSON.stringify(text)})` }
+    })
   },
 }
 
@@ -16,5 +37,11 @@ export const forNode = {
   target: 'node20.19',
   sourcemap: true,
   logLevel: 'warning',
-  plugins: [installedPackages],
+  plugins: [packages, data],
+  // The maps name the sources, which lie beside the build.
+  sourcesContent: false,
+  // Packages in the older module format ask for Node's own modules with a function that new modules don't have.
+  banner: {
+    js: "import { createRequire as makeRequire } from 'node:module'; const require = makeRequire(import.meta.url);",
+  },
 }

@@ -10,13 +10,30 @@ export function fail(sentence) {
   process.exit(1)
 }
 
+const REASONS = {
+  EACCES: 'may not be written: start as the user to whom the project belongs',
+  EPERM: 'may not be written: start as the user to whom the project belongs',
+  EROFS: 'can not be written: copy the project to another disk',
+  ENOSPC: 'can not be written, since the disk is full: free some space and start again',
+}
+
+/** What the surroundings refuse ends with a sentence, too; only faults of the commands themselves show a stack. */
+process.on('uncaughtException', (error) => {
+  if (error.code === 'ENOENT' && error.syscall === 'spawn npm') {
+    fail('npm is missing: it comes with Node.js, or with the package "npm" on Debian.')
+  }
+  const reason = REASONS[error.code]
+  fail(reason ? `${error.path ?? root} ${reason}.` : (error.stack ?? String(error)))
+})
+
 export function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    fail(
-      `Marnu needs Node.js 20.19 or newer, and this is ${process.versions.node}: install a newer one and start again.`,
-    )
-  }
+  // The odd versions between were never kept up, and the packages leave them out.
+  const isFit = (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22
+  if (isFit) return
+  fail(
+    `Marnu needs Node.js 20.19, 22.12 or newer, and this is ${process.versions.node}: install a newer one and start again.`,
+  )
 }
 
 /** Installs the packages when they are missing or when the lock file has changed since. */
@@ -37,7 +54,7 @@ export async function installPackages() {
 
 /** Builds host, workers, bridge and pages when a source has changed since the last build. */
 export async function build() {
-  const sources = ['src', 'packages', 'resources', 'scripts/build.mjs', 'package-lock.json']
+  const sources = ['src', 'packages', 'resources', 'scripts/build.mjs', 'scripts/lib/bundle.mjs', 'package-lock.json']
   const wanted = digest(sources.flatMap((source) => describe(path.join(root, source))))
   if (readText('dist/.built') === wanted) return
   fs.rmSync(path.join(root, 'dist/.built'), { force: true })
@@ -48,12 +65,10 @@ export async function build() {
 
 /** Finds the browser that shows the windows, or installs one where that is possible without asking. */
 export async function requireBrowser() {
-  const { findBrowser } = await import(path.join(root, 'dist/main/findBrowser.js'))
+  const { explainMissingBrowser, findBrowser } = await import(path.join(root, 'dist/main/findBrowser.js'))
   if (await findBrowser()) return
-  if (await installDebianPackages(['chromium'])) return
-  fail(
-    'Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them, for example with "sudo apt install chromium".',
-  )
+  const isInstalled = !process.env.TOVRA_SHELL_BROWSER && (await installDebianPackages(['chromium']))
+  if (!isInstalled || !(await findBrowser())) fail(explainMissingBrowser())
 }
 
 /** True when the packages are there afterwards. Only root on a Debian-like system can install without asking. */

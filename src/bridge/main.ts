@@ -1,7 +1,7 @@
 import { hostChannels } from '@marnu/maker-shared/channels'
 import { watchBrowserHabits } from './browserHabits'
 import { HostConnection } from './connection'
-import { buildHostBridge } from './hostBridge'
+import { buildHostBridge, syncChannelsOf } from './hostBridge'
 import { reportWindow } from './reportWindow'
 
 /** What the shell puts around this script, which runs before the page's own code. */
@@ -15,6 +15,7 @@ declare const marnuWindow: {
 
 const { token, ...facts } = marnuWindow
 const connection = new HostConnection(token)
+connection.readAhead(syncChannelsOf(hostChannels))
 
 Object.defineProperty(window, 'hostBridge', {
   value: buildHostBridge(hostChannels, connection, facts),

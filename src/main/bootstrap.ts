@@ -111,8 +111,17 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     settings,
     modelProxy,
     catalog: providers.catalog,
+    providers,
   })
-  const records = createSessionRecords({ localDb, accounts, router, dialogueRoot: () => dialogueRoot })
+  const showNotice = (message: string) =>
+    shell.dialogs.showMessageBox({ type: 'warning', message, buttons: [texts.t('databaseStartup.ok')] })
+  const records = createSessionRecords({
+    localDb,
+    accounts,
+    router,
+    dialogueRoot: () => dialogueRoot,
+    onStorageBlocked: () => void showNotice(texts.t('databaseWrite.blocked')),
+  })
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
   const sessionHost = createSessionHost({ adapters: agents.adapters, storage: records.metaStore })
   const coordinator = createInputCoordinator({ host: sessionHost, records: records.inputRecords })
@@ -145,8 +154,6 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   lifecycle.onWillQuit(closeLogging)
 
   const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
-  const showNotice = (message: string) =>
-    shell.dialogs.showMessageBox({ type: 'warning', message, buttons: [texts.t('databaseStartup.ok')] })
   async function openOwnerData(): Promise<void> {
     await accounts.startLocalOwner()
     const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)

@@ -30,7 +30,7 @@ export default defineConfig({
   plugins: [react(), loadViewsEarly],
   build: {
     outDir: '../../dist/pages',
-    emptyOutDir: true,
+    emptyOutDir: false, // an app that runs may still load what an earlier build has made
     target: 'chrome120',
     // The content policy of the pages forbids data addresses for scripts and fonts.
     assetsInlineLimit: 0,

@@ -69,7 +69,11 @@ export class ManagedWindow implements AppWindow {
   }
 
   async reload() {
-    await this.#page?.devtools.send('Page.reload', {}, this.#page.sessionId)
+    const page = this.#page
+    // A page that hangs doesn't let go of its document. What has crashed is loaded anew.
+    if (this.#hung)
+      page?.devtools.send('Page.crash', {}, page.sessionId).catch(() => {}) // it can't answer any more
+    else await page?.devtools.send('Page.reload', {}, page.sessionId)
   }
 
   async close() {

@@ -8,6 +8,7 @@ const START_LIMIT_MS = 30_000
 const END_LIMIT_MS = 3_000
 /** A window that a page opened tells its address with its first request. */
 const STRANGER_LIMIT_MS = 500
+const NO_DISPLAY = 'there is no display on which a window could open'
 
 export interface BrowserOptions {
   readonly program: string
@@ -159,7 +160,7 @@ export class Browser {
     child.stderr?.on('data', (chunk) => {
       complaints = (complaints + chunk).slice(-2000)
     })
-    const { promise: ended, resolve: end } = deferred<void>()
+    const { promise: ended, resolve: markEnded } = deferred<void>()
     const pages: Running['pages'] = new Map()
     const devtools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
       this.#receive(running, event),
@@ -167,13 +168,15 @@ export class Browser {
     const running: Running = { child, devtools, pages, ended, ending: false }
     this.#running = running
 
-    const onEnd = (reason: string) => {
+    const onEnd = (end: string) => {
       if (this.#running !== running) return
+      const hasNoDisplay = /platform failed to initialize|missing x server/i.test(complaints)
+      const reason = hasNoDisplay ? NO_DISPLAY : `${end} ${complaints.trim().split('\n').at(-1) ?? ''}`
       this.#running = null
       const lost = !running.ending && pages.size > 0
-      if (lost || !running.ending) log(`the browser ended: ${reason} ${complaints.trim().split('\n').at(-1) ?? ''}`)
-      end()
-      reject(new Error(`the browser ended at its start (${reason}): ${complaints.trim().split('\n').at(-1) ?? ''}`))
+      if (lost || !running.ending) log(`the browser ended: ${reason}`)
+      markEnded()
+      reject(new Error(hasNoDisplay ? NO_DISPLAY : `the browser ended at its start: ${reason}`))
       if (lost) this.#options.onLost()
       for (const page of pages.values()) for (const listener of page.closedListeners) listener()
     }

@@ -32,6 +32,7 @@ interface Commands {
   'Inspector.enable': [Nothing, unknown]
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string }, unknown]
   'Page.bringToFront': [Nothing, unknown]
+  'Page.crash': [Nothing, unknown]
   'Page.enable': [Nothing, unknown]
   'Page.navigate': [{ url: string }, unknown]
   'Page.reload': [Nothing, unknown]

@@ -1,9 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-export const BROWSER_MISSING =
-  'Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them, or name its program in TOVRA_SHELL_BROWSER.'
-
 const PROGRAMS = [
   'chromium',
   'chromium-browser',
@@ -19,6 +16,14 @@ const PROGRAMS = [
 interface Surroundings {
   readonly env?: Readonly<Record<string, string | undefined>>
   readonly platform?: NodeJS.Platform
+}
+
+/** What to tell when there is no browser. */
+export function explainMissingBrowser({ env = process.env, platform = process.platform }: Surroundings = {}): string {
+  const setting = env.TOVRA_SHELL_BROWSER
+  if (setting) return `TOVRA_SHELL_BROWSER names ${setting}, which is no program: correct it, or leave it out.`
+  const example = platform === 'linux' ? ', for example with "sudo apt install chromium"' : ''
+  return `Marnu shows its windows with an installed Chromium, Chrome, Edge or Brave: install one of them${example}, or name its program in TOVRA_SHELL_BROWSER.`
 }
 
 /** The browser that shows the windows: the one of the setting, else the first on PATH, else one at a usual place. */

@@ -4,7 +4,7 @@ import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/b
 import { createBridgeServer } from './bridgeServer'
 import type { DesktopServices } from './desktop'
 import { createDialogPages } from './dialogPages'
-import { BROWSER_MISSING, findBrowser } from './findBrowser'
+import { explainMissingBrowser, findBrowser } from './findBrowser'
 import { startHelper } from './helpers'
 import { createLifecycle, type ManagedLifecycle } from './lifecycle'
 import { createPageServer } from './pageServer'
@@ -53,7 +53,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   ])
   if (!program) {
     instance.release()
-    return endWith(BROWSER_MISSING)
+    return endWith(explainMissingBrowser({ env }))
   }
   const warn = (text: string) => log('warn', text)
   const bridges = createBridgeServer(server, warn)
@@ -62,7 +62,11 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     if (!/^https?:/i.test(address)) return warn(`not opened, since it is no web address: ${address.slice(0, 200)}`)
     desktop?.opener.openExternal(address).catch((error: Error) => warn(`could not open an address: ${error.message}`))
   }
-  const windows = createWindows({ program, facts, paths, env, server, bridges, openExternal, log: warn })
+  const onAllLost = () => {
+    process.stderr.write('Marnu ends, since its windows can no longer be shown.\n')
+    lifecycle?.quit()
+  }
+  const windows = createWindows({ program, facts, paths, env, server, bridges, openExternal, log: warn, onAllLost })
   if (options.showAtOnce !== false) windows.prepare()
   lifecycle = createLifecycle({
     log: warn,
@@ -80,7 +84,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   })
   for (const start of early) lifecycle.secondInstance(...start)
 
-  const { createDesktopServices } = await import('./desktop') // after the browser's start, since it takes a while to load
+  const { createDesktopServices, createTroubles } = await import('./desktop') // after the browser's start, since it takes a while to load
   desktop = await createDesktopServices({
     facts,
     paths,
@@ -91,6 +95,26 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     pageClipboard: pageClipboard(windows),
     pageAppearance: windows,
   })
+  const troubles = createTroubles(desktop.dialogs, facts.locale)
+  const cannotTell = (error: Error) => warn(`a message could not be shown: ${error.message}`)
+  let isDataGone = false
+  instance.watchData(() => {
+    if (isDataGone || lifecycle?.isQuitting()) return
+    isDataGone = true
+    log('error', `the data folder is gone: ${paths.userData}`)
+    const text = troubles.dataGone(paths.userData)
+    process.stderr.write(`${text}\n`)
+    // Another window would need the browser's profile, which is gone with the folder.
+    const told = windows.evaluate(`alert(${JSON.stringify(text)})`).catch(cannotTell)
+    told.then(() => lifecycle?.quit())
+  })
+  windows.on('opened', (window) =>
+    window.on('unresponsive', async () => {
+      if (isDataGone) return // the page shows the message
+      const again = await troubles.askAboutHungWindow(window).catch(cannotTell)
+      if (again) await window.reload()
+    }),
+  )
   return {
     ...desktop,
     facts,
@@ -113,12 +137,21 @@ async function claimUserData(
     await makeFolder(paths.userData)
     return await becomeInstance(instance)
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
-    const sentence = `Marnu can't use its data folder ${paths.userData}: ${reason}`
+    const sentence = `Marnu can't use its data folder ${paths.userData}: ${explain(error)}`
     process.stderr.write(`${sentence}\n`)
     await tellWithoutData(sentence, facts, paths, env)
     process.exit(1)
   }
+}
+
+/** What the user can do about the usual reasons; the others speak for themselves. */
+function explain(error: unknown): string {
+  const { code, message = String(error) } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC' || code === 'EDQUOT') return 'the disk is full. Free some space and start again.'
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') {
+    return 'it may not be written. Allow that, or name another folder in TOVRA_USER_DATA_DIR.'
+  }
+  return message
 }
 
 /** Not Node's recursive form: below a place that takes no folders, such as /proc, that never comes to an end. */

@@ -4,6 +4,7 @@ import type { ShellLifecycle } from './types'
 /** A listener that hangs can't keep the app from ending. */
 const LISTENERS_LIMIT_MS = 15_000
 const CLOSING_LIMIT_MS = 5_000
+const SAME_SIGNAL_MS = 1_000
 
 export interface LifecycleOptions {
   readonly beforeClosing: () => void
@@ -62,8 +63,14 @@ export function createLifecycle({ beforeClosing, close, release, log }: Lifecycl
     void quitInOrder()
   }
 
-  // The second signal means that the user doesn't want to wait.
-  const onSignal = () => (quitting ? process.exit(1) : quit())
+  // A later signal means that the user doesn't want to wait. Ctrl+C alone arrives several times at once: from the
+  // terminal, and from the programs between it and the app.
+  let firstSignal = 0
+  const onSignal = () => {
+    if (firstSignal && performance.now() - firstSignal > SAME_SIGNAL_MS) process.exit(1)
+    firstSignal ||= performance.now()
+    quit()
+  }
   process.on('SIGTERM', onSignal)
   process.on('SIGINT', onSignal)
   process.on('SIGHUP', onSignal)

@@ -7,11 +7,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 /** For an owner that is busy, and for one that is quitting. */
 const OWNER_LIMIT_MS = 30_000
+const PUT_BACK_MS = 1_000
 const MAX_HANDOVER_CHARS = 1024 * 1024
 
 export interface Instance {
   /** From now on a second start waits for the end of this process and then runs itself. */
   quitting(): void
+  /** Tells when the user data is removed or moved away while this process works with it. */
+  watchData(onGone: () => void): void
   /** Frees the user data for the next start. */
   release(): void
 }
@@ -31,37 +34,51 @@ export async function becomeInstance(options: InstanceOptions): Promise<Instance
   const lock = path.join(options.userData, 'instance.lock')
   const { server, address, setQuitting } = await listen(options)
   const claim = JSON.stringify({ pid: process.pid, address })
-  for (const deadline = Date.now() + OWNER_LIMIT_MS; Date.now() < deadline; ) {
-    if (claimLock(lock, claim)) {
-      return {
-        quitting: setQuitting,
-        release() {
-          if (readLock(lock) === claim) fs.rmSync(lock, { force: true })
-          server.close()
-          removeSocket(address)
-        },
-      }
-    }
-    const holder = readLock(lock)
-    const answer = holder === null ? 'gone' : await handOver(socketOf(holder), options)
-    if (answer === 'taken') {
-      server.close()
-      removeSocket(address)
+  const stopListening = () => {
+    server.close()
+    removeSocket(address)
+  }
+  try {
+    if (!(await claimOrHandOver(lock, claim, options))) {
+      stopListening()
       return null
     }
+  } catch (error) {
+    stopListening()
+    throw error
+  }
+  let stopWatching = () => {}
+  return {
+    quitting: setQuitting,
+    watchData(onGone) {
+      stopWatching = watchLock(lock, () => readLock(lock) === claim, onGone)
+    },
+    release() {
+      stopWatching()
+      if (readLock(lock) === claim) fs.rmSync(lock, { force: true })
+      stopListening()
+    },
+  }
+}
+
+/** True when the lock is ours, false when its owner has taken our arguments. */
+async function claimOrHandOver(lock: string, claim: string, options: InstanceOptions): Promise<boolean> {
+  for (const deadline = Date.now() + OWNER_LIMIT_MS; Date.now() < deadline; ) {
+    if (claimLock(lock, claim)) return true
+    const holder = readLock(lock)
+    const answer = holder === null ? 'gone' : await handOver(socketOf(holder), options)
+    if (answer === 'taken') return false
     if (answer === 'gone' && holder !== null) dropStaleLock(lock, holder)
     else await sleep(50)
   }
-  server.close()
-  removeSocket(address)
   throw new Error('another Marnu works with the same data, but neither answers nor ends')
 }
 
 /** Creates the lock with its whole content at once, or answers false when there is one. */
 function claimLock(lock: string, claim: string): boolean {
   const draft = `${lock}.${crypto.randomUUID()}`
-  fs.writeFileSync(draft, claim, { mode: 0o600 })
   try {
+    fs.writeFileSync(draft, claim, { mode: 0o600 })
     fs.linkSync(draft, lock)
     return true
   } catch (error) {
@@ -69,6 +86,33 @@ function claimLock(lock: string, claim: string): boolean {
     throw error
   } finally {
     fs.rmSync(draft, { force: true })
+  }
+}
+
+function watchLock(lock: string, isOurs: () => boolean, onGone: () => void): () => void {
+  let settling: NodeJS.Timeout | undefined
+  const check = () => {
+    clearTimeout(settling)
+    // Another start that has taken the lock for a stale one puts it back at once.
+    settling = setTimeout(() => !isOurs() && onGone(), PUT_BACK_MS).unref()
+  }
+  const folder = path.dirname(lock)
+  // A file doesn't hear when its folder moves.
+  const watchers = [
+    watch(lock, check),
+    watch(path.dirname(folder), (_, name) => name === path.basename(folder) && check()),
+  ]
+  return () => {
+    clearTimeout(settling)
+    for (const watcher of watchers) watcher?.close()
+  }
+}
+
+function watch(target: string, listener: fs.WatchListener<string>): fs.FSWatcher | undefined {
+  try {
+    return fs.watch(target, { persistent: false }, listener).on('error', () => {})
+  } catch {
+    return undefined // not everything can be watched
   }
 }
 

@@ -21,6 +21,8 @@ export interface WindowsOptions {
   readonly bridges: BridgeServer
   readonly openExternal: (address: string) => void
   readonly log: (text: string) => void
+  /** The last window is lost, and there can't be another one. */
+  readonly onAllLost: () => void
 }
 
 export interface ManagedWindows extends ShellWindows {
@@ -48,11 +50,15 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
   let dark: boolean | null = null
   let losses: number[] = []
   let closed = false
+  let givenUp = false
 
   function mayLoadAgain(): boolean {
     losses = [...losses.filter((time) => time > Date.now() - LOSSES_WITHIN_MS), Date.now()]
     const may = losses.length <= MAX_LOSSES
-    if (!may) log(`pages were lost ${losses.length} times within a minute: what is lost now stays closed`)
+    if (!may) {
+      log(`pages were lost ${losses.length} times within a minute: what is lost now stays closed`)
+      givenUp = true
+    }
     return may
   }
 
@@ -94,6 +100,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       for (const window of all) {
         load(window).catch((error: Error) => {
           log(`window ${window.id} could not be opened again: ${error.message}`)
+          givenUp = true
           window.gone(false)
         })
       }
@@ -170,6 +177,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       empty.page.then((page) => page.onClosed(forget), forget)
     },
     async open(wanted) {
+      givenUp = false
       const window = new ManagedWindow(++lastId, wanted, {
         log,
         openExternal: options.openExternal,
@@ -185,6 +193,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
           const connection = connections.get(gone)
           if (connection) bridges.disconnect(connection)
           connections.delete(gone)
+          if (givenUp && !closed && windows.size === 0) options.onAllLost()
         },
       })
       const connection = bridges.connect(window, window.answerBridge)

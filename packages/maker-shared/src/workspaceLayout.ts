@@ -1,3 +1,5 @@
+import { isRecord } from './records'
+
 export interface PaneNode {
   readonly type: 'pane'
   readonly id: string
@@ -237,8 +239,4 @@ function paneNode({ id, panelKind, minWidth }: Pick<PaneNode, 'id' | 'panelKind'
 
 function clamp(value: number, lowest: number, highest: number): number {
   return Math.min(Math.max(value, lowest), highest)
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -61,6 +61,19 @@ test.each([
   expect(providerEndpointBindings(template, typed)).toBeUndefined()
 })
 
+test('a server of its own takes the list and the routes of its preset along', () => {
+  const lmstudio = {
+    baseUrl: 'http://127.0.0.1:1234/v1',
+    modelsUrl: 'http://127.0.0.1:1234/v1/models',
+    models: [{ id: 'a', route: { baseUrl: 'http://127.0.0.1:1234/api' } }],
+  }
+  expect(bindProviderPresetRuntime(lmstudio, 'http://localhost:4321/v1')).toEqual({
+    baseUrl: 'http://localhost:4321/v1',
+    modelsUrl: 'http://localhost:4321/v1/models',
+    models: [{ id: 'a', route: { baseUrl: 'http://localhost:4321/api' } }],
+  })
+})
+
 test('a moved provider takes along the routes on its own server only', () => {
   const models = ['https://a.test/v1/', 'https://a.test/beta?x=1', 'https://b.test/v1'].map((baseUrl) => ({
     route: { baseUrl },

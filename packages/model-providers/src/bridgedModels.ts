@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { effortsForAgent } from './agentEfforts'
 import { applyModelMetadata } from './modelMetadata'
 
@@ -34,6 +34,12 @@ export function projectModelsToBridge(
       applyModelMetadata({ ...model, id: prefix + model.id }, { efforts: effortsForAgent(agent, model.efforts) }),
     )
   return [...renamed, ...bridged]
+}
+
+/** The model's own id, for whatever agent it was found. */
+export function unbridgedModelId(routing: Partial<ProviderRouting> | undefined, modelId: string): string {
+  const prefix = routing?.modelIdRewrite?.stripPrefix ?? ''
+  return modelId.startsWith(prefix) ? modelId.slice(prefix.length) : modelId
 }
 
 /** The id under which the catalog keeps a model that only xAI serves. */

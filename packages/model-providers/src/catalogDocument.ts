@@ -1,14 +1,12 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogProvider, ModelCatalog, ModelRegistry, ProviderPreset } from '@marnu/maker-shared/modelCatalog'
+import { isRecord } from '@marnu/maker-shared/records'
 import { isProviderRequestPath, parseProviderUrl } from './addresses'
 import { sanitizePresets } from './presets'
 import { indexRegistry, REGISTRY_SCHEMA_VERSION, routeFieldsForAgent } from './registry'
 import { validateProviderAccess } from './registryValidation'
 
 const PROVIDER_ID = /^[A-Za-z0-9._-]{1,128}$/
-
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const isProviderId = (value: unknown): value is string => typeof value === 'string' && PROVIDER_ID.test(value)
 

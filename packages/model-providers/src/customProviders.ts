@@ -148,7 +148,7 @@ function readModels(runtime: CustomProviderRuntime, context: ModelContext): Cata
   })
 }
 
-/** How a preset's model is reached stays the preset's affair. */
+/** How a preset's model is reached stays the preset's affair, unless the user has said another way. */
 function readModel(
   model: CustomProviderModel,
   shipped: PresetModel | undefined,
@@ -156,18 +156,19 @@ function readModel(
   context: ModelContext,
 ): CatalogModel {
   const { agent } = context
-  const { api, piApi, route: storedRoute } = shipped ?? model
+  const { api, piApi, route: storedRoute } = model.route ? model : (shipped ?? model)
   const route = parseStoredModelRoute(agent, runtime.baseUrl, storedRoute)
   const known = knownModel(model.id, runtime, context)
   const layers = [known.metadata, model.discoveredMetadata ?? {}, runtimeUserModelMetadata(model)]
   const { name, nameExplicit, discoveredMetadata } = model
+  const cost = model.discoveredCost ?? known.cost
   const base: CatalogModel = {
     id: model.id,
     name: name || model.id,
     efforts: [],
     ...(layers.some(({ efforts }) => efforts) ? {} : { effortsUnknown: true }),
     ...(model.defaultEnabled === undefined ? {} : { defaultEnabled: model.defaultEnabled }),
-    ...(known.cost ? { cost: known.cost } : {}),
+    ...(cost ? { cost } : {}),
     ...((api ?? piApi) ? { api: api ?? piApi } : {}),
     ...(route ? { route } : {}),
     ...(discoveredMetadata ? { discoveredMetadata } : {}),
@@ -191,7 +192,7 @@ function knownModel(
   const record = findProviderModel(modelId, runtime.baseUrl, protocol, source)
   const fromRecord = record ? providerModelMetadata(record) : {}
   const fromRegistry = registryModelMetadata(registry, source ?? '', modelId, agent) ?? {}
-  const price = registryModelPrice(registry, source ?? '', modelId, { date: today })
+  const price = registryModelPrice(registry, source ?? '', modelId, { date: today, currency: 'USD' })
   const metadata = mergeModelMetadata(fromRecord, fromRegistry)
   const { efforts, defaultEffort = null } = fromRecord
   return {

@@ -137,10 +137,11 @@ const fill = (template: string, bindings: EndpointBindings) =>
     Object.hasOwn(bindings, name) ? (bindings[name] ?? '') : whole,
   )
 
-/** The preset's runtime with every address bound to what the user typed. */
+/** The preset's runtime with every address bound to what the user typed. Another server takes the other addresses along. */
 export function bindProviderPresetRuntime(runtime: PresetRuntime, typedAddress: string): PresetRuntime {
   const found = providerEndpointBindings(runtime.baseUrl, typedAddress)
-  const bind = (template: string) => bindProviderEndpoint(template, found ?? {}, typedAddress)
+  const bind = (template: string) =>
+    found ? bindProviderEndpoint(template, found, typedAddress) : rebaseAddress(template, runtime.baseUrl, typedAddress)
   return {
     ...runtime,
     baseUrl: found ? bind(runtime.baseUrl) : typedAddress,
@@ -188,16 +189,20 @@ export function rebaseModelRoutes<T extends { readonly route?: ModelRoute }>(
   oldBaseUrl: string,
   newBaseUrl: string,
 ): readonly T[] {
+  return models.map((model) => {
+    if (!model.route) return model
+    const baseUrl = rebaseAddress(model.route.baseUrl, oldBaseUrl, newBaseUrl)
+    return baseUrl === model.route.baseUrl ? model : { ...model, route: { ...model.route, baseUrl } }
+  })
+}
+
+/** An address on the provider's server after that has moved. */
+export function rebaseAddress(address: string, oldBaseUrl: string, newBaseUrl: string): string {
   const from = parseProviderUrl(oldBaseUrl)
   const to = parseProviderUrl(newBaseUrl)
-  if (!from || !to || from.href === to.href) return models
-  return models.map((model) => {
-    const url = model.route && parseUrl(model.route.baseUrl)
-    if (!model.route || url?.origin !== from.origin) return model
-    const same = sameAddress(url, from)
-    const baseUrl = same ? newBaseUrl.trim() : `${to.origin}${url.pathname}${url.search}${url.hash}`
-    return { ...model, route: { ...model.route, baseUrl } }
-  })
+  const url = parseUrl(address)
+  if (!from || !to || from.href === to.href || url?.origin !== from.origin) return address
+  return sameAddress(url, from) ? newBaseUrl.trim() : `${to.origin}${url.pathname}${url.search}${url.hash}`
 }
 
 const sameAddress = (a: URL, b: URL) =>

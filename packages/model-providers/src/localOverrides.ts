@@ -1,5 +1,6 @@
 import { AGENT_KINDS, type AgentKind, isAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { consistentModel } from './modelMetadata'
 import { type RegistryFields, readRegistryFields } from './registry'
 
@@ -21,9 +22,6 @@ export interface LocalOverrides {
 }
 
 export const NO_LOCAL_OVERRIDES: LocalOverrides = { additions: [], patches: [], baseModels: new Map() }
-
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** An entry with a part that is wrong is refused whole. */
 export function parseLocalOverrides(value: unknown): LocalOverrides {
@@ -57,7 +55,7 @@ function parseEntry(key: string, value: unknown): LocalOverride | undefined {
     modelId,
     ...(agents ? { agents } : {}),
     base: readFields(base ?? {}),
-    perAgent: Object.fromEntries(own.map(([agent, fields]) => [agent, readFields(fields as Json)])),
+    perAgent: Object.fromEntries(own.map(([agent, fields]) => [agent, readFields(fields as JsonRecord)])),
   }
 }
 
@@ -69,7 +67,7 @@ function decode(text: string): string {
   }
 }
 
-function readFields(raw: Json): RegistryFields {
+function readFields(raw: JsonRecord): RegistryFields {
   const { mode: _mode, api: _api, modalities: _modalities, ...fields } = readRegistryFields(raw)
   return fields
 }

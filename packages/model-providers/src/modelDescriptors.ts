@@ -139,8 +139,20 @@ export function resolveVerifiedContextWindow(
 ): number | null {
   const model = onlyOffer(catalog, agent, providerId, modelId)
   if (!model?.contextWindowVerified || !isPositive(model.contextWindow)) return null
-  const maximum = isPositive(model.contextWindowMax) ? model.contextWindowMax : model.contextWindow
-  return Math.min(isPositive(configuredLimit) ? configuredLimit : model.contextWindow, maximum)
+  return limitedContextWindow(model, isPositive(configuredLimit) ? configuredLimit : model.contextWindow)
+}
+
+/** The limit, as far as the model is known to go. */
+export function limitedContextWindow(
+  {
+    contextWindow,
+    contextWindowMax,
+    contextWindowVerified,
+  }: Pick<CatalogModel, 'contextWindow' | 'contextWindowMax' | 'contextWindowVerified'>,
+  limit: number,
+): number {
+  const maximum = isPositive(contextWindowMax) ? contextWindowMax : contextWindow
+  return contextWindowVerified && isPositive(maximum) ? Math.min(limit, maximum) : limit
 }
 
 /** For a window that nobody vouches for the user's limit is the best that is known. */

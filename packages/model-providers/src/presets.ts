@@ -1,12 +1,10 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { PresetModel, PresetRuntime, ProviderPreset } from '@marnu/maker-shared/modelCatalog'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { effortsForAgent } from './agentEfforts'
 import { isReasoningEffort } from './registry'
 import { DEFAULT_WIRE_PROTOCOL, isWireProtocolForAgent } from './wireProtocols'
-
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A preset can list its models once, for all its runtimes; this gives each runtime its own list. */
 export function expandPresetModels(preset: unknown): unknown {
@@ -16,7 +14,9 @@ export function expandPresetModels(preset: unknown): unknown {
   if (!models.every((model: unknown) => hasSoundEngineFields(model, agents))) return preset
   const expanded = Object.entries(runtimes).map(([agent, runtime]) => [
     agent,
-    isRecord(runtime) ? { ...runtime, models: models.flatMap((model: Json) => modelForEngine(model, agent)) } : runtime,
+    isRecord(runtime)
+      ? { ...runtime, models: models.flatMap((model: JsonRecord) => modelForEngine(model, agent)) }
+      : runtime,
   ])
   return { ...rest, runtimes: Object.fromEntries(expanded) }
 }
@@ -34,7 +34,7 @@ function hasSoundEngineFields(model: unknown, agents: readonly string[]): boolea
   )
 }
 
-function modelForEngine({ engines, engineOverrides, ...model }: Json, agent: string): Json[] {
+function modelForEngine({ engines, engineOverrides, ...model }: JsonRecord, agent: string): JsonRecord[] {
   if (Array.isArray(engines) && !engines.includes(agent)) return []
   const overrides = isRecord(engineOverrides) ? engineOverrides[agent] : undefined
   return [{ ...model, ...(isRecord(overrides) ? overrides : {}) }]
@@ -78,7 +78,7 @@ function isValidRuntime(value: unknown, agent: AgentKind): boolean {
 }
 
 /** Only pi takes reasoning from a preset: a model without it has no efforts, one with it names them. */
-export function isValidReasoning(model: Json, agent: AgentKind): boolean {
+export function isValidReasoning(model: JsonRecord, agent: AgentKind): boolean {
   const { reasoning, reasoningEfforts: efforts, reasoningDefaultEffort: preferred } = model
   if (reasoning === undefined && efforts === undefined && preferred === undefined) return true
   if (agent !== 'pi' || typeof reasoning !== 'boolean') return false

@@ -5,6 +5,7 @@ import {
   REASONING_EFFORTS,
   type ReasoningEffort,
 } from '@marnu/maker-shared/modelCatalog'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { validateRegistryEntry } from './registryValidation'
 
 // The registry says which models exist and under which ids each provider serves them. A document can come from outside,
@@ -70,9 +71,6 @@ export interface RegistryIndex {
   readonly problems: readonly { readonly id: string; readonly reason: string }[]
 }
 
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
-
 const indexes = new WeakMap<ModelRegistry, RegistryIndex>()
 const EMPTY: RegistryIndex = { entries: [], problems: [] }
 
@@ -100,11 +98,11 @@ function readEntries(registry: ModelRegistry): RegistryIndex {
   return { entries, problems }
 }
 
-const listOf = (value: unknown): readonly Json[] => (Array.isArray(value) ? value.filter(isRecord) : [])
+const listOf = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 const agentsOf = (value: unknown): AgentKind[] => (Array.isArray(value) ? value.filter(isAgentKind) : [])
 
 /** A newer document may know agents that this build doesn't. */
-export function withKnownAgents(entry: Json): Json {
+export function withKnownAgents(entry: JsonRecord): JsonRecord {
   const next: Record<string, unknown> = { ...entry }
   if (Array.isArray(entry.agents)) next.agents = agentsOf(entry.agents)
   if (Array.isArray(entry.newSessionDefault)) {
@@ -120,7 +118,7 @@ export function withKnownAgents(entry: Json): Json {
   return next
 }
 
-function readEntry(raw: Json, baseModels: ReadonlyMap<string, Json>, schemaVersion: number): RegistryEntry {
+function readEntry(raw: JsonRecord, baseModels: ReadonlyMap<string, JsonRecord>, schemaVersion: number): RegistryEntry {
   const base = typeof raw.modelRef === 'string' ? baseModels.get(raw.modelRef) : undefined
   const common = { ...readRegistryFields(base ?? {}), ...readRegistryFields(raw) }
   const perAgent = Object.entries(isRecord(raw.perAgent) ? raw.perAgent : {}).flatMap(([agent, fields]) =>
@@ -150,7 +148,12 @@ function readEntry(raw: Json, baseModels: ReadonlyMap<string, Json>, schemaVersi
 }
 
 /** Since schema 5 a route can name a group of prices that its base model holds. */
-function routePrices(entry: Json, route: Json, base: Json | undefined, schemaVersion: number): ReferencePrice[] {
+function routePrices(
+  entry: JsonRecord,
+  route: JsonRecord,
+  base: JsonRecord | undefined,
+  schemaVersion: number,
+): ReferencePrice[] {
   const own = route.referencePrices ?? entry.referencePrices
   if (schemaVersion < 5 || own !== undefined) return listOf(own) as unknown as ReferencePrice[]
   const groupId = route.referencePriceGroup ?? entry.referencePriceGroup
@@ -166,7 +169,7 @@ const STATUSES: Readonly<Record<string, CatalogModel['status']>> = {
 }
 
 /** Takes the fields that are of the right kind and leaves the others out. */
-export function readRegistryFields(raw: Json): RegistryFields {
+export function readRegistryFields(raw: JsonRecord): RegistryFields {
   const fields: Record<string, unknown> = {}
   for (const key of ['name', 'group', 'description', 'mode', 'api']) {
     if (typeof raw[key] === 'string' && raw[key]) fields[key] = raw[key]

@@ -20,7 +20,7 @@ export function toMaterializedModel(
   const { efforts = [], defaultEffort, contextWindow, ...fields } = routeFieldsForAgent(route, agent)
   if (!contextWindow) return { reason: 'materializable route has no positive contextWindow' }
   const offered = effortsForAgent(agent, efforts)
-  const price = selectReferencePrice(route.referencePrices, { date: today })
+  const price = selectReferencePrice(route.referencePrices, { date: today, currency: 'USD' })
   const { newSessionDefault } = route.entry
   return consistentModel({
     ...fields,

@@ -1,9 +1,8 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 
 // Each validator answers the first fault as a text that begins with the field's path, or nothing.
 
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 const isStringList = (value: unknown) => Array.isArray(value) && value.every((item) => typeof item === 'string')
 const isAmount = (value: unknown) => typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== ''
@@ -11,7 +10,7 @@ const isSlug = (value: unknown) => typeof value === 'string' && /^[a-z0-9](?:[a-
 
 export const MODEL_MODALITIES_FIELDS: readonly string[] = ['input', 'output']
 
-export function validateRegistryEntry(entry: Json): string | undefined {
+export function validateRegistryEntry(entry: JsonRecord): string | undefined {
   if (typeof entry.id !== 'string' || !/^[^/\s]+\/\S+$/.test(entry.id))
     return 'id must be a provider id, a slash and a model id'
   if (!Array.isArray(entry.routes)) return 'routes must be an array'
@@ -108,8 +107,8 @@ function validateReferencePrice(price: unknown, path: string): string | undefine
   return undefined
 }
 
-function pricesOverlap(a: Json, b: Json): boolean {
-  const ascending = (x: Json, y: Json) =>
+function pricesOverlap(a: JsonRecord, b: JsonRecord): boolean {
+  const ascending = (x: JsonRecord, y: JsonRecord) =>
     Number(x.minInputTokens ?? 0) < Number(y.maxInputTokens ?? Number.POSITIVE_INFINITY) &&
     (y.effectiveUntil === undefined || String(x.effectiveFrom) < String(y.effectiveUntil))
   const sameKind = a.currency === b.currency && (a.variant ?? 'standard') === (b.variant ?? 'standard')

@@ -1,14 +1,16 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
 import type { AgentAdapter } from '../engine/types'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
 import type { ModelProxy } from '../modelProxy'
-import type { ModelCatalogStore } from '../providers'
+import type { ModelCatalogStore, Providers } from '../providers'
 import { createAgentBinaries } from './binaries'
-import { createClaudeCodeAgent, createClaudeLogin } from './claude'
+import { type ClaudeLoginStatus, createClaudeCodeAgent, createClaudeLogin, listModelsOfClaudeLogin } from './claude'
 import { createAgentEnvironment } from './environment'
+import { createLoginPrograms } from './loginPrograms'
 import { createAgentProcesses } from './processes'
 import { createAgentStatus } from './status'
 
@@ -21,6 +23,7 @@ export interface AgentsOptions {
   readonly settings: Pick<SmallSettings, 'agentResources' | 'claudeCodeCompaction'>
   readonly modelProxy: ModelProxy
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog'>
+  readonly providers: Pick<Providers, 'getModelContextLimit' | 'loginPrograms' | 'noteLogin'>
 }
 
 export interface Agents {
@@ -32,7 +35,7 @@ export interface Agents {
 
 /** The agents that this computer can run, and their programs. */
 export function createAgents(options: AgentsOptions): Agents {
-  const { userDataDir, appDir, network, router, settings, modelProxy, catalog } = options
+  const { userDataDir, appDir, network, router, settings, modelProxy, catalog, providers } = options
   const environment = () => createAgentEnvironment({ resources: settings.agentResources.read() })
   const binaries = createAgentBinaries({
     userDataDir,
@@ -49,7 +52,16 @@ export function createAgents(options: AgentsOptions): Agents {
     binaryPath: () => binaries.getStatus('claude-code').binaryPath,
     environment,
     log: createLogger('claude-login'),
+    onStatus: (status) => providers.noteLogin('anthropic', accountOf(status)),
   })
+  const removeLoginPrograms = providers.loginPrograms.set(
+    createLoginPrograms({
+      program: binaries.ensure,
+      environment,
+      listClaudeModels: () => listModelsOfClaudeLogin({ binary: () => binaries.ensure('claude-code'), environment }),
+      refreshClaudeLogin: () => claudeLogin.refreshClaudeCliLoginStatus(true),
+    }),
+  )
   const status = createAgentStatus({ router, binaries, claudeLogin })
   const claudeCode = createClaudeCodeAgent({
     binary: () => binaries.ensure('claude-code'),
@@ -58,18 +70,27 @@ export function createAgents(options: AgentsOptions): Agents {
     login: claudeLogin,
     registerProcess: processes.register,
     availableModels: () => modelsOf(catalog, 'claude-code'),
+    contextLimit: (providerId, modelId) =>
+      providers.getModelContextLimit({ agent: 'claude-code', providerId: providerId ?? 'anthropic', modelId }),
     autoCompactPct: () => settings.claudeCodeCompaction.read().claudeCodeAutoCompactPct,
   })
   return {
     adapters: [claudeCode],
     reapOrphans: () => void processes.reapOrphans(),
     dispose() {
+      removeLoginPrograms()
       status.dispose()
       processes.endAll()
       processes.dispose()
       binaries.dispose()
     },
   }
+}
+
+function accountOf(status: ClaudeLoginStatus): SubscriptionAccount | null {
+  if (!status.loggedIn) return null
+  const { email, subscriptionType: plan } = status
+  return { ...(email ? { email } : {}), ...(plan ? { plan } : {}) }
 }
 
 function modelsOf(catalog: AgentsOptions['catalog'], kind: AgentKind) {

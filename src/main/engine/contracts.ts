@@ -92,7 +92,7 @@ export interface InputCoordinator {
   readonly hooks: InputHooks
   /** At the start of the app: brings back the stored queues, paused. */
   restoreQueues(): Promise<void>
-  /** Resolves when what the session's queue holds now would survive a crash. */
+  /** Resolves when what the session's queue holds now would survive a crash, rejects when it can't be stored. */
   whenStored(sessionId: string): Promise<void>
   enqueue(sessionId: string, input: QueuedAgentInput): void
   shouldQueueNewTurn(sessionId: string): boolean
@@ -100,6 +100,8 @@ export interface InputCoordinator {
   getProjection(sessionId: string): InputQueueProjection
   onProjection(listener: (projection: InputQueueProjection) => void): Unsubscribe
   drop(sessionId: string, clientId: string): boolean
+  /** Undoes `enqueue` for an input that could not be stored; false when it is on its way to the agent. */
+  takeBack(sessionId: string, clientId: string): boolean
   resume(sessionId: string): InputQueueProjection
   clearError(sessionId: string): InputQueueProjection
   retryLastError(sessionId: string): InputQueueProjection

@@ -12,6 +12,7 @@ export type {
   SessionStartFailure,
 } from './maker/types'
 export type { Session } from './session/session'
+export { isTurnProgress } from './session/turnStream'
 
 /** The session host: one live session per id, whatever agent runs it. */
 export function createSessionHost(deps: SessionHostDeps): Maker {

@@ -1,10 +1,11 @@
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isRecord } from '@marnu/maker-shared/records'
 
 // Checks for what a page sends to a handler. Each fails with INVALID_PARAMS and names the argument.
 
 /** A plain record; lists count as none. */
 export function requireObject(value: unknown, name: string): Record<string, unknown> {
-  if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>
+  if (isRecord(value)) return value
   return throwIpcError('INVALID_PARAMS', `${name} must be an object`)
 }
 

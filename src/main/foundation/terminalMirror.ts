@@ -12,7 +12,10 @@ export class TerminalMirror {
   constructor(
     private readonly output: NodeJS.WritableStream,
     private readonly errors: NodeJS.WritableStream,
-  ) {}
+  ) {
+    // A terminal that was closed answers later, with an event that would otherwise end the process.
+    for (const stream of new Set([output, errors])) stream.on('error', (error) => this.giveUp(error))
+  }
 
   write(level: LogLevel, line: string): void {
     if (this.broken) return
@@ -25,12 +28,16 @@ export class TerminalMirror {
     try {
       if (stream.write(shown)) return
     } catch (error) {
-      if (errorCode(error) !== 'EPIPE' && errorCode(error) !== 'EIO') throw error
-      this.broken = true
+      this.giveUp(error)
       return
     }
     this.paused = true
     stream.once('drain', () => this.resume())
+  }
+
+  private giveUp(error: unknown): void {
+    if (errorCode(error) !== 'EPIPE' && errorCode(error) !== 'EIO') throw error
+    this.broken = true
   }
 
   private resume(): void {

@@ -13,6 +13,8 @@ interface Document {
 export interface ContextLimits {
   /** Null without a limit of the user's own. */
   read(target: ModelContextTarget): number | null
+  /** All of them at once; undefined when there are none. */
+  reader(): ((target: ModelContextTarget) => number | undefined) | undefined
   /** Null removes the limits. */
   write(targets: readonly ModelContextTarget[], limit: number | null): Promise<void>
 }
@@ -31,11 +33,16 @@ export function createContextLimits(
     label: 'model context limit',
     logLoadedValue: false,
   })
+  const readAll = (): Document['limits'] => {
+    if (accounts.getActiveAppSession().dataOwnerId === null) return {}
+    file.invalidateIfChanged()
+    return file.read().limits
+  }
   return {
-    read(target) {
-      if (accounts.getActiveAppSession().dataOwnerId === null) return null
-      file.invalidateIfChanged()
-      return file.read().limits[keyOf(target)] ?? null
+    read: (target) => readAll()[keyOf(target)] ?? null,
+    reader() {
+      const limits = readAll()
+      return Object.keys(limits).length ? (target) => limits[keyOf(target)] : undefined
     },
     async write(targets, limit) {
       const value = limit === null ? null : clampContextLimit(limit)

@@ -6,7 +6,7 @@ import type {
   CustomProviderRuntime,
 } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import type { ModelCost, ModelMetadata } from '@marnu/maker-shared/modelCatalog'
 import { isProviderRequestPath, normalizedUpstream, parseProviderUrl } from '@marnu/model-providers/addresses'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import {
@@ -120,6 +120,7 @@ function parseModel(value: Json, agent: AgentKind, baseUrl: string): CustomProvi
   if (!id || id.length > MAX_MODEL_ID_LENGTH) return undefined
   const name = typeof value.name === 'string' ? value.name.trim() : ''
   const route = parseStoredModelRoute(agent, baseUrl, value.route)
+  const cost = isRecord(value.discoveredCost) ? parseModelCost(value.discoveredCost) : undefined
   return {
     id,
     name: name || id,
@@ -135,6 +136,7 @@ function parseModel(value: Json, agent: AgentKind, baseUrl: string): CustomProvi
       piApi: isText,
     }),
     ...parseStoredReasoningCapability(agent, value),
+    ...(cost ? { discoveredCost: cost } : {}),
     ...(isRecord(value.discoveredMetadata) ? { discoveredMetadata: parseModelMetadata(value.discoveredMetadata) } : {}),
     ...(route ? { route } : {}),
   }
@@ -143,8 +145,20 @@ function parseModel(value: Json, agent: AgentKind, baseUrl: string): CustomProvi
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 const isFlag = (value: unknown) => typeof value === 'boolean'
 const isCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) > 0
+const isPrice = (value: unknown) => typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText)
 const isModalities = (value: unknown) => isRecord(value) && isTextList(value.input) && isTextList(value.output)
+
+/** Nothing without both main prices. */
+export function parseModelCost(value: Json): ModelCost | undefined {
+  const { input, output, ...cache } = pick<ModelCost>(value, {
+    input: isPrice,
+    output: isPrice,
+    cacheRead: isPrice,
+    cacheWrite: isPrice,
+  })
+  return input === undefined || output === undefined ? undefined : { input, output, ...cache }
+}
 
 /** One wrong field would spoil the whole merged catalog, so it is left out. */
 export function parseModelMetadata(value: Json): ModelMetadata {

@@ -33,7 +33,7 @@ export function typedEndpoint(
   stored: CatalogProvider | undefined,
   readKey: ReadApiKey,
 ): ProbeRequest {
-  const { agent, baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, modelId } = probe
+  const { agent, baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, modelId, isScan } = probe
   const routing = stored?.routing[agent]
   const isKnown =
     routing !== undefined && staysWithinOrigins(probe, { baseUrl: routing.upstream, modelsUrl: routing.modelsUrl })
@@ -47,6 +47,7 @@ export function typedEndpoint(
     ...(requestPath ? { requestPath } : {}),
     ...(modelsUrl ? { modelsUrl } : {}),
     ...(modelId ? { modelId } : {}),
+    ...(isScan ? { isScan } : {}),
     headers: providerRequestHeaders({
       wireProtocol,
       upstream: baseUrl,

@@ -1,7 +1,9 @@
 import os from 'node:os'
-import { providerChannels } from '@marnu/maker-shared/channels/providers'
+import { isDeepStrictEqual } from 'node:util'
+import { providerChannels, type SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { resolveConfiguredContextWindow } from '@marnu/model-providers/modelDescriptors'
 import type { Accounts } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
@@ -14,13 +16,14 @@ import { createContextLimits } from './contextLimits'
 import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
 import { createCustomProviders } from './customProviders'
 import type { ReadApiKey } from './endpoints'
-import { createModelRefresh } from './modelRefresh'
+import { createModelRefresh, forgetLoginModels } from './modelRefresh'
 import { createNativeLogins } from './nativeLogins'
 import { runModelListFetch } from './probe'
+import { createProgramLogins } from './programLogins'
 import { listProviderViews } from './providerViews'
 import { registerProviderRequests } from './requests'
 import { createRouteMutations } from './routeMutations'
-import type { CodexHostChanges, ProviderLogin, Providers } from './types'
+import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from './types'
 
 export type * from './catalog/types'
 export { type ProviderRequest, providerRequestHeaders } from './requestHeaders'
@@ -51,6 +54,8 @@ export function createProviders(options: ProvidersOptions): Providers {
   const nativeLogins = createNativeLogins({ homeDir, env, platform })
   const logins = createHook<(providerId: string) => ProviderLogin | null>(() => null)
   const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
+  const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
+  const signedIn = new Map<string, SubscriptionAccount | null>()
   const probeTools = { fetch: network.fetch, log }
   const listeners = new Set<() => void>()
 
@@ -65,6 +70,9 @@ export function createProviders(options: ProvidersOptions): Providers {
     if (source === 'builtin') return auth.method !== 'apiKey' || secrets.providerKeys.has(id)
     return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
   }
+
+  const accountOf = ({ id, auth }: CatalogProvider) =>
+    auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? undefined)
 
   function notifyChanged(): void {
     router.push(providerChannels.maker.onProvidersChanged, undefined, accounts.getSafeDataOwnerPushStamp())
@@ -91,6 +99,8 @@ export function createProviders(options: ProvidersOptions): Providers {
     catalog,
     customProviders,
     login: logins.call,
+    loginProgram: loginPrograms.call,
+    accountOf: (providerId) => signedIn.get(providerId),
     readKey,
     fetchModels: (request) => runModelListFetch(request, probeTools),
     captureOwner() {
@@ -109,15 +119,29 @@ export function createProviders(options: ProvidersOptions): Providers {
   const providers: Providers = {
     catalog,
     logins,
+    loginPrograms,
+    noteLogin(providerId, account) {
+      if (isDeepStrictEqual(signedIn.get(providerId) ?? null, account)) return
+      signedIn.set(providerId, account)
+      notifyChanged()
+      // What one account was offered says nothing of the next one.
+      forgetLoginModels(catalog, providerId)
+      if (account) refreshInBackground(providerId)
+    },
     codexHostChanges,
-    listProviders: () => listProviderViews({ catalog, isConnected }),
+    listProviders: () => listProviderViews({ catalog, isConnected, contextLimits, accountOf }),
     async readLoginHeaders(providerId, agent) {
       const login = logins.call(providerId)
       if (login) return login.readHeaders(agent)
       return providerId === 'openai' ? nativeLogins.readCodexLoginHeaders(now()) : null
     },
     isProviderRouteMutationInProgress: mutations.isInProgress,
-    getModelContextLimit: contextLimits.read,
+    getModelContextLimit(target) {
+      const { agent, providerId, modelId } = target
+      const limit = contextLimits.read(target)
+      if (limit === null) return null
+      return resolveConfiguredContextWindow(catalog.getActiveCatalog(), agent, providerId, modelId, limit) ?? limit
+    },
     onProvidersChanged(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -132,12 +156,19 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
     dispose() {
       stopServing()
+      programLogins.dispose()
       stopListening()
       listeners.clear()
       catalog.dispose()
     },
   }
 
+  const programLogins = createProgramLogins({
+    program: loginPrograms.call,
+    onPage: (providerId, address) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, address }),
+    onChanged: notifyChanged,
+    log,
+  })
   const stopListening = catalog.onChanged(notifyChanged)
   const stopServing = registerProviderRequests({
     router,
@@ -156,6 +187,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     }),
     contextLimits,
     nativeLogins,
+    programLogins,
     readKey,
     refreshModels,
     probeTools,

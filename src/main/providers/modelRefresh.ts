@@ -7,12 +7,15 @@ import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
 import { type ReadApiKey, storedEndpoint } from './endpoints'
 import type { ProbeRequest } from './probe'
-import type { ProviderLogin } from './types'
+import type { LoginProgram, ProviderLogin } from './types'
 
 export interface ModelRefreshOptions {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setDiscoveredModels'>
   readonly customProviders: Pick<CustomProviders, 'get' | 'replaceIfUnchanged'>
   readonly login: (providerId: string) => ProviderLogin | null
+  readonly loginProgram: (providerId: string) => LoginProgram | null
+  /** Who is logged in with an agent's program. */
+  readonly accountOf: (providerId: string) => unknown
   readonly readKey: ReadApiKey
   readonly fetchModels: (request: ProbeRequest) => Promise<ProviderModelsResult>
   /** Taken before the work and asked after it. */
@@ -27,9 +30,18 @@ const NO_DISCOVERY: Readonly<Record<string, string>> = {
 
 type ListsByAgent = ReadonlyMap<AgentKind, readonly CustomProviderModel[]>
 
+/** Afterwards only what ships is known. */
+export function forgetLoginModels(
+  { getActiveCatalog, setDiscoveredModels }: ModelRefreshOptions['catalog'],
+  id: string,
+) {
+  const provider = getActiveCatalog().providers.find((one) => one.id === id)
+  for (const agent of provider?.agents ?? []) setDiscoveredModels(id, agent, [])
+}
+
 /** Asks a provider anew which models it has. */
 export function createModelRefresh(options: ModelRefreshOptions): (providerId: string) => Promise<void> {
-  const { catalog, customProviders, login, readKey, fetchModels, captureOwner } = options
+  const { catalog, customProviders, login, loginProgram, accountOf, readKey, fetchModels, captureOwner } = options
 
   /** Fails only when no agent's list came. Agents that ask in the same way share one answer. */
   async function fetchLists(provider: CatalogProvider): Promise<ListsByAgent> {
@@ -84,6 +96,13 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     if (!written) throwIpcError('PRECONDITION_FAILED', 'the provider was changed while its models were fetched')
   }
 
+  async function takeFromProgram(provider: CatalogProvider, listModels: NonNullable<LoginProgram['listModels']>) {
+    const [agent] = provider.agents
+    const account = accountOf(provider.id)
+    const models = await listModels()
+    if (agent && accountOf(provider.id) === account) catalog.setDiscoveredModels(provider.id, agent, models)
+  }
+
   return async (providerId) => {
     const isSameOwner = captureOwner()
     const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
@@ -95,7 +114,9 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
       return
     }
     const ownLogin = login(providerId)
-    // Without a login made in the app there is nobody to ask, and what ships holds.
+    const program = ownLogin ? null : loginProgram(providerId)
+    if (program?.listModels && accountOf(providerId)) return takeFromProgram(provider, program.listModels)
+    // Without a login there is nobody to ask, and what ships holds.
     if (!ownLogin || (await ownLogin.refreshModels())) return
     throwIpcError('MODEL_ACCESS_FAILED', NO_DISCOVERY[providerId] ?? 'the login gave no list of models')
   }

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { LocalCliRow } from '@marnu/maker-shared/channels/providers'
+import type { LocalCliRow, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import type { HeaderMap } from '../accounts/types'
 
 // The subscription logins that the user made with the agents' own programs. They are only looked at here, never changed.
@@ -16,6 +16,8 @@ export interface NativeLogins {
   isLoggedIn(native: 'claude' | 'codex' | 'xai'): boolean
   /** What proves the ChatGPT login, as long as its token is valid. Only Codex itself refreshes it. */
   readCodexLoginHeaders(now: number): HeaderMap | null
+  /** Whose ChatGPT login it is. */
+  readCodexAccount(): SubscriptionAccount | undefined
   /** Which agent programs this user has, and whether they are logged in. */
   scanLocalCliAuth(): readonly LocalCliRow[]
 }
@@ -47,11 +49,16 @@ export function createNativeLogins({ homeDir, env, platform }: NativeLoginOption
       if (!isText(token) || expiryOf(token) <= now) return null
       return { authorization: `Bearer ${token}`, ...(isText(account) ? { 'chatgpt-account-id': account } : {}) }
     },
+    readCodexAccount() {
+      const { email, 'https://api.openai.com/auth': facts } = claimsOf(codexTokens().id_token)
+      const { chatgpt_plan_type: plan } = asRecord(facts)
+      return { ...(isText(email) ? { email } : {}), ...(isText(plan) ? { plan } : {}) }
+    },
     scanLocalCliAuth() {
       const claude = hasClaudeLogin()
       const codexInstalled = isPresent(codexDir)
       const codex = codexInstalled && isPresent(codexFile)
-      // Nobody logs in through the app yet, so every login found here is the agent's own and shared with it.
+      // The app signs in with the agents' own programs only, so every login found here is shared with it.
       return [
         {
           cli: 'claude-cli',
@@ -84,10 +91,15 @@ function isPresent(file: string): boolean {
 
 /** In milliseconds; 0 for a token that doesn't say it. */
 function expiryOf(token: string): number {
+  const { exp } = claimsOf(token)
+  return typeof exp === 'number' ? exp * 1000 : 0
+}
+
+/** What a token says of itself. Only its service can tell whether that is true. */
+function claimsOf(token: unknown): Json {
   try {
-    const claims = asRecord(JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8')))
-    return typeof claims.exp === 'number' ? claims.exp * 1000 : 0
+    return asRecord(JSON.parse(Buffer.from(String(token).split('.')[1] ?? '', 'base64url').toString('utf8')))
   } catch {
-    return 0
+    return {}
   }
 }

@@ -1,34 +1,58 @@
-import type { ProviderView } from '@marnu/maker-shared/channels/providers'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { ModelContextTarget, ProviderView, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import type { CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
+import { limitedContextWindow } from '@marnu/model-providers/modelDescriptors'
 import type { ModelCatalogStore } from './catalog/types'
+import type { ContextLimits } from './contextLimits'
 
 export interface ProviderViewSources {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'presentations'>
   readonly isConnected: (provider: CatalogProvider) => boolean
+  readonly accountOf: (provider: CatalogProvider) => SubscriptionAccount | undefined
+  readonly contextLimits: Pick<ContextLimits, 'reader'>
 }
 
 /** Every provider of the catalog as a window may see it. */
-export function listProviderViews({ catalog, isConnected }: ProviderViewSources): ProviderView[] {
+export function listProviderViews(sources: ProviderViewSources): ProviderView[] {
+  const { catalog, isConnected, contextLimits, accountOf } = sources
   const disabled = catalog.disableOverrides.read()
+  const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
     const { id, source, agents, auth, access, models } = provider
     const { name = provider.name } = source === 'builtin' ? catalog.presentations.readProviderPresentation(id) : {}
     const routing = agents.map((agent) => [agent, withoutHeaders(provider.routing[agent])])
+    const connected = isConnected(provider)
+    const subscriptionAccount = connected ? accountOf(provider) : undefined
     return {
       id,
       name,
       source,
       agents,
-      connected: isConnected(provider),
+      connected,
       suspended: isProviderDisabled(disabled, id),
       auth,
       ...(access ? { access } : {}),
-      models,
+      ...(subscriptionAccount ? { subscriptionAccount } : {}),
+      models: limitOf ? withLimits(provider, limitOf) : models,
       routing: Object.fromEntries(routing),
       sortOrder,
     }
   })
+}
+
+function withLimits(
+  { id: providerId, models }: CatalogProvider,
+  limitOf: (target: ModelContextTarget) => number | undefined,
+): CatalogProvider['models'] {
+  const limited = AGENT_KINDS.map((agent) => {
+    const list = models[agent]?.map((model) => {
+      const limit = limitOf({ agent, providerId, modelId: model.id })
+      return limit === undefined ? model : { ...model, contextLimit: limitedContextWindow(model, limit) }
+    })
+    return [agent, list] as const
+  })
+  return Object.fromEntries(limited.filter(([, list]) => list))
 }
 
 /** They may hold credentials; that there are any can still be seen. */

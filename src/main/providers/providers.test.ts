@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { RequestChannel } from '@marnu/maker-shared/channels'
 import { type CustomProviderConfig, providerChannels } from '@marnu/maker-shared/channels/providers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { modelServer } from '../../../e2e/support/modelServer'
 import type { Shell } from '../../shell/types'
 import { createAccounts } from '../accounts'
@@ -260,6 +260,47 @@ test('the limit of a context window is kept per agent and can be taken back', as
   await expect(app.ask(channels.setModelContextLimit, { ...target, relatedTargets: [target] }, 9000)).rejects.toThrow(
     'distinct harnesses',
   )
+})
+
+test('a login is kept by its program, which says whose it is and what it offers', async () => {
+  const app = await openProviders()
+  const credentials = path.join(app.home, 'home/.claude/.credentials.json')
+  const models = [{ id: 'claude-next-9', name: 'Claude Next 9', efforts: ['high' as const] }]
+  app.providers.loginPrograms.set((providerId) =>
+    providerId !== 'anthropic'
+      ? null
+      : {
+          async signIn({ signal, onPage }) {
+            onPage('https://claude.ai/login')
+            await new Promise((resolve, reject) => {
+              signal.addEventListener('abort', reject)
+              setTimeout(resolve, 30)
+            })
+            fs.mkdirSync(path.dirname(credentials), { recursive: true })
+            fs.writeFileSync(credentials, '{"claudeAiOauth":{"accessToken":"token"}}')
+            app.providers.noteLogin('anthropic', { email: 'ada@example.com' })
+          },
+          async signOut() {
+            fs.rmSync(credentials)
+            app.providers.noteLogin('anthropic', null)
+          },
+          listModels: async () => models,
+        },
+  )
+  const anthropic = () => app.providers.listProviders().find(({ id }) => id === 'anthropic')
+  const offersNext = () => anthropic()?.models['claude-code']?.some(({ id }) => id === 'claude-next-9')
+
+  const first = app.ask(channels.providerOAuthLogin, 'anthropic')
+  const second = app.ask(channels.providerOAuthLogin, 'anthropic')
+  expect([await first, await second]).toEqual([{ ok: false, reason: 'cancelled' }, { ok: true }])
+  expect(app.pushes).toContain('maker:provider:login-page')
+  await vi.waitFor(() => expect(offersNext()).toBe(true))
+  expect(anthropic()).toMatchObject({ connected: true, subscriptionAccount: { email: 'ada@example.com' } })
+
+  await app.ask(channels.providerOAuthLogout, 'anthropic')
+  expect(anthropic()).toMatchObject({ connected: false })
+  expect(anthropic()).not.toHaveProperty('subscriptionAccount')
+  expect(offersNext()).toBe(false)
 })
 
 test("the agents' own logins are found", async () => {

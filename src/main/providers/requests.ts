@@ -27,6 +27,7 @@ import { type ReadApiKey, typedEndpoint } from './endpoints'
 import { MAX_ADDRESS_LENGTH, MAX_MODEL_ID_LENGTH } from './limits'
 import type { NativeLogins } from './nativeLogins'
 import { type ProbeRequest, runModelListFetch, runProviderProbe } from './probe'
+import type { ProgramLogins } from './programLogins'
 import type { Providers } from './types'
 
 export interface ProviderRequestOptions {
@@ -37,6 +38,7 @@ export interface ProviderRequestOptions {
   readonly builtinApiKeys: BuiltinApiKeys
   readonly contextLimits: ContextLimits
   readonly nativeLogins: NativeLogins
+  readonly programLogins: ProgramLogins
   readonly readKey: ReadApiKey
   readonly refreshModels: (providerId: string) => Promise<void>
   readonly probeTools: Parameters<typeof runProviderProbe>[1]
@@ -87,6 +89,15 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
     router.handle(channels.removeBuiltinApiKey, async (_caller, id, ownerScope) => {
       assertOwner(ownerScope, 'Provider owner changed')
       await builtinApiKeys.remove(id)
+      return DONE
+    }),
+    router.handle(channels.providerOAuthLogin, (_caller, id) => options.programLogins.signIn(requireProviderId(id))),
+    router.handle(channels.cancelProviderOAuthLogin, (_caller, id) =>
+      options.programLogins.cancel(requireProviderId(id)),
+    ),
+    router.handle(channels.providerOAuthLogout, async (_caller, id, ownerScope) => {
+      assertOwner(ownerScope, 'Provider owner changed')
+      await options.programLogins.signOut(requireProviderId(id))
       return DONE
     }),
     router.handle(channels.setProviderSuspended, (_caller, id, suspended) =>
@@ -189,6 +200,7 @@ function parseProbe(value: unknown): ProviderProbe {
           ),
         }),
     ...(probe.headers === undefined ? {} : { headers: parseHeaders(probe.headers, 'headers') }),
+    ...(probe.isScan === true ? { isScan: true } : {}),
     ...optionalText('providerId', 128),
     ...optionalText('modelsUrl', MAX_ADDRESS_LENGTH),
     ...optionalText('apiKey', 16_384),

@@ -1,6 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { ModelContextTarget, ProviderView } from '@marnu/maker-shared/channels/providers'
+import type { ModelContextTarget, ProviderView, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import type { Hook } from '@marnu/maker-shared/hook'
+import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
 import type { ModelCatalogStore } from './catalog/types'
 
@@ -11,6 +12,15 @@ export interface ProviderLogin {
   readHeaders(agent: AgentKind): Promise<HeaderMap | null>
   /** Asks the login for its models and puts them into the catalog. False when nothing came of it. */
   refreshModels(): Promise<boolean>
+}
+
+/** What an agent's program can do about the login that it keeps. */
+export interface LoginProgram {
+  /** Resolves when the user has signed in with the browser, and rejects when they never will. */
+  signIn(watch: { readonly signal: AbortSignal; readonly onPage: (address: string) => void }): Promise<void>
+  signOut(): Promise<void>
+  /** The models that the program itself offers with this login. */
+  listModels?(): Promise<readonly DiscoveredModel[]>
 }
 
 /** Sessions of a running Codex host keep their provider settings until it is started anew. */
@@ -33,7 +43,7 @@ export interface Providers {
   readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
   /** True while the provider's address or credentials are being changed: it has no route then. */
   isProviderRouteMutationInProgress(providerId: string): boolean
-  /** The user's own limit, or null. */
+  /** The context window that the user has set, as far as the model goes; or null. */
   getModelContextLimit(target: ModelContextTarget): number | null
   /** Told after the list, a connection or a context limit changed. The answer ends it. */
   onProvidersChanged(listener: () => void): () => void
@@ -42,6 +52,10 @@ export interface Providers {
 
   /** Supplied by whoever keeps the logins that were made in the app. Null: only the agents' own logins count. */
   readonly logins: Hook<(providerId: string) => ProviderLogin | null>
+  /** Supplied by whoever runs the agents' programs. */
+  readonly loginPrograms: Hook<(providerId: string) => LoginProgram | null>
+  /** Says who is logged in with an agent's own program now. */
+  noteLogin(providerId: string, account: SubscriptionAccount | null): void
   /** Supplied by the Codex agent while it has a host running. */
   readonly codexHostChanges: Hook<() => CodexHostChanges | null>
   dispose(): void

@@ -24,7 +24,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   // Whatever runs when this process starts was begun by an earlier one.
   const startedBefore = Date.now()
   const captureOwner = createOwnerCapture(options)
-  const chain = new WriteChain(captureOwner, logger)
+  const chain = new WriteChain(captureOwner, logger, options.onStorageBlocked)
   const persister = new TurnPersister(chain)
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
@@ -113,7 +113,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
       interactions.dispose()
       delivery.flush()
-      await persister.flush()
+      await persister.close()
     },
   }
 }

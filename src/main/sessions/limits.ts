@@ -1,6 +1,10 @@
 /** A crash costs at most this much of a streaming answer. */
 export const STREAM_STORE_MS = 900
 
+/** How often a write is tried again while the disk takes nothing, and for how long. */
+export const STORAGE_RETRY_MS = 1000
+export const STORAGE_RETRY_LIMIT_MS = 60 * 60 * 1000
+
 /** Deltas that arrive within one frame of a window travel together. */
 export const FRAME_MS = 16
 

@@ -183,6 +183,19 @@ const conversations: Record<string, { events: readonly FakeEvent[]; rows: readon
       ['tool_result', 'ok'],
     ],
   },
+  'what the turn survives has a line, a request that is tried again has none': {
+    events: [
+      { type: 'error', data: { message: 'overloaded', isTerminal: false, willRetry: true } },
+      { type: 'error', data: { message: 'one answer is missing', isTerminal: false } },
+      { type: 'compact_boundary', data: { trigger: 'auto' } },
+      say('---'),
+    ],
+    rows: [
+      ['error', expect.stringContaining('one answer is missing')],
+      ['compact_boundary', expect.any(String)],
+      ['assistant', '---'],
+    ],
+  },
   'keys in an error are neither shown nor stored': {
     events: [fail('refused: api_key=sk-verysecretkey12345')],
     rows: [['error', expect.not.stringContaining('verysecret')]],
@@ -240,6 +253,31 @@ test('a long stream reaches the windows whole and in order, in few pushes, and t
   expect(messages[0]).toMatchObject({ content: `${pieces.join('')}more`, isStreaming: true })
   app.agent.handle.emit(done())
   await app.settle()
+})
+
+test('what a full disk refuses is kept, and stored as soon as there is room', async () => {
+  const app = startApp()
+  await app.send('write')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { connection } = database
+  const pages = connection.pragma('page_count', { simple: true })
+  connection.pragma(`max_page_count = ${pages}`)
+  const answer = 'A long answer. '.repeat(10_000)
+  app.agent.handle.emit(say(answer), done())
+  for (let second = 0; second < 3; second++) {
+    await app.settle()
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect([app.storageWarnings(), (await app.session())?.turnEndedAt]).toEqual([1, null])
+  connection.pragma('max_page_count = 1000000')
+  await vi.advanceTimersByTimeAsync(1000)
+  await app.settle()
+  expect(await app.transcript()).toEqual([
+    ['user', 'write'],
+    ['assistant', answer],
+  ])
+  expect((await app.session())?.turnEndedAt).not.toBeNull()
 })
 
 /** A client whose process dies after so many writes: nothing after that is written or answered. */

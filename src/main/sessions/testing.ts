@@ -14,6 +14,7 @@ export interface Push {
 export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
   const pushes: Push[] = []
   let owner = 'local'
+  let storageWarnings = 0
   const window = {
     id: 1,
     isAlive: () => true,
@@ -30,6 +31,7 @@ export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
     accounts,
     router,
     dialogueRoot: () => dialogueRoot,
+    onStorageBlocked: () => void storageWarnings++,
     logger: silentLogger,
   })
   records.registerRequests()
@@ -37,6 +39,7 @@ export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
     records,
     router,
     pushes,
+    storageWarnings: () => storageWarnings,
     /** What the windows were told on one channel, oldest first. */
     told: <T>(channel: string) => pushes.filter((push) => push.channel === channel).map(({ payload }) => payload as T),
     switchOwner(next: string) {

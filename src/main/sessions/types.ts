@@ -13,6 +13,8 @@ export interface SessionRecordsOptions {
   readonly router: Pick<Router, 'handle' | 'push'>
   /** Where the folders of dialogues are made, one per session. */
   readonly dialogueRoot: () => string
+  /** The disk takes nothing just now. What is to be stored is kept in memory until it does. */
+  readonly onStorageBlocked?: () => void
   readonly logger?: Logger
 }
 

@@ -18,7 +18,7 @@ export interface DialogWords {
   readonly cut: string
 }
 
-const WORDS: Readonly<Record<string, DialogWords>> = {
+const WORDS: InLanguages<DialogWords> = {
   en: {
     open: 'Open',
     choose: 'Choose folder',
@@ -111,8 +111,13 @@ const WORDS: Readonly<Record<string, DialogWords>> = {
   },
 }
 
-export function dialogWords(locale: string): DialogWords {
+export const dialogWords = (locale: string): DialogWords => inLanguageOf(locale, WORDS)
+
+export type InLanguages<T> = { readonly en: T } & Readonly<Record<string, T>>
+
+/** The texts for a locale, or the English ones. */
+export function inLanguageOf<T>(locale: string, texts: InLanguages<T>): T {
   const { language, script, region } = new Intl.Locale(locale.replace('_', '-')).maximize()
   const tag = language === 'zh' ? (script === 'Hant' || region === 'TW' ? 'zh-TW' : 'zh-CN') : language
-  return WORDS[tag] ?? (WORDS.en as DialogWords)
+  return texts[tag] ?? texts.en
 }

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { FileDialog, MessageBox, ShellDialogs } from '../types'
 import type { Buses } from './buses'
 import { type FileRequest, fileRequest } from './dialogFiles'

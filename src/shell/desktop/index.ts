@@ -11,6 +11,7 @@ import { createPrograms } from './programs'
 import { createTray } from './tray'
 import type { DesktopDeps, DesktopServices } from './types'
 
+export { createTroubles } from './troubles'
 export type { DesktopDeps, DesktopServices, DialogPage } from './types'
 
 /** A desktop that is slow to tell its colours must not hold up the first window. */

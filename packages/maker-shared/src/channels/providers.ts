@@ -2,6 +2,7 @@ import type { AgentKind } from '../agentKinds'
 import type {
   AuthStrategy,
   CatalogModel,
+  ModelCost,
   ModelRoute,
   ProviderAccess,
   ProviderAuth,
@@ -25,11 +26,21 @@ export interface ProviderView {
   readonly suspended: boolean
   readonly auth: ProviderAuth
   readonly access?: ProviderAccess
+  /** Whose subscription it is, where the agent's own program tells it. */
+  readonly subscriptionAccount?: SubscriptionAccount
   readonly models: Readonly<Partial<Record<AgentKind, readonly CatalogModel[]>>>
   readonly routing: Readonly<Partial<Record<AgentKind, Partial<ProviderRouting>>>>
   readonly remoteInvocationEnabled?: boolean
   readonly sortOrder?: number
 }
+
+export interface SubscriptionAccount {
+  readonly email?: string
+  readonly plan?: string
+}
+
+export type ProviderLoginResult =
+  { readonly ok: true } | { readonly ok: false; readonly reason: 'cancelled' | 'failed'; readonly detail?: string }
 
 export interface ProviderList extends DataOwnerPushStamp {
   readonly providers: readonly ProviderView[]
@@ -41,6 +52,8 @@ export interface CustomProviderModel extends UserModelConfig {
   readonly id: string
   readonly name: string
   readonly contextWindowMax?: number
+  /** What the provider itself asks for it. */
+  readonly discoveredCost?: ModelCost
   readonly mode?: string
   readonly modalities?: { readonly input: readonly string[]; readonly output: readonly string[] }
   readonly api?: string
@@ -149,6 +162,13 @@ export const providerChannels = {
     storeBuiltinApiKey: request<(providerId: string, key: string) => { ok: true }>('maker:provider:store-builtin-key'),
     removeBuiltinApiKey:
       request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('builtin-api-key-remove'),
+    /** Signs in with the agent's own program, which opens the browser; answers when that has ended. */
+    providerOAuthLogin: request<(providerId: string) => ProviderLoginResult>('maker:provider:oauth-login'),
+    cancelProviderOAuthLogin: request<(providerId: string) => void>('maker:provider:cancel-oauth-login'),
+    /** Signs out of the program, too. */
+    providerOAuthLogout:
+      request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('maker:provider:oauth-logout'),
+    onProviderLoginPage: push<{ readonly providerId: string; readonly address: string }>('maker:provider:login-page'),
     setProviderSuspended: request<(providerId: string, suspended: boolean) => void>('maker:provider:set-suspended'),
     probeProvider: request<(probe: ProviderProbe) => ProviderProbeResult>('maker:provider:probe'),
     fetchProviderModels: request<(probe: ProviderProbe) => ProviderModelsResult>('maker:provider:fetch-models'),

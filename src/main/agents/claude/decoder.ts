@@ -1,4 +1,5 @@
 import type { AgentEventData, AgentEventType, AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { isRecord } from '@marnu/maker-shared/records'
 import type { ClaudeBlock, ClaudeMessage, ClaudeStreamEvent } from './protocol'
 import { extractAssistantMeta, readToolResultText, summarizeToolResult } from './records'
 
@@ -99,8 +100,7 @@ export class ClaudeDecoder {
   #startTool({ id, name = '', input }: ClaudeBlock, message: ClaudeMessage, meta: AgentMeta): void {
     if (!id || this.#openTools.has(id)) return
     this.#openTools.set(id, { name, parent: message.parent_tool_use_id ?? undefined })
-    const isRecord = typeof input === 'object' && input !== null && !Array.isArray(input)
-    this.#emit('tool_use', { toolUseId: id, toolName: name, input: isRecord ? { ...input } : {} }, meta)
+    this.#emit('tool_use', { toolUseId: id, toolName: name, input: isRecord(input) ? { ...input } : {} }, meta)
   }
 
   toolResults(message: ClaudeMessage): void {

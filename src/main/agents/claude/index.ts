@@ -1,3 +1,4 @@
+import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
@@ -5,9 +6,10 @@ import { legacyToSdkModelString } from '../../modelProxy'
 import { CLAUDE_CODE_CAPABILITIES } from './capabilities'
 import { ClaudeConnection } from './connection'
 import { createClaudeLogin } from './login'
+import { listClaudeModels } from './models'
 import type { OpenConnection } from './processLink'
 import type { StartClaudeQuery } from './protocol'
-import { foreignWindow, queryOptions } from './queryOptions'
+import { queryOptions, windowToTell } from './queryOptions'
 import { findRoute } from './route'
 import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
 import type { ClaudeCodeAgent, ClaudeCodeAgentOptions } from './types'
@@ -40,7 +42,7 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
     binaryPath = await deps.binary()
     const [systemPrompt, mcpServers] = await Promise.all([deps.systemPrompt?.(start), deps.mcpServers?.(start)])
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model })
-    const window = foreignWindow(deps, providerId, model)
+    const window = windowToTell(deps, providerId, model)
     const options = queryOptions(deps, { start, settings, events, route, window, binaryPath, systemPrompt, mcpServers })
     const { onMessage, onEnd } = events
     const { registerProcess } = deps
@@ -54,12 +56,15 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
       release,
       ...(registerProcess && { registerProcess }),
     })
+    let running = { providerId, model }
     return {
       connection,
+      isOutdated: () => windowToTell(deps, running.providerId, running.model) !== window,
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
-        if (!isReached || foreignWindow(deps, nextProviderId, next) !== window) return false
+        if (!isReached || windowToTell(deps, nextProviderId, next) !== window) return false
         await connection.query.setModel(legacyToSdkModelString(next))
+        running = { providerId: nextProviderId, model: next }
         return true
       },
     }
@@ -96,6 +101,14 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
     },
   }
+}
+
+/** The models of the user's own login. */
+export async function listModelsOfClaudeLogin(
+  deps: Pick<ClaudeCodeAgentOptions, 'binary' | 'environment'>,
+): Promise<readonly DiscoveredModel[]> {
+  const [startQuery, binaryPath] = await Promise.all([loadSdk(), deps.binary()])
+  return listClaudeModels({ startQuery, binaryPath, environment: deps.environment() })
 }
 
 /** It is large, and many runs of the app never need it. */

@@ -5,6 +5,8 @@ export interface OpenConnection {
   readonly connection: ClaudeConnection
   /** False: these models can only be reached by a new process. */
   setModel(model: string, providerId: string | null): Promise<boolean>
+  /** It was told something of its model that holds no more. */
+  isOutdated(): boolean
 }
 
 interface Link {
@@ -24,7 +26,7 @@ export class ProcessLink {
 
   /** What the process was started with has changed: the next turn needs another one. */
   get isStale(): boolean {
-    return this.#isStale
+    return this.#isStale || (this.#link?.open?.isOutdated() ?? false)
   }
 
   markStale(): void {

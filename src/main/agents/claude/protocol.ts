@@ -124,7 +124,19 @@ export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
   applyFlagSettings(settings: { effortLevel?: ClaudeEffort | null; fastMode?: boolean }): Promise<void>
   rewindFiles(userMessageId: string, options: { dryRun: boolean }): Promise<RewindFilesResult>
   stopTask(taskId: string): Promise<void>
+  supportedModels(): Promise<readonly ClaudeModelInfo[]>
   close(): void
+}
+
+/** A model in Claude Code's own list. */
+export interface ClaudeModelInfo {
+  /** An id, or a name such as "opus" or "default". */
+  readonly value: string
+  /** What the name stands for now. */
+  readonly resolvedModel?: string
+  readonly displayName: string
+  readonly supportedEffortLevels?: readonly string[]
+  readonly supportsFastMode?: boolean
 }
 
 export interface ClaudeUserMessage {

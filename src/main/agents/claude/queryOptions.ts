@@ -12,7 +12,7 @@ interface QueryParts {
   readonly settings: ClaudeSessionSettings
   readonly events: ConnectionEvents
   readonly route: Awaited<ReturnType<typeof findRoute>>
-  /** The context window, where Claude Code doesn't know it. */
+  /** The context window, where Claude Code doesn't know it or the user wants another one. */
   readonly window: number | undefined
   readonly binaryPath: string
   readonly systemPrompt: string | undefined
@@ -23,11 +23,12 @@ interface QueryParts {
 export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): Options {
   const { start, settings, events, route, binaryPath, mcpServers } = parts
   const { effort, permissionMode, extraDirs, resume } = settings
+  const environment = deps.environment()
   const append = [parts.systemPrompt, start.reviewMode ? undefined : start.userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
     cwd: start.workingDir,
-    env: { ...deps.environment(), ...modelEnvironment(deps, parts), ...route.env },
+    env: { ...environment, ...modelEnvironment(deps, parts), ...route.env },
     model: route.model,
     ...(effort && { effort }),
     permissionMode,
@@ -42,7 +43,7 @@ export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): O
       PreToolUse: [{ hooks: toolGuards(deps, parts) }],
       ...(route.usesOwnLogin && { ConfigChange: [{ hooks: [settingsGuard(start.workingDir, events)] }] }),
     },
-    settings: { env: pinnedEnvironment(route), ...(start.fastMode && { fastMode: true }) },
+    settings: { env: pinnedEnvironment(route, environment), ...(start.fastMode && { fastMode: true }) },
     // Others on this computer can read command lines, and the address of the models is a secret.
     settingsDelivery: 'initialize',
     settingSources: ['user', 'project', 'local'],
@@ -53,12 +54,18 @@ export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): O
   }
 }
 
-/** Claude Code knows its own models. Of others it has to be told how much they hold. */
-export function foreignWindow(
-  { contextWindow, availableModels }: Pick<ClaudeCodeAgentOptions, 'contextWindow' | 'availableModels'>,
+/** Claude Code knows its own models. Of others it has to be told how much they hold, and of all what the user has set. */
+export function windowToTell(
+  {
+    contextLimit,
+    contextWindow,
+    availableModels,
+  }: Pick<ClaudeCodeAgentOptions, 'contextLimit' | 'contextWindow' | 'availableModels'>,
   providerId: string | null,
   model: string,
 ): number | undefined {
+  const limit = contextLimit?.(providerId, model)
+  if (limit) return limit
   if (/(^|\/)claude-/.test(model)) return undefined
   const known = contextWindow?.(providerId, model) ?? availableModels?.().find(({ id }) => id === model)?.contextWindow
   return known || undefined

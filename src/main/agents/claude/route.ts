@@ -1,5 +1,6 @@
 import { AgentNotAuthenticatedError } from '../../engine/types'
 import { legacyToSdkModelString, type ModelProxy } from '../../modelProxy'
+import { type Environment, loopbackWithoutProxy } from '../environment'
 import type { ClaudeLogin } from './login'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
 
@@ -66,6 +67,11 @@ const OTHER_WAYS = [
   'CLAUDE_CODE_USE_VERTEX',
 ]
 
-/** The variables that no settings file may change. */
-export const pinnedEnvironment = ({ env, usesOwnLogin }: Pick<ClaudeCodeAccess, 'env' | 'usesOwnLogin'>) =>
-  usesOwnLogin ? env : { ...Object.fromEntries(OTHER_WAYS.map((name) => [name, ''])), ...env }
+/** The variables that no settings file may change. A proxy that one names must not get our requests either. */
+export const pinnedEnvironment = (
+  { env, usesOwnLogin }: Pick<ClaudeCodeAccess, 'env' | 'usesOwnLogin'>,
+  surroundings: Environment,
+) =>
+  usesOwnLogin
+    ? env
+    : { ...Object.fromEntries(OTHER_WAYS.map((name) => [name, ''])), ...loopbackWithoutProxy(surroundings), ...env }

@@ -502,6 +502,11 @@ export class ClaudeSession implements AgentSessionHandle {
       const message = explanation || 'Claude 会话已失效，且本地会话 ID 已被并发更新，未执行自动覆盖。请重试。'
       return this.#end({ message, reason: 'resume_session_not_found' })
     }
+    this.#emit('error', {
+      message: "Claude Code's record of this conversation is gone. It goes on without knowing what was said before.",
+      reason: 'conversation_restarted',
+      isTerminal: false,
+    })
     const turn = this.#turn
     for (const input of turn?.inputs ?? []) {
       const { message } = input

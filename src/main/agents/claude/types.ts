@@ -20,6 +20,8 @@ export interface ClaudeCodeAgentOptions {
   readonly registerProcess?: RegisterAgentProcess
   /** The models with their context windows, for the capability record. */
   readonly availableModels?: () => AgentCapabilities['availableModels']
+  /** The context window that the user has set for a model on a route. */
+  readonly contextLimit?: (providerId: string | null, model: string) => number | null
   /** The context window of a model on a route; missing: that of the available model. */
   readonly contextWindow?: (providerId: string | null, model: string) => number | undefined
   /** The text that is added to Claude Code's own system prompt. */

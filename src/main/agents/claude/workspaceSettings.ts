@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '@marnu/maker-shared/records'
 import { type ParseError, parse } from 'jsonc-parser'
 import { errorCode } from '../../foundation/errorCode'
 
@@ -91,6 +92,3 @@ function realPath(folder: string): string {
     return folder
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

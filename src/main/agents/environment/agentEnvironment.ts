@@ -48,12 +48,12 @@ export function createAgentEnvironment({
   return {
     ...passed,
     ...(resources && computeToolchainThreadCapEnv(resources, env, cpuCount, platform)),
-    ...loopbackWithoutProxy(passed),
+    ...(Object.keys(passed).some((name) => /^(https?|all)_proxy$/i.test(name)) && loopbackWithoutProxy(passed)),
   }
 }
 
-function loopbackWithoutProxy(env: Environment): Record<string, string> {
-  if (!Object.keys(env).some((name) => /^(https?|all)_proxy$/i.test(name))) return {}
+/** Keeps requests to the app's own model endpoints away from every proxy. */
+export function loopbackWithoutProxy(env: Environment): Record<'NO_PROXY' | 'no_proxy', string> {
   const listed = (env.no_proxy ?? env.NO_PROXY ?? '').split(',').map((entry) => entry.trim())
   const list = [...new Set([...listed.filter(Boolean), ...LOOPBACK])].join(',')
   return { NO_PROXY: list, no_proxy: list }

@@ -1,4 +1,9 @@
-export { type AgentEnvironmentOptions, createAgentEnvironment, type Environment } from './agentEnvironment'
+export {
+  type AgentEnvironmentOptions,
+  createAgentEnvironment,
+  type Environment,
+  loopbackWithoutProxy,
+} from './agentEnvironment'
 export { askpassHelperScript, INPUT_HANDOFF_ROUTE_ENV, PID_HEADER, ROUTE_HEADER } from './askpass'
 export { assessModelSwitchContext, type ModelSwitchContextAssessment } from './modelSwitchContext'
 export { createSystemProcessProbe, type ProcessFacts, type ProcessProbe } from './processProbe'

@@ -28,6 +28,9 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   const { sessionId } = state
   const { item, isRestored = false } = turn.entry
 
+  // An input that can't be kept goes back to its sender: the history must not have it then.
+  await step('SEND_FAILED', stored)
+  assertCurrent(dispatch)
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
     await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
@@ -47,7 +50,7 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   turn.dispatchLifecycle = 'sending'
   const session = await openSession(dispatch)
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
-  await stored()
+  await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
   await step('SEND_FAILED', () => sendTo(session, dispatch))
   return 'taken'

@@ -52,6 +52,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     getProjection: (sessionId) => queueOf(sessionId).project(),
     onProjection: (listener) => listeners.add(listener),
     drop: (sessionId, clientId) => queueOf(sessionId).drop(clientId),
+    takeBack: (sessionId, clientId) => queueOf(sessionId).takeBack(clientId),
     resume: (sessionId) => queueOf(sessionId).resume(),
     clearError: (sessionId) => queueOf(sessionId).clearError(),
     retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),

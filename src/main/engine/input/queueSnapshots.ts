@@ -8,7 +8,7 @@ export class QueueSnapshots {
   readonly #log: Logger
   #lastQueueSnapshotJson = '[]'
   #next: readonly StoredQueuedInput[] | undefined
-  #writing: Promise<void> | undefined
+  #newestWrite: Promise<void> = Promise.resolve()
 
   constructor(sessionId: string, records: InputRecords, log: Logger) {
     this.#sessionId = sessionId
@@ -26,27 +26,29 @@ export class QueueSnapshots {
     const json = JSON.stringify(items)
     if (json === this.#lastQueueSnapshotJson) return
     this.#lastQueueSnapshotJson = json
+    const isWriteWaiting = this.#next !== undefined
     this.#next = items
-    this.#writing ??= this.#write()
+    if (isWriteWaiting) return
+    this.#newestWrite = this.#newestWrite.catch(() => {}).then(() => this.#write())
+    // Whoever waits for it hears of the failure.
+    this.#newestWrite.catch(() => {})
   }
 
-  /** Resolves when the newest state is written, or could not be. */
-  settled(): Promise<void> {
-    return this.#writing ?? Promise.resolve()
+  /** Resolves when the state that is the newest now is written, rejects when it could not be. */
+  stored(): Promise<void> {
+    return this.#newestWrite
   }
 
   async #write(): Promise<void> {
-    while (this.#next) {
-      const items = this.#next
-      this.#next = undefined
-      try {
-        await this.#records.saveQueue(this.#sessionId, items)
-      } catch (error) {
-        // The queue goes on from memory, and its next change writes again.
-        if (!this.#next) this.#lastQueueSnapshotJson = ''
-        this.#log.error('the input queue could not be stored', { sessionId: this.#sessionId, error })
-      }
+    const items = this.#next ?? []
+    this.#next = undefined
+    try {
+      await this.#records.saveQueue(this.#sessionId, items)
+    } catch (error) {
+      // The queue goes on from memory, and its next change writes again.
+      if (!this.#next) this.#lastQueueSnapshotJson = ''
+      this.#log.error('the input queue could not be stored', { sessionId: this.#sessionId, error })
+      throw error
     }
-    this.#writing = undefined
   }
 }

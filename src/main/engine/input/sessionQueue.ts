@@ -66,6 +66,19 @@ export class SessionQueue {
     return true
   }
 
+  /** The sender keeps an input that could not be stored, and may send it again. */
+  takeBack(clientId: string): boolean {
+    const state = this.#state
+    const { activeTurn } = state
+    if (activeTurn?.entry.item.clientId === clientId && activeTurn.dispatchLifecycle === 'persisting') {
+      state.activeTurn = null
+    } else if (!removeWaiting(state, clientId)) return false
+    state.recentEnqueuedClientIds.delete(clientId)
+    this.#changed()
+    this.#drain()
+    return true
+  }
+
   resume(): InputQueueProjection {
     goOn(this.#state)
     return this.#changedAndDrained()
@@ -132,15 +145,15 @@ export class SessionQueue {
   }
 
   whenStored(): Promise<void> {
-    return this.#snapshots.settled()
+    return this.#snapshots.stored()
   }
 
-  dispose(): Promise<void> {
+  async dispose(): Promise<void> {
     this.#isDisposed = true
     this.#cancelRetry?.()
     // An input on its way goes no further; the stored queue has it.
     this.#state.activeTurn = null
-    return this.#snapshots.settled()
+    await this.#snapshots.stored().catch(() => {})
   }
 
   // The stored queue
@@ -204,7 +217,7 @@ export class SessionQueue {
         state,
         turn,
         changed: () => this.#changed(),
-        stored: () => this.#snapshots.settled(),
+        stored: () => this.#snapshots.stored(),
       })
       // Nothing to do for a taken one: its turn may even be over by now.
       if (result === 'withdrawn') this.#onWithdrawn(turn)

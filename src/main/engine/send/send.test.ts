@@ -42,6 +42,19 @@ test('a page sends, drops, stops and resumes', async () => {
   expect(received()).toEqual(['one', 'three'])
 })
 
+test('a stop also counts for what was sent right before it, and for nothing after it', async () => {
+  const { ask, received, shown } = serve()
+  const steps = [
+    ask(maker.send, 's1', inputOf('one')),
+    ask(maker.stopTurn, 's1'),
+    ask(maker.send, 's1', inputOf('two')),
+  ]
+  await Promise.all(steps)
+  await settled()
+  expect(received()).toEqual([expect.stringMatching(/stopped.*one.*two$/s)])
+  expect(shown()).toEqual({ active: 'two' })
+})
+
 test('what only the host may say falls away; a malformed input is refused', async () => {
   const { ask, coordinator } = serve()
   await ask(maker.send, 's1', inputOf('one'))
@@ -55,24 +68,34 @@ test('what only the host may say falls away; a malformed input is refused', asyn
   }
 })
 
-test('an input that can not be kept stays with its sender', async () => {
-  let isBroken = true
-  const app = serve({
-    checkpoint: (name) => {
-      if (name === 'load' && isBroken) throw new Error('database locked')
-    },
-  })
-  const refused = { accepted: false, code: 'HOST_NOT_READY', message: 'database locked' }
-  expect(await app.ask(maker.send, 's1', inputOf('one'))).toEqual(refused)
-  isBroken = false
-  expect(await app.ask(maker.send, 's1', inputOf('one'))).toMatchObject({ accepted: true })
-  app.records.readCreateOptions = async () => null
-  expect(await app.ask(maker.send, 's1', inputOf('two'))).toMatchObject({ accepted: false, code: 'SESSION_NOT_FOUND' })
-  await settled()
-  app.agent.handle.emit(done())
-  await settled()
-  expect([app.received(), app.shown()]).toEqual([['one'], {}])
-})
+test.each(['load', 'save'])(
+  'an input that can not be kept stays with its sender: the queue does not %s',
+  async (fails) => {
+    let isBroken = true
+    const app = serve({
+      checkpoint: (name) => {
+        if (name === fails && isBroken) throw new Error('database locked')
+      },
+    })
+    const refused = { accepted: false, code: 'HOST_NOT_READY', message: 'database locked' }
+    expect(await app.ask(maker.send, 's1', inputOf('one'))).toEqual(refused)
+    await settled()
+    expect([app.shown(), app.disk.rows]).toEqual([{}, []])
+    isBroken = false
+    expect(await app.ask(maker.send, 's1', inputOf('one'))).toMatchObject({ accepted: true })
+    expect(await app.ask(maker.send, 's1', inputOf(' \n'))).toMatchObject({ accepted: false })
+    await settled()
+    app.records.readCreateOptions = async () => null
+    expect(await app.ask(maker.send, 's1', inputOf('two'))).toMatchObject({
+      accepted: false,
+      code: 'SESSION_NOT_FOUND',
+    })
+    await settled()
+    app.agent.handle.emit(done())
+    await settled()
+    expect([app.received(), app.shown()]).toEqual([['one'], {}])
+  },
+)
 
 test('a background task is stopped, and an agent that can not do it is named', async () => {
   const { ask } = serve()

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
 export interface SendLocks {
+  isSending(sessionId: string): boolean
   /** Runs the sends of one session one after another. Work that holds the lock may take it again. */
   withSendToSessionLock<T>(sessionId: string, work: () => Promise<T>): Promise<T>
   /** Takes the session over: the running send ends first, waiting and new ones are turned away. */
@@ -55,6 +56,7 @@ export function createSendLocks(): SendLocks {
   }
 
   return {
+    isSending: (sessionId) => locks.has(sessionId),
     async withSendToSessionLock(sessionId, work) {
       assertSessionNotRestarting(locks.get(sessionId))
       return heldLockKeys.getStore()?.get(sessionId)?.active ? work() : runLocked(sessionId, work)

@@ -30,7 +30,7 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
     ),
     router.handle(maker.stopTurn, async (_, sessionId) => {
       const id = requireSessionId(sessionId)
-      await coordinator.stop(id)
+      await transaction.stop(id)
       return coordinator.getProjection(id)
     }),
     router.handle(maker.stopAgentTask, async (_, sessionId, taskId) => {
@@ -52,7 +52,8 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
     router.handle(input.drop, async (_, sessionId, clientId) => {
       const id = requireSessionId(sessionId)
       const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
-      await coordinator.whenStored(id)
+      // What can't be stored now is written with the queue's next change.
+      await coordinator.whenStored(id).catch(() => {})
       return { dropped, projection: coordinator.getProjection(id) }
     }),
     router.handle(input.resume, (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) })),

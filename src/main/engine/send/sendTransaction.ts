@@ -8,16 +8,21 @@ import { MAX_WAITING_INPUTS } from './limits'
 import { createSendLocks, type SendLocks } from './sendLocks'
 
 export interface SendTransactionDeps {
-  readonly coordinator: Pick<InputCoordinator, 'ensureQueueRestored' | 'getProjection' | 'enqueue' | 'whenStored'>
+  readonly coordinator: Pick<
+    InputCoordinator,
+    'ensureQueueRestored' | 'getProjection' | 'enqueue' | 'takeBack' | 'whenStored' | 'stop'
+  >
   readonly records: Pick<InputRecords, 'readCreateOptions'>
   /** Shared with whoever restarts sessions. */
-  readonly locks?: Pick<SendLocks, 'withSendToSessionLock'>
+  readonly locks?: Pick<SendLocks, 'isSending' | 'withSendToSessionLock'>
   readonly logger?: Logger
 }
 
 export interface SendTransaction {
   /** Puts an input in line. An accepted one is stored; a refused one is still the sender's. */
   sendToAgentAccepted(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome>
+  /** Stops the session's turn. An input that was sent before counts as stopped, too. */
+  stop(sessionId: string): Promise<void>
 }
 
 /** The way of every input into a session, whoever sends it. */
@@ -26,6 +31,7 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
 
   async function send(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome> {
     const { clientId } = input
+    if (!input.text.trim() && !input.files?.length) return refuse('SEND_FAILED', 'The message is empty.')
     if (input.files?.some(({ path }) => path === undefined)) {
       return refuse('SEND_FAILED', 'An attachment has no file on this computer. Remove it or attach it again.')
     }
@@ -39,7 +45,11 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
     const grants = { ...(extraDirs && { extraDirs }), ...(writableDirs && { writableDirs }) }
     coordinator.enqueue(sessionId, { ...input, createOpts: { ...input.createOpts, ...grants } })
     const isWaiting = coordinator.getProjection(sessionId).pendingQueue.some((waiting) => waiting.clientId === clientId)
-    await coordinator.whenStored(sessionId)
+    try {
+      await coordinator.whenStored(sessionId)
+    } catch (error) {
+      if (coordinator.takeBack(sessionId, clientId)) throw error
+    }
     return { accepted: true, clientId, queued: isWaiting }
   }
 
@@ -51,6 +61,17 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
         logger.warn('send refused', { sessionId, clientId: input.clientId, error })
         return refuse(errorCode(error) === 'SESSION_RUNNING' ? 'SESSION_RUNNING' : 'HOST_NOT_READY', errorText(error))
       }
+    },
+    async stop(sessionId) {
+      const stops = [coordinator.stop(sessionId)]
+      if (locks.isSending(sessionId)) {
+        // What was sent a moment ago may get into line only now. New inputs don't wait for the agent to stop.
+        const stopAgain = async () => void stops.push(coordinator.stop(sessionId))
+        await locks.withSendToSessionLock(sessionId, stopAgain).catch((error) => {
+          logger.info('a stop did not wait for the sends before it', { sessionId, error })
+        })
+      }
+      await Promise.all(stops)
     },
   }
 }

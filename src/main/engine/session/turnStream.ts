@@ -130,14 +130,15 @@ export class TurnStream {
 
   /** The agent went on by itself after its turn had ended, for instance when a background task was done. */
   #isProviderInitiatedTurnStart(event: SessionEvent): boolean {
-    if (event.turnScope === 'background' || event.agentMeta?.parentUuid || !isTurnProgress(event)) return false
+    if (event.agentMeta?.parentUuid || !isTurnProgress(event)) return false
     const isBetweenTurns = this.#turnGeneration > 0 && !this.hasUnsettledTurn()
     return isBetweenTurns && this.#host.handle.isTurnRunning() && this.#host.mayAgentBeginTurn()
   }
 }
 
-/** Whether an event shows that a turn is running. */
+/** The agent works on a turn, rather than reporting on an earlier one. */
 export function isTurnProgress(event: SessionEvent): boolean {
+  if (event.turnScope === 'background') return false
   if (event.type === 'status') return event.data.isRunning
   if (event.type === 'tool_use') return event.data.runtimeActivity !== 'snapshot'
   return event.type === 'text' || event.type === 'thinking' || event.type === 'image'

@@ -5,11 +5,10 @@ import { createLogger } from '../logger'
 import { Socks5HttpAgent, Socks5HttpsAgent, TunnelHttpsAgent } from './agents'
 import { createTrust } from './certificates'
 import { type ClientEndpointOptions, type ClientEndpoints, createClientEndpoints } from './clientEndpoints'
-import { createDispatchers, type DispatcherOptions } from './dispatchers'
+import type { DispatcherOptions } from './dispatchers'
 import type { FetchTextResult } from './endpointManifest'
 import { createEnvOutboundProxyResolver, type Environment, hasEnvProxy, isLoopbackHostname, isSecure } from './envProxy'
-import { createGuardedFetch, type GuardedFetchOptions, type GuardedResponse } from './guardedFetch'
-import { createOutboundFetch } from './outboundFetch'
+import type { createGuardedFetch, GuardedFetchOptions, GuardedResponse } from './guardedFetch'
 import { type Decision, type OutboundPathEntry, OutboundPaths } from './outboundPath'
 import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 import type { LookupAll } from './publicAddress'
@@ -63,7 +62,6 @@ export function createNetwork(options: NetworkOptions): Network {
   const log = createLogger('network')
   const paths = new OutboundPaths(log)
   const trust = createTrust(extraCertificates)
-  const dispatchers = createDispatchers(trust)
   const envProxy = createEnvOutboundProxyResolver(env)
 
   async function decide(url: URL): Promise<Decision> {
@@ -95,16 +93,25 @@ export function createNetwork(options: NetworkOptions): Network {
     return proxy
   }
 
-  const dispatcherFor = async (url: URL, dispatcherOptions?: DispatcherOptions, signal?: AbortSignal | null) =>
-    dispatchers.get(await resolveProxyTarget(url, signal), isSecure(url), dispatcherOptions)
+  let loading: ReturnType<typeof loadClients> | undefined
+  const loadClients = async () => {
+    const { createClients } = await import('./clients')
+    return createClients({ resolveProxyTarget, trust, lookup })
+  }
+  /** Loaded with the first request, since the window would have to wait for it. */
+  const clients = () => {
+    loading ??= loadClients()
+    return loading
+  }
 
-  const fetch = createOutboundFetch((url, signal) => dispatcherFor(url, undefined, signal))
+  const fetch: typeof globalThis.fetch = async (...request) => (await clients()).fetch(...request)
 
   return {
     ...createClientEndpoints(options, { fetchText: createFetchText(fetch), log }),
     fetch,
     resolveProxy: (url, signal) => resolveProxy(new URL(url), signal),
-    dispatcherFor: (url, dispatcherOptions, signal) => dispatcherFor(new URL(url), dispatcherOptions, signal),
+    dispatcherFor: async (url, dispatcherOptions, signal) =>
+      (await clients()).dispatcherFor(new URL(url), dispatcherOptions, signal),
 
     async createOutboundHttpAgent(address) {
       const url = new URL(address)
@@ -119,9 +126,9 @@ export function createNetwork(options: NetworkOptions): Network {
       return undefined
     },
 
-    guardedOutboundFetch: createGuardedFetch({ resolveProxyTarget, trust, lookup }),
+    guardedOutboundFetch: async (...request) => (await clients()).guardedFetch(...request),
     getOutboundPathSnapshotFor: (urls) => paths.snapshotFor(urls),
-    dispose: () => dispatchers.destroy(),
+    dispose: () => void loading?.then((loaded) => loaded.destroy()),
   }
 }
 

@@ -1,6 +1,8 @@
+import { isRecord } from '@marnu/maker-shared/records'
+
 /** The members of a parsed settings value; anything but an object has none. */
 export function membersOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+  return isRecord(value) ? value : {}
 }
 
 export function booleanOr(value: unknown, fallback: boolean): boolean {

@@ -1,8 +1,9 @@
+import { isRecord } from '@marnu/maker-shared/records'
+
+/** One that can be changed. */
 export type JsonRecord = Record<string, unknown>
 
-export function isJsonRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
+export const isJsonRecord = isRecord as (value: unknown) => value is JsonRecord
 
 /** Undefined when the text is not JSON. */
 export function tryParseJson(text: string): unknown {

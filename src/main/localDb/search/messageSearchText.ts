@@ -1,3 +1,4 @@
+import { isRecord } from '@marnu/maker-shared/records'
 import type { Database } from 'better-sqlite3'
 
 // What a search looks through. Most stored contents are JSON: indexed as they stand, a search for "text" would find every
@@ -55,8 +56,4 @@ function parseStructured(text: string): unknown {
   } catch {
     return undefined
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -17,6 +17,8 @@ export interface ProbeRequest extends ProviderEndpoint {
   readonly modelId?: string
   /** For the log: the preset that the provider comes from. */
   readonly catalogPresetId?: string
+  /** Nobody expects an answer. */
+  readonly isScan?: boolean
 }
 
 interface Tools {
@@ -69,7 +71,8 @@ async function attempt<T>(request: ProbeRequest, { log }: Tools, work: () => Pro
     }
     const { code, status, message } = error
     const detail = cleanDetail(`${describeAttempt(request)}: ${message}`, headers)
-    log.warn('provider connection probe failed', { ...facts(), status, code, detail })
+    const level = request.isScan ? 'debug' : 'warn'
+    log[level]('provider connection probe failed', { ...facts(), status, code, detail })
     return { ok: false, code, ...(status === undefined ? {} : { status }), detail }
   }
 }

@@ -1,7 +1,7 @@
 import type { CustomProviderModel } from '@marnu/maker-shared/channels/providers'
-import type { ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import type { ModelCost, ModelMetadata } from '@marnu/maker-shared/modelCatalog'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
-import { parseModelMetadata } from '../customProviderConfig'
+import { parseModelCost, parseModelMetadata } from '../customProviderConfig'
 import {
   FIRST_PAGE_TIMEOUT_MS,
   FURTHER_PAGES_TIMEOUT_MS,
@@ -99,7 +99,22 @@ function readListedModel(value: unknown): CustomProviderModel[] {
     (text) => typeof text === 'string' && text !== '',
   )
   const name = title === named || title === undefined ? id : String(title)
-  return [{ id, name, discoveredMetadata: readMetadata(value, id, name) }]
+  const discoveredCost = readCost(value.pricing)
+  return [
+    { id, name, discoveredMetadata: readMetadata(value, id, name), ...(discoveredCost ? { discoveredCost } : {}) },
+  ]
+}
+
+/** Gateways tell dollars per token, as text. */
+function readCost(pricing: unknown): ModelCost | undefined {
+  if (!isRecord(pricing)) return undefined
+  const price = (value: unknown) => (typeof value === 'string' && value ? Number(value) * 1_000_000 : Number.NaN)
+  const cost = { input: price(pricing.prompt), output: price(pricing.completion) }
+  return parseModelCost({
+    ...cost,
+    cacheRead: price(pricing.input_cache_read),
+    cacheWrite: price(pricing.input_cache_write),
+  })
 }
 
 /** The names under which providers tell the same things. */

@@ -1,11 +1,11 @@
 import { type PendingInteraction, sessionChannels } from '@marnu/maker-shared/channels'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { createId } from '@paralleldrive/cuid2'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from '../limits'
 import type { OwnerWork } from '../ownerWork'
 import type { TurnPersister } from '../persister/turnPersister'
-import { readRecord } from '../rows/messageRow'
 import { defaultDecisionForPending, parseDecision, storedDecision } from './decisions'
 
 interface Entry extends PendingInteraction {
@@ -132,7 +132,7 @@ export class PendingInteractions {
     } else if (persistId) {
       const change = storedDecision(request, decision)
       this.#persister.updateContent(sessionId, persistId, roleOf(request), (content) =>
-        JSON.stringify({ ...readRecord(content), ...change }),
+        JSON.stringify({ ...parseJsonRecord(content), ...change }),
       )
     }
   }

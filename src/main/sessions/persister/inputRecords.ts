@@ -156,7 +156,7 @@ export class StoredInputs implements InputRecords {
       id: randomUUID(),
       sessionId,
       createdAt: Date.now(),
-      preview: preview && { text: preview, role: 'user' },
+      preview: preview ? { text: preview, role: 'user' } : null,
       title: (!autoResume && titleFromMessage(content)) || null,
     })
     if (stored.state === 'withdrawn') return stored

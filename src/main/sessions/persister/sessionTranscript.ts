@@ -1,9 +1,9 @@
 import type { AgentEventData, AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
+import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
 import { MAX_INLINE_IMAGE_CHARS, MAX_KNOWN_ROWS } from '../limits'
-import { parentToolUseIdOf } from '../rows/messageRow'
 import { BoundedMap } from './boundedMap'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
@@ -92,6 +92,8 @@ export class SessionTranscript {
         return this.#persistResult(event.data.toolUseIds[0] ?? '', event.data.summary, false, meta)
       case 'image':
         return this.#persistImage(event.data, meta)
+      case 'compact_boundary':
+        return this.#persistLine('compact_boundary', JSON.stringify(event.data), meta)
       case 'agent_task_update':
         this.#noteTask(event.data)
         return {}
@@ -101,8 +103,12 @@ export class SessionTranscript {
   }
 
   persistError(data: AgentEventData['error'], agentMeta: AgentMeta = {}): PersistedEvent {
+    return this.#persistLine('error', turnErrorContent(data), agentMeta)
+  }
+
+  #persistLine(role: 'error' | 'compact_boundary', content: string, agentMeta: AgentMeta): PersistedEvent {
     const row = { clientId: createId(), createdAt: this.now() }
-    this.#writes.store({ ...row, role: 'error', content: turnErrorContent(data), agentMeta })
+    this.#writes.store({ ...row, role, content, agentMeta })
     return placeOf(row)
   }
 

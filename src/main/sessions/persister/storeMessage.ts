@@ -31,7 +31,7 @@ export async function storeMessage(owner: OwnerWork, message: MessageWrite, { si
     toolUseId,
     agentMeta: agentMeta && JSON.stringify(agentMeta),
     createdAt,
-    preview: preview && { text: preview, role },
+    preview: preview ? { text: preview, role } : null,
   })
   if (!stored || silent) return
   const { localDb } = sessionChannels

@@ -10,13 +10,13 @@ export function redactTurnError(data: AgentErrorData): AgentErrorData {
   }
 }
 
-export function turnErrorContent({ message, reason, sdkError, toolLoop }: AgentErrorData): string {
+export function turnErrorContent({ message, reason, sdkError, toolLoop, isTerminal = true }: AgentErrorData): string {
   return JSON.stringify({
     message,
     ...(reason && { reason }),
     ...(sdkError && { sdkError }),
     ...(toolLoop && { toolLoop }),
-    isTerminal: true,
+    isTerminal,
   })
 }
 

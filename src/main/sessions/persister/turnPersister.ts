@@ -155,10 +155,10 @@ export class TurnPersister {
     this.#sessions.delete(sessionId)
   }
 
-  /** Everything that was said until now is stored when this resolves. */
-  async flush(): Promise<void> {
+  /** Everything that was said until now is stored when this resolves. For the end of the app. */
+  async close(): Promise<void> {
     this.#storeGrown()
-    await this.#chain.drained()
+    await this.#chain.close()
   }
 
   #ownerOf(sessionId: string): OwnerWork | undefined {

@@ -1,26 +1,39 @@
-import { errorText } from '../../foundation/errorCode'
+import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { STORAGE_RETRY_LIMIT_MS, STORAGE_RETRY_MS } from '../limits'
 import { type CaptureOwner, OwnerScopeSupersededError, type OwnerWork } from '../ownerWork'
 
 type Write<T> = (owner: OwnerWork) => Promise<T>
+
+/** The disk is full, or somebody else holds the file: the same write can work a little later. */
+const PASSING_FAILURE = /^SQLITE_(?:FULL|IOERR|BUSY|LOCKED|READONLY|CANTOPEN)/
 
 /**
  * Runs all writes of messages and turn markers one at a time, in the order they were queued. A write belongs to the owner
  * under whom it was queued and is skipped when its turn comes under another. Nothing that runs inside may queue here and
  * wait for it.
+ *
+ * What a turn says exists nowhere else: while the disk takes nothing, the chain waits with it. Durable writes have a caller
+ * who can try again, so these fail at once.
  */
 export class WriteChain {
   readonly #captureOwner: CaptureOwner
   readonly #logger: Logger
+  readonly #onBlocked: () => void
   #last: Promise<unknown> = Promise.resolve()
+  #blockedSince: number | undefined
+  #isClosing = false
+  #endPause: (() => void) | undefined
 
-  constructor(captureOwner: CaptureOwner, logger: Logger) {
+  /** `onBlocked`: nothing can be stored just now. */
+  constructor(captureOwner: CaptureOwner, logger: Logger, onBlocked: () => void = () => {}) {
     this.#captureOwner = captureOwner
     this.#logger = logger
+    this.#onBlocked = onBlocked
   }
 
   enqueueWrite(label: string, write: Write<unknown>, owner = this.#captureOwner()): void {
-    this.#append(owner, write).catch((error) => {
+    this.#append(owner, (current) => this.#writeOncePossible(label, write, current)).catch((error) => {
       if (error instanceof OwnerScopeSupersededError) {
         this.#logger.debug('message persist skipped after app-session boundary', { label })
       } else this.#logger.warn('message persist failed', { label, error: errorText(error) })
@@ -39,9 +52,39 @@ export class WriteChain {
     }
   }
 
-  /** Resolves once everything that is queued now was tried. */
-  async drained(): Promise<void> {
+  /** Resolves once everything that is queued now was tried. From now on nothing waits for a disk that takes nothing. */
+  async close(): Promise<void> {
+    this.#isClosing = true
+    this.#endPause?.()
     await this.#last
+  }
+
+  async #writeOncePossible(label: string, write: Write<unknown>, owner: OwnerWork): Promise<void> {
+    for (let tries = 1; ; tries++) {
+      try {
+        await write(owner)
+        this.#blockedSince = undefined
+        return
+      } catch (error) {
+        if (this.#isClosing || !PASSING_FAILURE.test(errorCode(error) ?? '')) throw error
+        this.#blockedSince ??= Date.now()
+        if (Date.now() - this.#blockedSince > STORAGE_RETRY_LIMIT_MS) throw error
+        if (tries === 1) this.#logger.warn('messages wait until they can be stored', { label, error: errorText(error) })
+        // A file that was only busy is free by then.
+        if (tries === 2) this.#onBlocked()
+        await this.#pause()
+      }
+    }
+  }
+
+  #pause(): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, STORAGE_RETRY_MS)
+      this.#endPause = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+    })
   }
 
   #append<T>(owner: OwnerWork, write: Write<T>): Promise<T> {

@@ -28,11 +28,3 @@ export function isFencedStaleSessionTerminal(session: LiveSession, event: Sessio
   const { sessionTurnGeneration } = event
   return sessionTurnGeneration !== undefined && sessionTurnGeneration < session.getTurnGeneration()
 }
-
-/** The agent works on a turn, rather than reporting on an earlier one. */
-export function isTurnProgress(event: SessionEvent): boolean {
-  if (event.turnScope === 'background') return false
-  if (event.type === 'status') return event.data.isRunning
-  if (event.type === 'tool_use') return event.data.runtimeActivity !== 'snapshot'
-  return event.type === 'text' || event.type === 'thinking' || event.type === 'image'
-}

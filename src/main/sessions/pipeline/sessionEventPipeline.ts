@@ -1,7 +1,7 @@
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
-import type { InputCoordinator, LiveSession, TurnOutcome } from '../../engine'
+import { type InputCoordinator, isTurnProgress, type LiveSession, type TurnOutcome } from '../../engine'
 import type { Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../interactions/pendingInteractions'
 import type { OwnerWork } from '../ownerWork'
@@ -9,7 +9,7 @@ import type { StoredInputs } from '../persister/inputRecords'
 import { isResumableError } from '../persister/turnErrors'
 import type { ContextUse, TurnPersister } from '../persister/turnPersister'
 import type { EventDelivery } from './eventDelivery'
-import { isFencedStaleSessionTerminal, isTurnProgress, prepareSessionEvent } from './prepareEvent'
+import { isFencedStaleSessionTerminal, prepareSessionEvent } from './prepareEvent'
 
 export interface PipelineDeps {
   readonly persister: TurnPersister
@@ -68,8 +68,9 @@ export class SessionEventPipeline {
       interactions.dismiss(sessionId, requestId, reason, resolvedAs)
     }
 
-    const isError = isTerminal && event.type === 'error'
-    const persisted = isError
+    // A request that is tried again is no news once that has worked.
+    const isLasting = event.type === 'error' && !event.data.willRetry
+    const persisted = isLasting
       ? transcript.persistError(event.data, event.agentMeta)
       : persister.persist(sessionId, owner, event)
     if (!isTerminal) {

@@ -31,7 +31,7 @@ export async function changeSessionStatus(
     await live.host.closeSession(sessionId)
   }
   if (status === 'deleted') {
-    await live?.coordinator.whenStored(sessionId)
+    await live?.coordinator.whenStored(sessionId).catch(() => {}) // it goes in any case
     await owner.db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
   }
   return session

@@ -1,5 +1,6 @@
-import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 
 export interface StoredMessageRow {
@@ -14,7 +15,7 @@ export interface StoredMessageRow {
 }
 
 export function toSessionMessage(row: StoredMessageRow): SessionMessage {
-  const agentMeta = readRecord(row.agentMeta)
+  const agentMeta = parseJsonRecord(row.agentMeta)
   const parentToolUseId = agentMeta && parentToolUseIdOf(agentMeta)
   const { thinkingDurationMs, thinkingFinishedAtMs } = agentMeta ?? {}
   return {
@@ -39,23 +40,6 @@ function contentOf({ role, content }: StoredMessageRow): Pick<SessionMessage, 'c
 
 /** What the user typed; null when the content is not in the form that the composer writes. */
 export function readUserText(content: string): string | null {
-  const text = readRecord(content)?.text
+  const text = parseJsonRecord(content)?.text
   return typeof text === 'string' ? text : null
-}
-
-export function readRecord(json: string | null): AgentMeta | null {
-  if (!json?.startsWith('{')) return null
-  try {
-    return JSON.parse(json) as AgentMeta
-  } catch {
-    return null
-  }
-}
-
-const TRANSCRIPT_UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
-
-/** The tool call whose subagent said this. Older transcripts name the message before it in the same field. */
-export function parentToolUseIdOf(meta: AgentMeta): string | undefined {
-  const parent = meta.parentToolUseId ?? meta.parentUuid
-  return typeof parent === 'string' && parent && !TRANSCRIPT_UUID.test(parent) ? parent : undefined
 }

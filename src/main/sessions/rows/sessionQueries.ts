@@ -1,23 +1,8 @@
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
+import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { DbClient } from '../../localDb'
 import { fillListProjection } from './listProjection'
 import { SESSION_COLUMNS, type StoredSession, toSessionRow } from './sessionRow'
-
-/** The sources of the sessions that the desktop's lists show. The others have views of their own. */
-export const DESKTOP_TASK_LIST_SESSION_SOURCES = [
-  'desktop',
-  'feishu',
-  'slack',
-  'telegram',
-  'x',
-  'discord',
-  'wechat',
-  'dingtalk',
-  'wecom',
-  'scheduler',
-  'shared',
-  'plugin',
-] as const
 
 const LISTED_SOURCES = DESKTOP_TASK_LIST_SESSION_SOURCES.map((source) => `'${source}'`).join(', ')
 

@@ -1,14 +1,24 @@
-import { Check, Search } from 'lucide-react'
+import { type AgentKind, fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import { Search } from 'lucide-react'
 import { type KeyboardEvent, useDeferredValue, useEffect, useId, useRef, useState } from 'react'
-import { useNavigate } from 'react-router'
-import { settingsPath } from '../../settings/path'
-import { AGENT_NAMES } from '../../settings/providers/agentNames'
+import { favoriteOf, isSameFavorite, modelFavorites, toggleFavorite } from '../../stores/modelFavorites'
+import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
-import { classNames } from '../../ui/classNames'
-import { SegmentedControl } from '../../ui/SegmentedControl'
+import { ModelListFooter } from './ModelListFooter'
+import { ModelOption } from './ModelOption'
 import type { ModelSelectorProps } from './ModelSelector'
 import styles from './ModelSelector.module.css'
-import { findRow, type ModelListItem, type ModelRow, shortenGroups } from './modelRows'
+import { modelConfig, modelDefaults } from './modelDefaults'
+import {
+  choiceOf,
+  favoriteItems,
+  findRow,
+  type ModelListItem,
+  type ModelPick,
+  type ModelRow,
+  rowKey,
+  shortenGroups,
+} from './modelRows'
 import { useModelRows } from './useModelRows'
 
 type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose: () => void }
@@ -16,20 +26,35 @@ type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose:
 /** The search keeps the focus; the arrow keys move the mark through the list. */
 export function ModelList({ agents, selected, onSelect, onClose }: ModelListProps) {
   const t = useText()
-  const navigate = useNavigate()
   const listId = useId()
   const [query, setQuery] = useState('')
   const [opened, setOpened] = useState<readonly string[]>([])
+  const all = useModelRows(agents, selected)
   const groups = useModelRows(agents, selected, useDeferredValue(query.trim()))
-  const sections = shortenGroups(groups, selected, (id) => opened.includes(id) || query.trim() !== '')
-  const items = sections.flatMap((section) => section.items)
-  const chosen = useModelRows(agents, selected)
-  const selectedRow = selected && findRow(chosen, selected)
-  const [markedKey, setMarked] = useState(selectedRow ? `${selectedRow.provider.id}:${selectedRow.modelId}` : undefined)
-  const marked = items.find(({ key }) => key === markedKey) ?? items[0]
+  const { items: favorites } = useStore(modelFavorites())
+  const selectedRow = selected && findRow(all, selected)
+  const pick = pickerFor(selected, selectedRow)
+  const current = selected && selectedRow && favoriteOf({ ...selected, providerId: selectedRow.provider.id })
 
-  const list = useRef<HTMLDivElement>(null)
+  const starred = query.trim() ? [] : favoriteItems(all, favorites)
+  const sections = [
+    ...(starred.length ? [{ provider: undefined, items: starred }] : []),
+    ...shortenGroups(groups, selected, (id) => opened.includes(id) || query.trim() !== ''),
+  ]
+  const items = sections.flatMap((section) => section.items)
+  const isChosen = (item: ModelListItem) =>
+    item.kind === 'row'
+      ? selectedRow !== undefined && rowKey(item.row) === rowKey(selectedRow)
+      : item.kind === 'favorite' && current !== undefined && isSameFavorite(favoriteOf(pick(item)), current)
+  const isStarred = (item: ModelListItem) =>
+    item.kind !== 'more' &&
+    favorites.some(
+      (known) => known.providerId === item.row.provider.id && isSameFavorite(known, favoriteOf(pick(item))),
+    )
+  const [markedKey, setMarked] = useState(() => items.find(isChosen)?.key)
+  const marked = items.find(({ key }) => key === markedKey) ?? items[0]
   const markedId = marked && `${listId}-${marked.key}`
+  const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!markedId) return
     // A popover gets its size only after its content is there.
@@ -39,24 +64,28 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
     return () => cancelAnimationFrame(frame)
   }, [markedId])
 
-  // The agent stays what the user has made it, where it can run the model, too.
-  const keptAgent = selectedRow && selected?.agent !== selectedRow.recommended ? selected?.agent : undefined
-  const agentFor = (row: ModelRow) => (keptAgent && row.entries.has(keptAgent) ? keptAgent : row.recommended)
-  const choose = (row: ModelRow) => {
-    onSelect({ agent: agentFor(row), providerId: row.provider.id, modelId: row.modelId })
-    onClose()
-  }
   const activate = (item: ModelListItem) => {
-    if (item.kind === 'row') return choose(item.row)
-    const next = groups.find(({ provider }) => provider === item.provider)?.rows[items.filter(ofProvider(item)).length]
-    setOpened([...opened, item.provider.id])
-    if (next) setMarked(`${next.provider.id}:${next.modelId}`)
+    if (item.kind !== 'more') {
+      onSelect(pick(item))
+      return onClose()
+    }
+    const { provider } = item
+    const shown = items.filter((other) => other.kind === 'row' && other.row.provider === provider)
+    const next = groups.find((group) => group.provider === provider)?.rows[shown.length]
+    setOpened([...opened, provider.id])
+    if (next) setMarked(rowKey(next))
+  }
+  const toggleStar = (item: ModelListItem) => {
+    if (item.kind === 'more') return
+    const preference = modelFavorites()
+    preference.set(toggleFavorite(preference.getSnapshot(), favoriteOf(pick(item))))
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || !marked) return
     const steps: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, PageDown: 8, PageUp: -8 }
     const step = steps[event.key]
     if (event.key === 'Enter') activate(marked)
+    else if (event.key === 'd' && (event.ctrlKey || event.metaKey)) toggleStar(marked)
     else if (step === undefined) return
     else {
       const place = items.indexOf(marked)
@@ -67,8 +96,6 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
     }
     event.preventDefault()
   }
-
-  const candidates = selectedRow && agents.length > 1 ? [...selectedRow.entries.keys()] : []
   return (
     <>
       <div className={styles.search}>
@@ -93,26 +120,26 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
         />
       </div>
       <div ref={list} id={listId} role="listbox" aria-label={t('composer.model.list')} className={styles.list}>
-        {sections.map(({ provider, items: own }) => (
-          // biome-ignore lint/a11y/useSemanticElements: a group of options is no fieldset.
-          <div key={provider.id} role="group" aria-label={provider.name}>
-            <div aria-hidden className={styles.heading}>
-              {provider.name}
-            </div>
-            {own.map((item) => (
-              <Option
+        {sections.map(({ provider, items: rows }) => (
+          // biome-ignore lint/a11y/useSemanticElements: a fieldset is no part of a listbox.
+          <div
+            key={provider?.id ?? 'favorites'}
+            role="group"
+            aria-label={provider?.name ?? t('composer.model.favorites')}
+          >
+            <div className={styles.heading}>{provider?.name ?? t('composer.model.favorites')}</div>
+            {rows.map((item) => (
+              <ModelOption
                 key={item.key}
                 id={`${listId}-${item.key}`}
                 item={item}
                 isMarked={item === marked}
-                isSelected={
-                  item.kind === 'row' &&
-                  item.row.modelId === selectedRow?.modelId &&
-                  provider.id === selectedRow.provider.id
-                }
-                agent={item.kind === 'row' && agents.length > 1 ? AGENT_NAMES[agentFor(item.row)] : undefined}
+                isSelected={isChosen(item)}
+                isStarred={isStarred(item)}
+                hasManyProviders={all.length > 1}
                 onMark={() => setMarked(item.key)}
                 onActivate={() => activate(item)}
+                onToggleStar={() => toggleStar(item)}
               />
             ))}
           </div>
@@ -121,61 +148,41 @@ export function ModelList({ agents, selected, onSelect, onClose }: ModelListProp
           <p className={styles.nothing}>{t(query ? 'composer.model.noMatch' : 'composer.model.none')}</p>
         )}
       </div>
-      <footer className={styles.footer}>
-        {selected && candidates.length > 1 && (
-          <SegmentedControl
-            aria-label={t('composer.model.agent')}
-            value={selected.agent}
-            options={candidates.map((value) => ({ value, label: AGENT_NAMES[value] }))}
-            onValueChange={(agent) => onSelect({ ...selected, agent })}
-          />
-        )}
-        <button type="button" className={styles.manage} onClick={() => void navigate(settingsPath('providers'))}>
-          {t('composer.model.manage')}
-        </button>
-      </footer>
+      <ModelListFooter
+        agents={agents}
+        selected={selected}
+        selectedRow={selectedRow}
+        marked={marked && marked.kind !== 'more' ? { row: marked.row, agent: pick(marked).agent } : undefined}
+        onSelectAgent={(agent) => selectedRow && onSelect(pickRow(selectedRow, agent))}
+      />
     </>
   )
 }
 
-const ofProvider = (more: ModelListItem) => (item: ModelListItem) =>
-  more.kind === 'more' && item.kind === 'row' && item.row.provider === more.provider
+type Pickable = Exclude<ModelListItem, { kind: 'more' }>
+type StarredPick = ModelPick & { readonly providerId: string }
 
-interface OptionProps {
-  readonly id: string
-  readonly item: ModelListItem
-  readonly isMarked: boolean
-  readonly isSelected: boolean
-  /** Who would run the model, where the user has a choice. */
-  readonly agent: string | undefined
-  readonly onMark: () => void
-  readonly onActivate: () => void
+/** What a click on an item chooses. The agent stays what the user has made it, where it can run the model, too. */
+function pickerFor(selected: ModelPick | undefined, selectedRow: ModelRow | undefined) {
+  const keptAgent = selectedRow && selected?.agent !== selectedRow.recommended ? selected?.agent : undefined
+  return (item: Pickable): StarredPick => {
+    const { row } = item
+    if (item.kind === 'favorite') {
+      const { agent: kind, effort = null, fast = false } = item.favorite
+      const agent = fromStoredAgentKind(kind)
+      return { ...named(row, agent), ...modelConfig(agent, row.entries.get(agent), effort, fast) }
+    }
+    // As it runs now, so that a star keeps what was set for it.
+    if (selected && selectedRow && rowKey(row) === rowKey(selectedRow)) {
+      return { ...selected, providerId: row.provider.id }
+    }
+    return pickRow(row, keptAgent && row.entries.has(keptAgent) ? keptAgent : row.recommended)
+  }
 }
 
-function Option({ id, item, isMarked, isSelected, agent, onMark, onActivate }: OptionProps) {
-  const t = useText()
-  return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the search field has the focus and the keys.
-    <div
-      id={id}
-      role="option"
-      aria-selected={isSelected}
-      data-marked={isMarked || undefined}
-      className={classNames(styles.option, item.kind === 'more' && styles.more)}
-      onPointerMove={onMark}
-      onClick={onActivate}
-    >
-      {item.kind === 'more' ? (
-        t('composer.model.more', { count: item.hidden })
-      ) : (
-        <>
-          <span className={styles.name} title={item.row.modelId}>
-            {item.row.name}
-          </span>
-          {agent && (isMarked || isSelected) && <span className={styles.agent}>{agent}</span>}
-          <span className={styles.check}>{isSelected && <Check size={14} />}</span>
-        </>
-      )}
-    </div>
-  )
-}
+const pickRow = (row: ModelRow, agent: AgentKind): StarredPick => ({
+  ...named(row, agent),
+  ...modelDefaults(agent, row.provider.id, row.entries.get(agent)),
+})
+
+const named = (row: ModelRow, agent: AgentKind) => ({ ...choiceOf(row, agent), providerId: row.provider.id })

@@ -2,19 +2,21 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { ChevronDown } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { useState } from 'react'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
+import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
 import controls from './controls.module.css'
 import { ModelList } from './ModelList'
 import styles from './ModelSelector.module.css'
-import { findRow, type ModelChoice } from './modelRows'
+import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
 
 export interface ModelSelectorProps {
   /** The agents between which the user may choose: one, once a session runs. */
   readonly agents: readonly AgentKind[]
-  readonly selected: ModelChoice | undefined
-  readonly onSelect: (choice: ModelChoice) => void
+  readonly selected: ModelPick | undefined
+  readonly onSelect: (choice: ModelPick) => void
   /** Where the focus goes after a choice. */
   readonly onClosed?: () => void
 }
@@ -23,14 +25,14 @@ export interface ModelSelectorProps {
 export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSelectorProps) {
   const t = useText()
   const [isOpen, setOpen] = useState(false)
-  const groups = useModelRows(agents, selected)
-  const name = selected && (findRow(groups, selected)?.name ?? selected.modelId)
+  const { name, isOut } = useSelectedModel(agents, selected)
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
         type="button"
-        className={controls.trigger}
+        className={classNames(controls.trigger, isOut && controls.warning)}
         aria-label={t('composer.model.label', { name: name || t('composer.model.choose') })}
+        title={isOut ? t('composer.model.out') : undefined}
       >
         <span className={controls.name}>{name || t('composer.model.choose')}</span>
         <ChevronDown size={13} />
@@ -53,4 +55,16 @@ export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSel
       </Popover.Portal>
     </Popover.Root>
   )
+}
+
+/** A session keeps its model when the provider is switched off, signed out or gone; nobody answers for it then. */
+function useSelectedModel(agents: readonly AgentKind[], selected: ModelPick | undefined) {
+  const { snapshot } = useProviderCatalog()
+  const groups = useModelRows(agents, selected)
+  if (!selected) return { name: '', isOut: false }
+  const { agent, providerId, modelId } = selected
+  const provider = snapshot?.providers.find(({ id }) => id === providerId)
+  const entry = provider?.models[agent]?.find(({ id }) => id === modelId)
+  const isServed = !snapshot || !providerId || (provider?.connected && !provider.suspended)
+  return { name: findRow(groups, selected)?.name ?? entry?.name ?? modelId, isOut: !isServed }
 }

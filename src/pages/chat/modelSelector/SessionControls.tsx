@@ -1,16 +1,15 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
-import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { Hand, ListChecks, Pencil, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useAgent } from '../../stores/agents'
-import { modelMemory, rememberedFor, rememberModel } from '../../stores/modelMemory'
-import { type Translate, useText } from '../../texts'
+import { rememberModel } from '../../stores/modelMemory'
+import { useText } from '../../texts'
 import { ChoiceMenu } from './ChoiceMenu'
 import { ModelSelector } from './ModelSelector'
-import { findRow, type ModelChoice } from './modelRows'
+import { effortName } from './modelDefaults'
+import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
 
 /** How a session runs, or how the next one will. */
@@ -34,32 +33,21 @@ export interface SessionControlsProps {
   readonly onClosed: () => void
 }
 
-/** Effort and fast mode as the user last had them for this model. */
-export function modelDefaults(agent: AgentKind, providerId: string | null, model: CatalogModel | undefined) {
-  const { effort, fast } = model ? rememberedFor(modelMemory().getSnapshot(), agent, providerId, model.id) : {}
-  const efforts = effortsForAgent(agent, model?.efforts ?? [])
-  return {
-    effort: resolveModelEffort({ requested: effort ?? null, model: model && { ...model, efforts } }),
-    fastMode: model?.supportsFastMode === true && fast === true,
-  }
-}
-
 export function ModelControls({ settings, agents, onChange, onClosed }: SessionControlsProps) {
   const t = useText()
-  const selected: ModelChoice | undefined = settings && {
+  const selected: ModelPick | undefined = settings && {
     agent: settings.agent,
     providerId: settings.providerId,
     modelId: settings.model,
+    effort: settings.effort,
+    fastMode: settings.fastMode,
   }
   const groups = useModelRows(agents, selected)
   const entry = settings && selected && findRow(groups, selected)?.entries.get(settings.agent)
   const efforts = settings ? effortsForAgent(settings.agent, entry?.efforts ?? []) : []
 
-  const select = ({ agent, providerId, modelId }: ModelChoice) => {
-    const row = findRow(groups, { agent, providerId, modelId })
-    const defaults = modelDefaults(agent, providerId, row?.entries.get(agent))
-    onChange({ agent, providerId, model: modelId, ...defaults })
-  }
+  const select = ({ agent, providerId, modelId, effort, fastMode }: ModelPick) =>
+    onChange({ agent, providerId, model: modelId, effort, fastMode })
   const tune = (patch: { readonly effort?: string; readonly fastMode?: boolean }) => {
     if (!settings) return
     const { effort, fastMode: fast } = patch
@@ -67,7 +55,7 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
     rememberModel(settings.agent, settings.providerId, settings.model, remembered)
     onChange(patch)
   }
-  const named = (effort: string) => entry?.effortDisplayNames?.[effort] ?? effortName(t, effort)
+  const named = (effort: string) => effortName(t, entry, effort)
   const effortText = settings?.effort && efforts.length ? named(settings.effort) : t('composer.effort.standard')
   return (
     <>
@@ -95,13 +83,6 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
       )}
     </>
   )
-}
-
-const effortKeys = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
-
-function effortName(t: Translate, effort: string): string {
-  const key = effortKeys.find((known) => known === effort)
-  return key ? t(`composer.effort.${key}`) : effort
 }
 
 const modeIcons: Readonly<Record<string, ReactNode>> = {

@@ -1,8 +1,8 @@
 export { ModelSelector } from './ModelSelector'
+export { modelDefaults } from './modelDefaults'
 export { type ModelChoice, type ModelRowGroup, resolveDraftModelCandidate } from './modelRows'
 export {
   ModelControls,
-  modelDefaults,
   PermissionControl,
   type SessionControlsProps,
   type SessionSettings,

@@ -6,7 +6,7 @@ vi.hoisted(() => {
   const target = { addEventListener: () => {} }
   Object.assign(globalThis, { window: { ...target, hostBridge: {} }, localStorage: { getItem: () => null } })
 })
-const { listModelRows, resolveDraftModelCandidate, shortenGroups } = await import('./modelRows')
+const { choiceOf, findRow, listModelRows, resolveDraftModelCandidate, shortenGroups } = await import('./modelRows')
 const { normalizeNewMakerDraft, withVendorSelection } = await import('../../stores/newSessionDraft')
 
 const agents: AgentKind[] = ['claude-code', 'codex', 'pi']
@@ -39,6 +39,20 @@ test('a model that several agents can run is one row, with the agent that was ma
     ['gpt-9', 'codex', 2],
     ['claude-9', 'claude-code', 2],
   ])
+})
+
+test('a model that a login names differently for one agent is still one row', () => {
+  const login = {
+    ...provider('openai', { 'claude-code': ['chatgpt/gpt-9'], codex: ['gpt-9'] }),
+    routing: { 'claude-code': { modelIdRewrite: { stripPrefix: 'chatgpt/' } } },
+  }
+  const groups = list(login)
+  const [row, ...others] = groups.flatMap((group) => group.rows)
+  if (!row) throw new Error('there is no row')
+  expect([row.modelId, others]).toEqual(['gpt-9', []])
+  const choice = choiceOf(row, 'claude-code')
+  expect(choice).toEqual({ agent: 'claude-code', providerId: 'openai', modelId: 'chatgpt/gpt-9' })
+  expect(findRow(groups, choice)).toBe(row)
 })
 
 test('a new session begins with the last pick while somebody offers it, else with what the catalog proposes', () => {

@@ -1,7 +1,9 @@
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentKind, fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { chooseAgentForModel } from '@marnu/model-providers/agentChoice'
+import { unbridgedModelId } from '@marnu/model-providers/bridgedModels'
+import type { ModelFavorite } from '@marnu/model-providers/modelFavorites'
 import { listSelectableModelGroups, type ModelListOptions } from '@marnu/model-providers/selectableModels'
 import { agentOf, type NewMakerDraft, selectionOf } from '../../stores/newSessionDraft'
 
@@ -12,14 +14,21 @@ export interface ModelChoice {
   readonly modelId: string
 }
 
+/** A choice with how the model is to work. */
+export interface ModelPick extends ModelChoice {
+  readonly effort: string | null
+  readonly fastMode: boolean
+}
+
 /** One model of one provider, whichever agents can run it. */
 export interface ModelRow {
   readonly provider: ProviderView
+  /** Without what a login puts in front of it for some agents. */
   readonly modelId: string
   readonly name: string
   /** The agent to use when the user has not said another. */
   readonly recommended: AgentKind
-  /** Its entry for each agent that can run it. */
+  /** Its entry for each agent that can run it, with the id that this agent has to use. */
   readonly entries: ReadonlyMap<AgentKind, CatalogModel>
 }
 
@@ -53,7 +62,10 @@ export function listModelRows({ providers, agents, selected, query = '', isShown
     for (const { provider, models } of listSelectableModelGroups(options)) {
       const known = groups.get(provider) ?? new Map<string, Map<AgentKind, CatalogModel>>()
       groups.set(provider, known)
-      for (const model of models) known.set(model.id, (known.get(model.id) ?? new Map()).set(agent, model))
+      for (const model of models) {
+        const id = unbridgedModelId(provider.routing[agent], model.id)
+        known.set(id, (known.get(id) ?? new Map()).set(agent, model))
+      }
     }
   }
   const ordered = providers
@@ -70,12 +82,17 @@ export function listModelRows({ providers, agents, selected, query = '', isShown
   }))
 }
 
+/** What a choice of this row means under an agent. */
+export function choiceOf({ provider, modelId, entries }: ModelRow, agent: AgentKind): ModelChoice {
+  return { agent, providerId: provider.id, modelId: entries.get(agent)?.id ?? modelId }
+}
+
 /** The row behind a choice; a choice without a provider stands for the first that offers the model. */
 export function findRow(
   groups: readonly ModelRowGroup[],
   { agent, providerId, modelId }: ModelChoice,
 ): ModelRow | undefined {
-  const offers = groups.flatMap(({ rows }) => rows).filter((row) => row.modelId === modelId && row.entries.has(agent))
+  const offers = groups.flatMap(({ rows }) => rows).filter((row) => row.entries.get(agent)?.id === modelId)
   return offers.find(({ provider }) => provider.id === providerId) ?? (providerId === null ? offers[0] : undefined)
 }
 
@@ -94,7 +111,7 @@ export function resolveDraftModelCandidate(
   const isMarked = ({ entries, recommended }: ModelRow) =>
     entries.get(recommended)?.newSessionDefault?.includes(recommended) ?? false
   const proposed = rows.find(isMarked) ?? firstBySortOrder(groups[0]?.rows ?? [])
-  return proposed && { agent: proposed.recommended, providerId: proposed.provider.id, modelId: proposed.modelId }
+  return proposed && choiceOf(proposed, proposed.recommended)
 }
 
 function firstBySortOrder(rows: readonly ModelRow[]): ModelRow | undefined {
@@ -107,12 +124,16 @@ const SHORT_GROUP = 8
 
 export type ModelListItem =
   | { readonly kind: 'row'; readonly key: string; readonly row: ModelRow }
+  | { readonly kind: 'favorite'; readonly key: string; readonly row: ModelRow; readonly favorite: ModelFavorite }
   | { readonly kind: 'more'; readonly key: string; readonly provider: ProviderView; readonly hidden: number }
 
 export interface ModelListSection {
-  readonly provider: ProviderView
+  /** Absent for the favourites. */
+  readonly provider?: ProviderView
   readonly items: readonly ModelListItem[]
 }
+
+export const rowKey = ({ provider, modelId }: ModelRow) => `${provider.id}:${modelId}`
 
 /** Long groups begin short, with the chosen model among what is shown. */
 export function shortenGroups(
@@ -120,12 +141,21 @@ export function shortenGroups(
   selected: ModelChoice | undefined,
   isOpen: (providerId: string) => boolean,
 ): ModelListSection[] {
+  const chosen = selected && findRow(groups, selected)
   return groups.map(({ provider, rows }) => {
     const isShort = rows.length <= SHORT_GROUP + 1 || isOpen(provider.id)
-    const isChosen = (row: ModelRow) => provider.id === selected?.providerId && row.modelId === selected.modelId
-    const shown = isShort ? rows : rows.filter((row, index) => index < SHORT_GROUP || isChosen(row))
-    const items: ModelListItem[] = shown.map((row) => ({ kind: 'row', key: `${provider.id}:${row.modelId}`, row }))
+    const shown = isShort ? rows : rows.filter((row, index) => index < SHORT_GROUP || row === chosen)
+    const items: ModelListItem[] = shown.map((row) => ({ kind: 'row', key: rowKey(row), row }))
     const hidden = rows.length - shown.length
     return { provider, items: hidden ? [...items, { kind: 'more', key: `${provider.id}:`, provider, hidden }] : items }
+  })
+}
+
+/** Those that can be chosen now, in the order in which they were starred. */
+export function favoriteItems(groups: readonly ModelRowGroup[], favorites: readonly ModelFavorite[]): ModelListItem[] {
+  return favorites.flatMap((favorite): ModelListItem[] => {
+    const { providerId, modelId, agent } = favorite
+    const row = findRow(groups, { agent: fromStoredAgentKind(agent), providerId, modelId })
+    return row ? [{ kind: 'favorite', key: favorite.uid, row, favorite }] : []
   })
 }

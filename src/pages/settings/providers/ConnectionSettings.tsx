@@ -8,8 +8,10 @@ import { Button } from '../../ui/Button'
 import { TextInput } from '../../ui/Field'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { AgentDetails } from './AgentDetails'
+import { codeAtOfficialAddress } from './connect'
 import { KeyDialog } from './KeyDialog'
 import { problemText } from './problems'
+import { hasOfficialAddress } from './providerState'
 import styles from './providers.module.css'
 import { saveProvider } from './saveProvider'
 
@@ -101,7 +103,8 @@ function TestRow({ provider }: { readonly provider: ProviderView }) {
 }
 
 /** Sends a short message the way that the provider's first agent would. */
-async function testProvider(t: ReturnType<typeof useText>, { id, agents, routing, models }: ProviderView) {
+async function testProvider(t: ReturnType<typeof useText>, provider: ProviderView) {
+  const { id, agents, routing, models } = provider
   const agent = agents.find((one) => routing[one]?.upstream && !routing[one]?.disabled)
   const { upstream = '', wireProtocol, requestPath, modelsUrl } = (agent && routing[agent]) ?? {}
   const model = agent && suggestedModels(models[agent] ?? [])[0]
@@ -117,7 +120,7 @@ async function testProvider(t: ReturnType<typeof useText>, { id, agents, routing
       ...(model ? { modelId: model.id } : {}),
     })
     if (result.ok) return { ok: true, text: t('settings.providers.connection.works', { ms: result.latencyMs }) }
-    const { code } = result
+    const code = hasOfficialAddress(provider) ? codeAtOfficialAddress(result.code) : result.code
     return { ok: false, text: problemText(t, { code, address: upstream, ...(model ? { modelId: model.id } : {}) }) }
   } catch (failure) {
     return { ok: false, text: describeFailure(failure) }

@@ -74,7 +74,7 @@ export function ModelList({ provider, custom, searched = '', isRefreshing, onRef
             {groupTitle(t, key, label)}
             <ul className={styles.card}>
               {rows.map((row) => (
-                <Model key={row.model.id} row={row} provider={provider} custom={custom} onShow={show} />
+                <Model key={row.id} row={row} provider={provider} custom={custom} onShow={show} />
               ))}
             </ul>
           </div>

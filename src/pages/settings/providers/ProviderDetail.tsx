@@ -1,8 +1,9 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
-import { Ellipsis, RotateCw, Trash2 } from 'lucide-react'
+import { Ellipsis, LogOut, RotateCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useAgent } from '../../stores/agents'
+import { describeFailure, type Translate, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
@@ -32,6 +33,8 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
   const login = LOCAL_LOGINS.find(({ providerId }) => providerId === provider.id)
   const [isRefreshing, setRefreshing] = useState(false)
   useEscapeToParent(onBack)
+  // Only Claude Code itself knows whose login it has.
+  useAgent(provider.id === 'anthropic' ? 'claude-code' : undefined)
 
   const refresh = async () => {
     setRefreshing(true)
@@ -47,7 +50,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
     <>
       <SubpageHeader
         title={provider.name}
-        text={login ? t('settings.providers.choose.found', { program: login.program }) : hostOf(addressOf(provider))}
+        text={login ? loginText(t, provider, login.program) : hostOf(addressOf(provider))}
         mark={<ProviderMark name={provider.name} kind={markOf(provider)} />}
         backLabel={t('settings.providers.all')}
         onBack={onBack}
@@ -73,18 +76,41 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
   )
 }
 
-function menuEntries(
-  t: ReturnType<typeof useText>,
-  provider: ProviderView,
-  refresh: () => void,
-  onRemoved: () => void,
-): MenuEntry[] {
+function loginText(t: Translate, { subscriptionAccount }: ProviderView, program: string): string {
+  const { email, plan } = subscriptionAccount ?? {}
+  const signedIn = email
+    ? t('settings.providers.login.account', { email })
+    : t('settings.providers.choose.found', { program })
+  return plan ? `${signedIn} · ${plan[0]?.toUpperCase()}${plan.slice(1)}` : signedIn
+}
+
+async function signOutOf(t: Translate, { id }: ProviderView, onDone: () => void): Promise<void> {
+  const program = LOCAL_LOGINS.find(({ providerId }) => providerId === id)?.program ?? ''
+  const confirmed = await confirm({
+    title: t('settings.providers.login.signOutQuestion', { program }),
+    description: t('settings.providers.login.signOutText', { program }),
+    confirmText: t('settings.providers.login.signOut'),
+  })
+  if (!confirmed) return
+  try {
+    await hostBridge.maker.providerOAuthLogout(id)
+    onDone()
+  } catch (failure) {
+    notices.error(describeFailure(failure))
+  }
+}
+
+function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, onRemoved: () => void): MenuEntry[] {
   const refreshEntry = {
     label: t('settings.providers.detail.refresh'),
     icon: <RotateCw size={14} />,
     onSelect: refresh,
   }
-  if (isLocalLogin(provider)) return [refreshEntry]
+  if (isLocalLogin(provider)) {
+    const signOut = () => signOutOf(t, provider, onRemoved)
+    const signOutEntry = { label: t('settings.providers.login.signOut'), icon: <LogOut size={14} />, onSelect: signOut }
+    return [refreshEntry, { kind: 'separator' }, signOutEntry]
+  }
   const remove = async () => {
     const confirmed = await confirm({
       title: t('settings.providers.detail.removeQuestion', { name: provider.name }),

@@ -55,8 +55,7 @@ export function endpointsOfPreset(preset: ProviderPreset, address: string | unde
     if (!runtime) return []
     const typed = address === undefined ? {} : { [agent]: movedAddress(runtime.baseUrl, address) }
     const bound = bindProviderPresetRuntime(runtime, resolveRuntimeBaseUrl({ runtimes }, agent, typed))
-    const { baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath } = bound
-    const modelsUrl = address && bound.modelsUrl ? movedAddress(bound.modelsUrl, address) : bound.modelsUrl
+    const { baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl } = bound
     return [
       { agent, baseUrl, wireProtocol, ...(requestPath ? { requestPath } : {}), ...(modelsUrl ? { modelsUrl } : {}) },
     ]

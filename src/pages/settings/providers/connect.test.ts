@@ -82,6 +82,13 @@ test.each<[string, ConnectTarget, Partial<ConnectInput>, Server, string]>([
     { message: () => 'AUTH_INVALID' },
     'AUTH_INVALID',
   ],
+  [
+    'an official service without a connection',
+    { kind: 'preset', preset: deepseek },
+    { apiKey: 'k' },
+    { list: () => 'ADDRESS_INVALID' },
+    'NO_CONNECTION',
+  ],
   ['no key', { kind: 'preset', preset: deepseek }, {}, {}, 'KEY_MISSING'],
   ['a server elsewhere without a key', { kind: 'address' }, { address: 'models.test' }, {}, 'KEY_NEEDED_ELSEWHERE'],
   ['no address', { kind: 'address' }, { address: 'not an address' }, {}, 'ADDRESS_INVALID'],

@@ -12,7 +12,7 @@ import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
 import { suggestedModels } from '@marnu/model-providers/suggestedModels'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
-import { type Endpoint, endpointsOfAddress, endpointsOfPreset, readTypedAddress } from './addresses'
+import { type Endpoint, editableAddress, endpointsOfAddress, endpointsOfPreset, readTypedAddress } from './addresses'
 
 /** What the user wants to connect. */
 export type ConnectTarget =
@@ -27,7 +27,13 @@ export interface ConnectInput {
   readonly modelId: string
 }
 
-export type ProblemCode = ProviderProbeCode | 'KEY_MISSING' | 'KEY_NEEDED_ELSEWHERE' | 'MODELS_UNKNOWN'
+export type ProblemCode =
+  | ProviderProbeCode
+  | 'KEY_MISSING'
+  | 'KEY_NEEDED_ELSEWHERE'
+  | 'MODELS_UNKNOWN'
+  /** The address is right; it's the way there that is missing. */
+  | 'NO_CONNECTION'
 
 export interface ConnectProblem {
   readonly code: ProblemCode
@@ -59,6 +65,19 @@ export type Connected =
 
 /** Finds the models, sends a short test message, and stores the provider only when both went well. */
 export async function connectProvider(options: ConnectOptions): Promise<Connected> {
+  const result = await tryToConnect(options)
+  if (result.ok || !hasOfficialAddress(options.target)) return result
+  return { ok: false, problem: { ...result.problem, code: codeAtOfficialAddress(result.problem.code) } }
+}
+
+const hasOfficialAddress = (target: ConnectTarget) =>
+  target.kind === 'builtin' || (target.kind === 'preset' && editableAddress(target.preset) === undefined)
+
+/** Nobody has mistyped it. */
+export const codeAtOfficialAddress = (code: ProblemCode): ProblemCode =>
+  code === 'ADDRESS_INVALID' || code === 'UNREACHABLE' ? 'NO_CONNECTION' : code
+
+async function tryToConnect(options: ConnectOptions): Promise<Connected> {
   const { host, target, onStep, signal } = options
   const input = { ...options.input, apiKey: options.input.apiKey.trim(), modelId: options.input.modelId.trim() }
   const address = target.kind === 'builtin' || !input.address ? undefined : readTypedAddress(input.address)

@@ -1,6 +1,6 @@
 import type { CustomProviderConfig } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { addModelIds } from './customModels'
+import { addModelIds, changeModel, readModelSettings } from './customModels'
 
 test('pasted ids are added once each; a known model keeps its data and takes the mode', () => {
   const known = { id: 'a', name: 'A', mode: 'chat', contextWindow: 5 }
@@ -13,4 +13,29 @@ test('pasted ids are added once each; a known model keeps its data and takes the
     { id: 'b', name: 'b' },
   ])
   expect(modelsAfter('b', 'image_generation')).toEqual([known, { id: 'b', name: 'b', mode: 'image_generation' }])
+})
+
+test('a model with a protocol of its own goes where its server speaks that, and back', () => {
+  const models = [
+    { id: 'a', name: 'A' },
+    { id: 'b', name: 'B' },
+  ]
+  const config: CustomProviderConfig = {
+    id: 'p',
+    name: 'P',
+    runtimes: {
+      'claude-code': { baseUrl: 'https://api.test/anthropic', models },
+      pi: { baseUrl: 'https://api.test/openai', wireProtocol: 'openai-chat', models },
+    },
+  }
+  const settings = readModelSettings(config, 'a')
+  if (!settings) throw new Error('the model has no settings')
+  const changed = changeModel(config, 'a', { ...settings, protocol: 'openai-chat' })
+  const route = { baseUrl: 'https://api.test/openai', wireProtocol: 'openai-chat' }
+  expect(changed.runtimes['claude-code']?.models).toEqual([
+    { id: 'a', name: 'A', api: 'openai-completions', route },
+    { id: 'b', name: 'B' },
+  ])
+  expect(changed.runtimes.pi?.models[0]).toMatchObject({ piApi: 'openai-completions', route })
+  expect(changeModel(changed, 'a', settings)).toEqual(config)
 })

@@ -1,14 +1,17 @@
-import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { unbridgedModelId } from '@marnu/model-providers/bridgedModels'
 import { modelBrand } from '@marnu/model-providers/modelBrands'
 import { isModelListable } from '@marnu/model-providers/modelSelection'
 import { isModelShown, type ModelTarget, type VisibilityOverrides } from '../../stores/modelVisibility'
 
 /** One model of a provider, whichever agents can use it. */
 export interface ModelRow {
+  /** Without what a login puts in front of it for some agents. */
+  readonly id: string
   readonly model: CatalogModel
-  readonly agents: readonly { readonly agent: AgentKind; readonly isShown: boolean }[]
+  readonly agents: readonly (ModelTarget & { readonly isShown: boolean })[]
   /** For one agent at least. */
   readonly isShown: boolean
   /** False for models that make images, videos or other things. */
@@ -29,12 +32,14 @@ export function modelRows(provider: ProviderView, overrides: VisibilityOverrides
   for (const agent of AGENT_KINDS) {
     for (const model of provider.models[agent] ?? []) {
       if (model.disabled || model.status === 'retired') continue
-      const row = rows.get(model.id) ?? { model, agents: [] }
-      row.agents.push({ agent, isShown: isModelShown(overrides, provider.id, agent, model) })
-      rows.set(model.id, row)
+      const id = unbridgedModelId(provider.routing[agent], model.id)
+      const row = rows.get(id) ?? { model, agents: [] }
+      row.agents.push({ agent, modelId: model.id, isShown: isModelShown(overrides, provider.id, agent, model) })
+      rows.set(id, row)
     }
   }
-  return [...rows.values()].map((row) => ({
+  return [...rows].map(([id, row]) => ({
+    id,
     ...row,
     isShown: row.agents.some(({ isShown }) => isShown),
     isForSessions: isModelListable(row.model, { userProvider }),
@@ -42,12 +47,12 @@ export function modelRows(provider: ProviderView, overrides: VisibilityOverrides
 }
 
 export const targetsOf = (rows: readonly ModelRow[]): ModelTarget[] =>
-  rows.flatMap(({ model, agents }) => agents.map(({ agent }) => ({ agent, modelId: model.id })))
+  rows.flatMap(({ agents }) => agents.map(({ agent, modelId }) => ({ agent, modelId })))
 
 export function searchRows(rows: readonly ModelRow[], query: string): readonly ModelRow[] {
   const words = query.trim().toLowerCase().split(/\s+/)
-  return rows.filter(({ model }) => {
-    const text = `${model.name} ${model.id}`.toLowerCase()
+  return rows.filter(({ id, model }) => {
+    const text = `${model.name} ${id}`.toLowerCase()
     return words.every((word) => text.includes(word))
   })
 }
@@ -59,7 +64,7 @@ export function groupRows(all: readonly ModelRow[]): readonly ModelRowGroup[] {
   const last: ModelRowGroup[] = others.length ? [{ key: OTHER_WORK, rows: others }] : []
   const groups = new Map<string, { label?: string; rows: ModelRow[] }>()
   for (const row of rows) {
-    const { key = UNKNOWN_MAKER, label } = modelBrand(row.model.id) ?? {}
+    const { key = UNKNOWN_MAKER, label } = modelBrand(row.id) ?? {}
     const group = groups.get(key) ?? { ...(label ? { label } : {}), rows: [] }
     group.rows.push(row)
     groups.set(key, group)

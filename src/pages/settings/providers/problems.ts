@@ -8,6 +8,7 @@ export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'address' | 'm
   AUTH_INVALID: 'key',
   ADDRESS_INVALID: 'address',
   UNREACHABLE: 'address',
+  NO_CONNECTION: 'form',
   TIMEOUT: 'address',
   NOT_FOUND: 'address',
   INVALID_RESPONSE: 'address',

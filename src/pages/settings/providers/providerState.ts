@@ -14,6 +14,12 @@ export function markOf(provider: ProviderView): MarkKind {
 
 export const isLocalLogin = ({ source, auth }: ProviderView) => source === 'builtin' && auth.method === 'oauth'
 
+/** The user has not typed where it is. */
+export function hasOfficialAddress(provider: ProviderView): boolean {
+  const isFromPreset = Object.values(provider.models).some((models) => models[0]?.catalogPresetId)
+  return provider.source === 'builtin' || (isFromPreset && !isLoopbackProviderUrl(addressOf(provider)))
+}
+
 export function hostOf(address: string): string {
   try {
     return new URL(address).host

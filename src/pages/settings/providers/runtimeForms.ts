@@ -2,7 +2,7 @@ import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig, CustomProviderRuntime } from '@marnu/maker-shared/channels'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isProviderRequestPath, parseProviderUrl } from '@marnu/model-providers/addresses'
-import { rebaseModelRoutes } from '@marnu/model-providers/endpointBinding'
+import { rebaseAddress, rebaseModelRoutes } from '@marnu/model-providers/endpointBinding'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 
 /** How one agent reaches a provider, as it stands in the fields. Stored keys never come back into a form. */
@@ -89,8 +89,8 @@ export function applyRuntimeForms(config: CustomProviderConfig, forms: RuntimeFo
       ...kept
     } = stored ?? { models: anyRuntime?.models ?? [] }
     const baseUrl = form.baseUrl.trim()
-    const [list] = rebaseModelRoutes([{ route: { baseUrl: form.modelsUrl.trim() } }], stored?.baseUrl ?? '', baseUrl)
-    const modelsUrl = form.modelsUrl.trim() === stored?.modelsUrl ? list?.route.baseUrl : form.modelsUrl.trim()
+    const typedList = form.modelsUrl.trim()
+    const modelsUrl = typedList === stored?.modelsUrl ? rebaseAddress(typedList, stored.baseUrl, baseUrl) : typedList
     const headers = form.headers.filter(({ name }) => name.trim()).map(({ name, value }) => [name.trim(), value.trim()])
     const runtime: CustomProviderRuntime = {
       ...kept,

@@ -33,7 +33,8 @@ export function useRunningServers(presets: readonly ProviderPreset[] | undefined
     let isGone = false
     const ask = async (preset: ProviderPreset) => {
       const endpoint = endpointsOfPreset(preset, undefined).find(({ wireProtocol }) => wireProtocol === 'openai-chat')
-      const result = endpoint && (await hostBridge.maker.fetchProviderModels(endpoint).catch(() => undefined))
+      const result =
+        endpoint && (await hostBridge.maker.fetchProviderModels({ ...endpoint, isScan: true }).catch(() => undefined))
       if (!isGone && result?.ok) setRunning((known) => new Set(known).add(preset.id))
     }
     for (const preset of presets ?? []) if (preset.auth?.method === 'none') void ask(preset)

@@ -37,6 +37,8 @@ export function useEscapeToParent(goUp: () => void): void {
       if (document.querySelector('[data-blocks-shortcuts]')) return
       if (target instanceof HTMLElement && target.matches('input, textarea')) return
       event.preventDefault()
+      // The view takes a moment to go, and the next press is meant for what lies above it.
+      document.removeEventListener('keydown', onKeyDown)
       goUp()
     }
     document.addEventListener('keydown', onKeyDown)

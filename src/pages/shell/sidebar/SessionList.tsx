@@ -58,8 +58,10 @@ const archiveKey = isMac ? 'Backspace' : 'Delete'
 const headingHeight = 30
 const rowHeight = 30
 
-function Sessions({ rows }: { readonly rows: readonly SessionRow[] }) {
+function Sessions({ rows: newestFirst }: { readonly rows: readonly SessionRow[] }) {
   const t = useText()
+  const [isPointed, setPointed] = useState(false)
+  const rows = useCalmOrder(newestFirst, isPointed)
   const ageOf = useSessionAge()
   const phases = useStore(sessionActivity)
   const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
@@ -159,6 +161,8 @@ function Sessions({ rows }: { readonly rows: readonly SessionRow[] }) {
         aria-labelledby="sidebar-sessions"
         aria-activedescendant={cursor && `session-${cursor.id}`}
         className={styles.list}
+        onPointerEnter={() => setPointed(true)}
+        onPointerLeave={() => setPointed(false)}
         onKeyDown={onKeyDown}
         onContextMenu={onContextMenu}
       >
@@ -209,6 +213,17 @@ function Sessions({ rows }: { readonly rows: readonly SessionRow[] }) {
       </div>
     </ContextMenu>
   )
+}
+
+/** While the pointer is in the list, nothing moves away from under it. */
+function useCalmOrder(rows: readonly SessionRow[], isPointed: boolean): readonly SessionRow[] {
+  const shown = useRef(rows)
+  return useMemo(() => {
+    const places = new Map(shown.current.map(({ id }, index) => [id, index]))
+    const placeOf = ({ id }: SessionRow) => places.get(id) ?? -1
+    shown.current = isPointed ? rows.toSorted((a, b) => placeOf(a) - placeOf(b)) : rows
+    return shown.current
+  }, [rows, isPointed])
 }
 
 function GroupHeading({ group }: { readonly group: SessionGroup }) {

@@ -180,7 +180,6 @@ function openPage(host: FakeHost) {
     isCurrentOwner: () => true,
     onChanged: () => {},
     onViewed: () => {},
-    describeFailure: String,
     warn: (text, failure) => expect.unreachable(`${text} ${failure}`),
     now: () => 5_000_000,
   })

@@ -45,7 +45,6 @@ export interface SessionStoreOptions {
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onChanged: (state: SessionState) => void
   readonly onViewed: (sessionId: string) => void
-  readonly describeFailure: (failure: unknown) => string
   readonly warn: (text: string, failure: unknown) => void
   readonly now: () => number
 }
@@ -123,13 +122,10 @@ export class LiveSessionStore implements SessionStore {
     const { clientId } = input
     const { generation } = this.#records
     this.#records.apply(sessionId, (record) => addSend(record, input))
-    const outcome = await this.#bridge.maker.send(sessionId, input).catch(
-      (failure: unknown): SendOutcome => ({
-        accepted: false,
-        code: 'SEND_FAILED',
-        message: this.#options.describeFailure(failure),
-      }),
-    )
+    const outcome = await this.#bridge.maker.send(sessionId, input).catch((failure: unknown): SendOutcome => {
+      this.#options.warn('a message could not be sent:', failure)
+      return { accepted: false, code: 'SEND_FAILED', message: '' }
+    })
     if (generation === this.#records.generation) {
       this.#records.apply(sessionId, (record) => settleSend(record, clientId, outcome.accepted))
     }

@@ -66,12 +66,7 @@ export class SessionHistory {
     } catch (failure) {
       this.#options.warn('a session could not be read:', failure)
       if (!isHistory || generation !== this.#records.generation) return
-      const error = {
-        message: this.#options.describeFailure(failure),
-        reason: HISTORY_NOT_LOADED,
-        canRetry: true,
-        clientId: null,
-      }
+      const error = { message: '', reason: HISTORY_NOT_LOADED, canRetry: true }
       this.#records.apply(sessionId, (record) => ({ ...withState(record, { error }), isFollowed: false }))
     }
   }

@@ -61,7 +61,6 @@ function applyToState(record: SessionRecord, push: SessionEventPush, now: () => 
           reason: event.data.reason ?? null,
           // The queue says so when it can.
           canRetry: false,
-          clientId: persistId ?? null,
         },
       })
     case 'agent_task_update':

@@ -1,7 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
-import { describeFailure } from '../../texts'
 import { isCurrentOwner } from './isCurrentOwner'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
@@ -23,7 +22,6 @@ export const sessionStore = new LiveSessionStore({
   isCurrentOwner,
   onChanged: (state) => sessionActivity.follow(state, sessionStore.isViewed(state.sessionId)),
   onViewed: sessionActivity.see,
-  describeFailure,
   warn: createPageLogger('renderer/sessions').warn,
   now: Date.now,
 })

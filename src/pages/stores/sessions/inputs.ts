@@ -48,8 +48,7 @@ function errorOf(projection: InputQueueProjection, shown: SessionError | null): 
   const { error: message, errorReason, recovery } = projection
   // The queue knows nothing of a conversation that could not be read.
   if (!message) return shown?.reason === HISTORY_NOT_LOADED ? shown : null
-  const clientId = shown?.message === message ? shown.clientId : null
-  const error = { message, reason: errorReason ?? null, canRetry: recovery !== null, clientId }
+  const error = { message, reason: errorReason ?? null, canRetry: recovery !== null }
   return shown && isIn(shown, error) ? shown : error
 }
 

@@ -3,7 +3,8 @@ import { Store } from '../Store'
 import type { SessionState } from './types'
 
 /** What a list shows of a session; nothing when it is idle and seen. */
-export type SessionPhase = 'needs-interaction' | 'running' | UnseenEnd
+export type SessionPhase = AtWork | UnseenEnd
+type AtWork = 'needs-interaction' | 'running'
 type UnseenEnd = 'error' | 'completed'
 
 export type SessionPhases = Readonly<Record<string, SessionPhase>>
@@ -20,18 +21,17 @@ export class SessionActivity extends Store<SessionPhases> {
     this.#unseen.subscribe(() => this.#merge(this.#live))
   }
 
-  #live: SessionPhases = {}
+  #live: Readonly<Record<string, AtWork>> = {}
 
   readonly follow = ({ sessionId, status, interactions, error }: SessionState, isViewed: boolean): void => {
-    const before = this.#live[sessionId]
-    const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : error ? 'error' : undefined
-    if (phase === before) return
+    const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : undefined
+    const isSame = phase === this.#live[sessionId]
+    // The reason of an end can come after it.
+    const isToldLater = isSame && error !== null && this.#unseen.getSnapshot()[sessionId] === 'completed'
+    if (isSame && !isToldLater) return
     const { [sessionId]: _, ...others } = this.#live
-    const wasAtWork = before === 'running' || before === 'needs-interaction'
-    const isAtWork = phase === 'running' || phase === 'needs-interaction'
     this.#merge(phase ? { ...others, [sessionId]: phase } : others)
-    if (isAtWork || isViewed) this.#note(sessionId, undefined)
-    else if (wasAtWork) this.#note(sessionId, phase ?? 'completed')
+    this.#note(sessionId, phase || isViewed ? undefined : error ? 'error' : 'completed')
   }
 
   /** Somebody looks at the session. */
@@ -44,7 +44,7 @@ export class SessionActivity extends Store<SessionPhases> {
     this.#unseen.set(Object.fromEntries(end ? [...entries, [sessionId, end]] : entries))
   }
 
-  #merge(live: SessionPhases): void {
+  #merge(live: Readonly<Record<string, AtWork>>): void {
     this.#live = live
     this.replace({ ...this.#unseen.getSnapshot(), ...live })
   }

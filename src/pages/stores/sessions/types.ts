@@ -47,12 +47,11 @@ export interface SessionTurnStatus {
 export const HISTORY_NOT_LOADED = 'HISTORY_NOT_LOADED'
 
 export interface SessionError {
+  /** In English, as the host or the agent says it. */
   readonly message: string
   readonly reason: string | null
   /** The failed input can be tried again. */
   readonly canRetry: boolean
-  /** The message that says the same, once it is stored: a view shows one of the two. */
-  readonly clientId: string | null
 }
 
 /** The page's one store of sessions: `src/pages/stores/sessions/index.ts` exports it as `sessionStore`. */

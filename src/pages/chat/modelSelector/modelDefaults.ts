@@ -1,0 +1,28 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
+import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
+import { modelMemory, rememberedFor } from '../../stores/modelMemory'
+import type { Translate } from '../../texts'
+
+/** Effort and fast mode as the user last had them for this model. */
+export function modelDefaults(agent: AgentKind, providerId: string | null, model: CatalogModel | undefined) {
+  const { effort, fast } = model ? rememberedFor(modelMemory().getSnapshot(), agent, providerId, model.id) : {}
+  return modelConfig(agent, model, effort ?? null, fast === true)
+}
+
+/** What the model takes of a wish. */
+export function modelConfig(agent: AgentKind, model: CatalogModel | undefined, effort: string | null, fast: boolean) {
+  const efforts = effortsForAgent(agent, model?.efforts ?? [])
+  return {
+    effort: resolveModelEffort({ requested: effort, model: model && { ...model, efforts } }),
+    fastMode: model?.supportsFastMode === true && fast,
+  }
+}
+
+const effortKeys = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
+
+export function effortName(t: Translate, model: CatalogModel | undefined, effort: string): string {
+  const key = effortKeys.find((known) => known === effort)
+  return model?.effortDisplayNames?.[effort] ?? (key ? t(`composer.effort.${key}`) : effort)
+}
