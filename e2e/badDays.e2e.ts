@@ -10,15 +10,20 @@ import { type Answer, modelServer } from './support/modelServer'
 const words = (count: number, word = 'word') => Array.from({ length: count }, (_, index) => `${word}${index} `)
 
 test.each<[string, Answer, RegExp]>([
-  ['a refused key', { status: 401, error: 'invalid x-api-key' }, /key|401|sign|auth/i],
-  ['a model that does not exist', { status: 404, error: 'model: scripted-model not found' }, /model/i],
+  ['a refused key', { status: 401, error: 'invalid x-api-key' }, /does not accept the key/],
+  [
+    'a model that does not exist',
+    { status: 404, error: 'model: scripted-model not found' },
+    /does not offer this model/,
+  ],
 ])('%s is told in the chat, and the message can be tried again', async (_, answer, told) => {
   const model = await modelServer([{ user: 'try this', answer }])
   const app = await startApp()
   await openSession(app, model)
   await say(app.page, 'try this')
-  await app.page.getByRole('alert').or(app.page.getByRole('status')).filter({ hasText: told }).first().waitFor()
+  await app.page.getByRole('alert').filter({ hasText: told }).waitFor()
   await idle(app.page)
+  expect(await app.page.getByText(told).count()).toBe(1)
   model.script({ user: 'try this', answer: { text: 'Now it works.' } })
   await app.page.getByRole('button', { name: 'Try again' }).first().click()
   await app.page.getByText('Now it works.').waitFor()

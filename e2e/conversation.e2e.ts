@@ -44,3 +44,33 @@ test('the agent asks before it runs a command: one is allowed, one denied', asyn
   expect(fs.existsSync(path.join(folder, 'proof.txt'))).toBe(true)
   await model.close()
 })
+
+test('a request takes the focus and gives it back, but never what the user is writing', async () => {
+  const model = await modelServer([
+    bash('first task', 'echo 1 > one.txt'),
+    bash('second task', 'echo 2 > two.txt'),
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  const focused = page.locator(':focus')
+  await say(page, 'first task')
+  await page.getByRole('region', { name: 'The agent waits for you' }).and(focused).waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('The turn is over.').waitFor()
+  await page.getByRole('textbox').and(focused).waitFor()
+
+  await page.keyboard.type('second task')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('my next wish')
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
+  await page.keyboard.type(' goes on')
+  await page.getByText('my next wish goes on').waitFor()
+  // The key that stops a turn first leaves a field of the request.
+  await page.getByRole('button', { name: 'Deny and say why…' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
+  await model.close()
+})

@@ -47,6 +47,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       const owner = activeOwner()
       return owner === null ? null : accounts.ownerDir(owner)
     },
+    ownerScopeKey: () => (activeOwner() === null ? '' : accounts.activeOwnerScopeKey()),
   })
   const language = settings.appLanguage.read().language
   const texts = createHostTexts({ locale: language ?? facts.locale })
@@ -163,9 +164,19 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
       return lifecycle.quit()
     }
     if (result.notice) void showNotice(result.notice.message)
-    await providers.startForOwner(accounts.activeOwnerScopeKey())
-    await records.reportInterrupted()
-    await coordinator.restoreQueues()
+    // One that fails, on a full disk say, takes neither the others nor the app with it.
+    const afterOpening: readonly [what: string, step: () => unknown][] = [
+      ['providers', () => providers.startForOwner(accounts.activeOwnerScopeKey())],
+      ['interrupted turns', records.reportInterrupted],
+      ['queues', coordinator.restoreQueues],
+    ]
+    for (const [what, step] of afterOpening) {
+      try {
+        await step()
+      } catch (error) {
+        log.error(`start-up without its ${what}`, error)
+      }
+    }
     accounts.requestStableOwnerPostCommit('auth-initialize')
   }
   const ownerData = openOwnerData()

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { createShell } from '../shell'
+import { createHostTexts } from './foundation/hostTexts'
 import { closeLogging, configureLogging, createLogger } from './foundation/logger'
 import { dispatch } from './foundation/startup/dispatch'
 import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
@@ -35,7 +36,12 @@ try {
   })
 } catch (error) {
   createLogger('host').fatal('the start failed', error)
-  process.stderr.write(`Marnu could not start: ${error instanceof Error ? error.message : String(error)}\n`)
+  const detail = error instanceof Error ? error.message : String(error)
+  process.stderr.write(`Marnu could not start: ${detail}\n`)
+  // Whoever started the app from the desktop sees no terminal.
+  const { t } = createHostTexts({ locale: shell.facts.locale })
+  const message = t('databaseStartup.appNotStarted', { detail })
+  await shell.dialogs.showMessageBox({ type: 'error', message, buttons: [t('databaseStartup.ok')] }).catch(() => {})
   await closeLogging()
   shell.lifecycle.exit(1)
 }

@@ -53,7 +53,7 @@ export function createLifecycle({ beforeClosing, close, release, log }: Lifecycl
     const closing = close().catch((error: Error) => log(`the windows did not close: ${error.message}`))
     await within('closing the windows', closing, CLOSING_LIMIT_MS)
     await runAll('will-quit', willQuit)
-    process.exit(0)
+    process.exit() // with the code that a failure has set
   }
 
   function quit() {

@@ -1,9 +1,9 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
 import { HeaderContent } from '../shell/frame/ContentHeader'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
-import { Composer } from './composer'
+import { Composer, type ComposerBoxHandle } from './composer'
 import { PendingInteractions } from './interactions'
 import styles from './SessionView.module.css'
 import { SessionTimeline } from './timeline'
@@ -11,16 +11,27 @@ import { SessionTimeline } from './timeline'
 /** One session: its conversation, what the agent asks, and the composer. */
 export function SessionView() {
   const { sessionId = '' } = useParams()
+  const composer = useRef<ComposerBoxHandle>(null)
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
   return (
-    <main key={sessionId} className={styles.session}>
+    <main
+      key={sessionId}
+      className={styles.session}
+      onKeyDown={(event) => {
+        // Who begins to write anywhere else means the composer. The letter follows the focus.
+        const isLetter =
+          event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
+        const isField = (event.target as Element).closest('input, textarea, [contenteditable="true"], [role="dialog"]')
+        if (isLetter && !isField) composer.current?.focus()
+      }}
+    >
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
       </HeaderContent>
       <SessionTimeline sessionId={sessionId} />
       <div className={styles.foot}>
-        <PendingInteractions sessionId={sessionId} />
-        <Composer sessionId={sessionId} />
+        <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
+        <Composer sessionId={sessionId} box={composer} />
       </div>
     </main>
   )

@@ -62,7 +62,9 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
     return shutdown
   }
 
-  const stopListening = lifecycle.onBeforeQuit(() => beginShutdown(QUIT_BUDGET_MS, 'app-quit'))
+  const stopListening = lifecycle.onBeforeQuit(() =>
+    beginShutdown(QUIT_BUDGET_MS, process.exitCode ? 'uncaught-exception' : 'app-quit'),
+  )
 
   return {
     onQuit: steps.add,

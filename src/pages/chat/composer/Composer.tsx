@@ -1,24 +1,29 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import type { HostSendFailureCode, SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
+import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { ModelControls, PermissionControl, type SessionSettings } from '../modelSelector'
+import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 import { type ComposerMessage, createQueuedInput } from './queuedInput'
 import { WaitingInputs } from './WaitingInputs'
 
-/** Where the user writes to the agent of a session. */
-export function Composer({ sessionId }: { readonly sessionId: string }) {
-  return <SessionComposer key={sessionId} sessionId={sessionId} />
+interface ComposerProps {
+  readonly sessionId: string
+  readonly box: RefObject<ComposerBoxHandle | null>
 }
 
-function SessionComposer({ sessionId }: { readonly sessionId: string }) {
+/** Where the user writes to the agent of a session. */
+export function Composer(props: ComposerProps) {
+  return <SessionComposer key={props.sessionId} {...props} />
+}
+
+function SessionComposer({ sessionId, box }: ComposerProps) {
   const t = useText()
-  const box = useRef<ComposerBoxHandle>(null)
   const stored = useSession(sessionId, ({ row }) => row)
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
   const [row, showPatch] = useOptimistic(
@@ -39,7 +44,7 @@ function SessionComposer({ sessionId }: { readonly sessionId: string }) {
       }
     })
   const send = async (message: ComposerMessage) => {
-    if (!row || !settings) return t('composer.refused.HOST_NOT_READY')
+    if (!row || !settings) return t('chat.error.notReady')
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
     return sendInput(t, sessionId, input)
@@ -68,26 +73,16 @@ function SessionComposer({ sessionId }: { readonly sessionId: string }) {
   )
 }
 
-/** Answers why the host refused the input, in the user's words. */
+/** Answers why the host refused the input, in the user's language. */
 export async function sendInput(
   t: Translate,
   sessionId: string,
   input: ReturnType<typeof createQueuedInput>,
 ): Promise<string | undefined> {
-  try {
-    const outcome = await sessionStore.send(sessionId, input)
-    return outcome.accepted ? undefined : refusalText(t, outcome)
-  } catch (failure) {
-    return describeFailure(failure)
-  }
-}
-
-function refusalText(
-  t: Translate,
-  { code, message }: { readonly code: HostSendFailureCode; readonly message: string },
-) {
-  // Only the host knows what went wrong then.
-  return code === 'SEND_FAILED' && message ? message : t(`composer.refused.${code}`)
+  const outcome = await sessionStore.send(sessionId, input)
+  if (outcome.accepted) return undefined
+  const { textKey } = adviceFor({ codes: [outcome.code], message: outcome.message })
+  return t(textKey, { folder: input.createOpts.workingDir })
 }
 
 const settingsOf = ({ agentKind, ...row }: SessionRow): SessionSettings => ({

@@ -1,5 +1,5 @@
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
-import { useCallback } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -9,8 +9,14 @@ import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { QuestionCard } from './QuestionCard'
 
+interface PendingInteractionsProps {
+  readonly sessionId: string
+  /** Takes the user to where they write. */
+  readonly focusText: () => void
+}
+
 /** What the running turn asks the user: the oldest request first, one at a time. */
-export function PendingInteractions({ sessionId }: { readonly sessionId: string }) {
+export function PendingInteractions({ sessionId, focusText }: PendingInteractionsProps) {
   const t = useText()
   const interactions = useSession(sessionId, (state) => state.interactions)
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
@@ -27,10 +33,23 @@ export function PendingInteractions({ sessionId }: { readonly sessionId: string 
     },
     [sessionId, requestId],
   )
+  const place = useRequestFocus(requestId, focusText)
   if (!request) return null
   return (
     <MarkdownPlaceProvider value={{ workingDir }}>
-      <section className={styles.requests} aria-label={t('chat.interaction.label')}>
+      <section
+        ref={place}
+        tabIndex={-1}
+        className={styles.requests}
+        aria-label={t('chat.interaction.label')}
+        onKeyDown={(event) => {
+          // A field is left before the turn is stopped.
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+          if (!(event.target instanceof HTMLInputElement)) return
+          event.preventDefault()
+          event.currentTarget.focus()
+        }}
+      >
         {request.kind === 'permission' && <PermissionCard key={requestId} request={request} answer={answer} />}
         {request.kind === 'ask_user_question' && <QuestionCard key={requestId} request={request} answer={answer} />}
         {request.kind === 'plan_review' && <PlanReviewCard key={requestId} request={request} answer={answer} />}
@@ -40,4 +59,29 @@ export function PendingInteractions({ sessionId }: { readonly sessionId: string 
       </section>
     </MarkdownPlaceProvider>
   )
+}
+
+/** The focus goes to a new request and, after the last one, back to the text; never away from what the user does. */
+function useRequestFocus(requestId: string, focusText: () => void) {
+  const place = useRef<HTMLElement>(null)
+  const latest = useRef(focusText)
+  latest.current = focusText
+  const wasAsked = useRef(false)
+  useEffect(() => {
+    // After the composer, which takes the focus when the session opens.
+    const timer = setTimeout(() => {
+      if (isFree(document.activeElement)) {
+        if (requestId) place.current?.focus()
+        else if (wasAsked.current) latest.current()
+      }
+      wasAsked.current = requestId !== ''
+    })
+    return () => clearTimeout(timer)
+  }, [requestId])
+  return place
+}
+
+function isFree(element: Element | null): boolean {
+  if (!element || element === document.body) return true
+  return element instanceof HTMLElement && element.isContentEditable && !element.textContent
 }

@@ -1,10 +1,10 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
-import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
-import { useId, useRef, useState } from 'react'
+import { useId, useState } from 'react'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { CodeLines } from '../markdown'
+import { CodeLines, useMarkdownPlace } from '../markdown'
 import { fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
 import styles from './interactions.module.css'
@@ -22,7 +22,6 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
   const [send, isSending] = useAnswer(answer)
   const [reason, setReason] = useState('')
   const [isDenying, setDenying] = useState(false)
-  const field = useRef<HTMLInputElement>(null)
   const { suggestions = [] } = request
   const always = suggestions.length > 0 && request.metadata?.supportsAlways !== false
   const deny = () => send({ kind: 'permission', behavior: 'deny', ...(reason.trim() && { reason: reason.trim() }) })
@@ -30,9 +29,9 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <ShieldQuestionMark size={15} />
-        {request.title || titleOf(request, t)}
+        {titleOf(request, t)}
       </h2>
-      {request.description && <p className={styles.description}>{request.description}</p>}
+      {isDescribed(request) && <p className={styles.description}>{request.description}</p>}
       <div className={styles.subject}>
         <Subject request={request} />
       </div>
@@ -45,14 +44,15 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
           }}
         >
           <input
-            ref={field}
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
             autoFocus
             value={reason}
             aria-label={t('chat.permission.reason')}
             placeholder={t('chat.permission.reason')}
             onChange={(event) => setReason(event.currentTarget.value)}
-            onKeyDown={(event) => event.key === 'Escape' && setDenying(false)}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape' && !event.nativeEvent.isComposing) setDenying(false)
+            }}
           />
           <Button size="small" variant="quiet" onClick={() => setDenying(false)}>
             {t('ui.cancel')}
@@ -89,13 +89,14 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
 }
 
 function Subject({ request }: { readonly request: PermissionRequest }) {
+  const { workingDir } = useMarkdownPlace()
   const descriptor = classifyToolDescriptor(request.toolName, request.input)
   const diffs = fileDiffs(descriptor)
   if (diffs.length) {
     return diffs.map((diff, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
       <div key={index}>
-        <p className={styles.path}>{diff.path}</p>
+        <p className={styles.path}>{pathWithin(workingDir, diff.path)}</p>
         <DiffView diff={diff} />
       </div>
     ))
@@ -105,17 +106,35 @@ function Subject({ request }: { readonly request: PermissionRequest }) {
   const isCommand = descriptor.kind === 'command' && typeof command === 'string'
   const text = isCommand ? command : JSON.stringify(request.input, null, 2)
   return (
-    <pre data-selectable>
-      <CodeLines code={text} language={isCommand ? 'sh' : 'json'} />
-    </pre>
+    <pre data-selectable>{addressOf(descriptor) ?? <CodeLines code={text} language={isCommand ? 'sh' : 'json'} />}</pre>
   )
 }
 
-function titleOf({ toolName, input }: PermissionRequest, t: Translate): string {
-  const { kind } = classifyToolDescriptor(toolName, input)
+function titleOf({ toolName, input, title }: PermissionRequest, t: Translate): string {
+  const descriptor = classifyToolDescriptor(toolName, input)
+  const { kind } = descriptor
   if (kind === 'command') return t('chat.permission.command')
+  if (kind === 'file' && descriptor.action === 'read') return t('chat.permission.read')
   if (kind === 'file' || kind === 'fileChange') return t('chat.permission.edit')
-  return t('chat.permission.tool', { target: toolName })
+  if (kind === 'web') return t(descriptor.action === 'fetch' ? 'chat.permission.open' : 'chat.permission.searchWeb')
+  return title || t('chat.permission.tool', { target: toolName })
+}
+
+/** What is only looked at: the file or the address says it all. */
+function addressOf(descriptor: ToolDescriptor): string | undefined {
+  if (descriptor.kind === 'web') return descriptor.target
+  return descriptor.kind === 'file' && descriptor.action === 'read' ? descriptor.filePath : undefined
+}
+
+/** Of a file, the agent describes only its name. */
+function isDescribed({ toolName, input, description }: PermissionRequest): boolean {
+  const { kind } = classifyToolDescriptor(toolName, input)
+  return Boolean(description) && kind !== 'file' && kind !== 'fileChange' && kind !== 'web'
+}
+
+function pathWithin(folder: string | null, path: string): string {
+  const rest = folder && path.startsWith(folder) ? path.slice(folder.length) : ''
+  return /^[\\/]./.test(rest) ? rest.slice(1) : path
 }
 
 /** What "always" would cover, for the tooltip. */

@@ -1,13 +1,14 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { sessionStore, useSession } from '../../stores/sessions'
+import { HISTORY_NOT_LOADED, sessionStore, useSession } from '../../stores/sessions'
+import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
+import { lastFailure, readFailure } from './model/failures'
 import {
   currentPlan,
   estimateHeight,
-  hasErrorRow,
   previousUserMessage,
   runningActivity,
   type TimelineRow,
@@ -31,16 +32,16 @@ export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
 }
 
 function Timeline({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
   const messages = useSession(sessionId, (state) => state.messages)
   const isRunning = useSession(sessionId, (state) => state.status.isRunning)
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
-  const error = useSession(sessionId, (state) => state.error)
+  const hasError = useSession(sessionId, (state) => state.error !== null)
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
   const [project] = useState(createTimelineMemo)
   const [openStates] = useState(() => new Map<string, boolean>())
   const items = project(messages, isRunning)
-  const shownError = error && !hasErrorRow(messages, error) ? error : null
-  const rows = useMemo(() => timelineRows(items, isRunning, shownError !== null), [items, isRunning, shownError])
+  const rows = useMemo(() => timelineRows(items, isRunning, hasError), [items, isRunning, hasError])
   const viewport = useRef<HTMLDivElement>(null)
   const following = useFollowing(viewport)
   const virtualizer = useVirtualizer({
@@ -75,7 +76,17 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     <MarkdownPlaceProvider value={place}>
       <OpenStateContext value={openStates}>
         <div className={styles.frame}>
-          <div ref={viewport} className={styles.viewport}>
+          <div
+            ref={viewport}
+            role="log"
+            // Read out when the turn has ended, not with every word; and not what comes into sight by scrolling.
+            aria-busy={isRunning || !historyLoaded}
+            aria-live={following.isFollowing ? 'polite' : 'off'}
+            aria-label={t('chat.conversation')}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+            tabIndex={0}
+            className={styles.viewport}
+          >
             {!historyLoaded && isEmpty && (
               <div className={styles.loading}>
                 <Spinner size={16} />
@@ -155,11 +166,15 @@ function Working({ sessionId }: { readonly sessionId: string }) {
 
 function TurnError({ sessionId }: { readonly sessionId: string }) {
   const error = useSession(sessionId, (state) => state.error)
+  const row = useSession(sessionId, (state) => lastFailure(state.messages))
+  const providerId = useSession(sessionId, (state) => state.row?.providerId ?? null)
   if (!error) return null
+  const { message, reason } = error
+  const known = row && reason !== HISTORY_NOT_LOADED ? readFailure(row).codes : []
   return (
     <ErrorNotice
-      message={error.message}
-      reason={error.reason}
+      failure={{ message, codes: reason ? [reason, ...known] : known }}
+      providerId={providerId}
       onRetry={error.canRetry ? () => sessionStore.retry(sessionId) : undefined}
       onDismiss={() => sessionStore.clearError(sessionId)}
     />

@@ -1,1 +1,2 @@
+export { adviceFor } from './model/failures'
 export { SessionTimeline } from './SessionTimeline'

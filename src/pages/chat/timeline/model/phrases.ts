@@ -60,6 +60,12 @@ export function summarizeWork(activities: readonly ToolActivity[], t: Translate)
   })
 }
 
+/** What weighs most in a group of work. */
+export function mainCategory(activities: readonly ToolActivity[]): Category | undefined {
+  const found = new Set(activities.map(categoryOf))
+  return ORDER.find((category) => found.has(category))
+}
+
 /** One line on one activity. */
 export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
   const { call, status, intentOverride } = activity

@@ -1,7 +1,7 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isAgentTaskToolName } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import type { TimelineItem } from './items'
-import { readToolCall, type ToolCall, toolCallOf } from './toolCalls'
+import { isAskingTool, readToolCall, type ToolCall, toolCallOf } from './toolCalls'
 
 /** Rows that tell the host something and the reader nothing. */
 const SILENT_ROLES = new Set(['message_tombstone', 'lease', 'context_rebuild'])
@@ -36,6 +36,7 @@ export function projectTimeline(messages: readonly SessionMessage[]): readonly T
     for (const message of rows) {
       if (message.role === 'tool_use') {
         const { toolUseId = '', toolName } = readToolCall(message)
+        if (isAskingTool(toolName)) continue
         if (!isAgentTaskToolName(toolName)) {
           segment.push(callOf(message))
           continue

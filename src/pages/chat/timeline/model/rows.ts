@@ -1,9 +1,8 @@
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import type { SessionError } from '../../../stores/sessions'
 import { type ToolActivity, toolCallActivities } from './activities'
 import type { TimelineItem } from './items'
-import { readToolCall, toolCallOf } from './toolCalls'
+import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
 
 /** What the list shows: the items and, at the end, what the turn does or why it stopped. */
 export type TimelineRow =
@@ -28,9 +27,12 @@ export function timelineRows(
 ): readonly TimelineRow[] {
   const rows: TimelineRow[] = []
   let hasFinal = isRunning
+  // The row of the failure that is shown below would say the same.
+  let isToldBelow = hasError
   for (const item of items.toReversed()) {
     const role = item.type === 'message' ? item.message.role : ''
-    if (role === 'user') hasFinal = false
+    if (role === 'user') hasFinal = isToldBelow = false
+    if (role === 'error' && isToldBelow) continue
     const isFinal = role === 'assistant' && !hasFinal
     if (isFinal) hasFinal = true
     rows.push(rowOf(item, isFinal))
@@ -79,6 +81,7 @@ export function runningActivity(messages: readonly SessionMessage[]): ToolActivi
     if (!message || message.role === 'user' || message.isStreaming) return undefined
     if (message.role === 'tool_result') settled.add(message.toolUseId)
     if (message.role !== 'tool_use' || settled.has(readToolCall(message).toolUseId)) continue
+    if (isAskingTool(readToolCall(message).toolName)) return undefined
     return toolCallActivities(toolCallOf(message, undefined), true)[0]
   }
   return undefined
@@ -96,10 +99,4 @@ export function currentPlan(messages: readonly SessionMessage[]): readonly PlanT
     if (todos) return todos.some(({ status }) => status !== 'completed') ? todos : null
   }
   return null
-}
-
-/** Whether the conversation says already what the session's error says. */
-export function hasErrorRow(messages: readonly SessionMessage[], { clientId, canRetry }: SessionError): boolean {
-  // One that can be tried again keeps its button.
-  return !canRetry && clientId !== null && messages.some((message) => message.clientId === clientId)
 }

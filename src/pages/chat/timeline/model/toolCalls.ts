@@ -32,6 +32,9 @@ export function readToolCall(message: SessionMessage): ToolCallContent {
   return content
 }
 
+/** Tools that ask the user. The question and its answer have a row of their own. */
+export const isAskingTool = (toolName: string) => /^(AskUserQuestion|ExitPlanMode|request_user_input)$/.test(toolName)
+
 const calls = new WeakMap<SessionMessage, ToolCall>()
 
 /** The same object as long as nothing about the call has changed. */

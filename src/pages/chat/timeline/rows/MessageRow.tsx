@@ -4,8 +4,9 @@ import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { memo } from 'react'
 import { useText } from '../../../texts'
 import { Markdown } from '../../markdown'
+import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
-import { ErrorNotice } from './ErrorNotice'
+import { PastFailure } from './ErrorNotice'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
 import { UserMessage } from './UserMessage'
@@ -26,12 +27,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       return <Thinking item={item} />
     case 'assistant':
       return <Answer message={message} isFinal={isFinal} />
-    case 'error': {
-      const record = parseJsonRecord(message.content)
-      const text = typeof record?.message === 'string' ? record.message : record ? '' : message.content
-      const reason = record?.reason ?? message.agentMeta?.reason
-      return <ErrorNotice message={text} reason={typeof reason === 'string' ? reason : null} />
-    }
+    case 'error':
+      return <PastFailure failure={readFailure(message)} />
     case 'ask_user':
       return <AnsweredQuestions message={message} />
     case 'plan_review':

@@ -21,7 +21,7 @@ import { activitiesOf, type ToolActivity, toolCallActivities } from '../model/ac
 import { formatElapsed } from '../model/durations'
 import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
 import { itemId } from '../model/items'
-import { categoryOf, describeActivity, type Phrase, summarizeWork } from '../model/phrases'
+import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork } from '../model/phrases'
 import { isFailedCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
 import { ToolDetails } from './ToolDetails'
@@ -35,15 +35,15 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
   const t = useText()
   const [isOpen, toggle] = useOpenState(`group-${itemId(group)}`)
   const activities = useMemo(() => activitiesOf(group.children, group.isStreaming), [group])
-  // What still runs is told by the line below.
-  const phrases = useMemo(
-    () =>
-      summarizeWork(
-        activities.filter(({ status }) => status === 'done'),
-        t,
-      ),
-    [activities, t],
-  )
+  // What still runs is told by the line below, except at the beginning.
+  const { phrases, category } = useMemo(() => {
+    const done = activities.filter(({ status }) => status === 'done')
+    const told = done.length ? done : activities.slice(0, 1)
+    return {
+      phrases: done.length ? summarizeWork(done, t) : told.map((activity) => describeActivity(activity, t)),
+      category: mainCategory(told),
+    }
+  }, [activities, t])
   const [only] = group.children
   // One thought, or one step, needs no line above its own.
   if (group.children.length === 1 && only?.type === 'message') return <Thinking item={only} />
@@ -51,11 +51,20 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
   if (activities.length === 1 && group.children.length === 1 && activity && only?.type === 'tool_segment') {
     return <ActivityLine activity={activity} />
   }
-  const hasTools = activities.length > 0
-  const idle = hasTools ? 'chat.work.started' : group.isStreaming ? 'chat.work.thinking' : 'chat.work.thoughtShort'
+  // Words before a question to the user have nothing to fold them into.
+  if (!category && !group.children.some((child) => child.type === 'message' && child.message.role === 'thinking')) {
+    return group.children.map((child) => <WorkItem key={child.key} item={child} running={false} />)
+  }
+  const Icon = category ? ICONS[category] : Sparkle
+  const idle = group.isStreaming ? 'chat.work.thinking' : 'chat.work.thoughtShort'
   return (
     <div>
-      <Disclosure isOpen={isOpen} onToggle={toggle} trailing={formatElapsed(group.durationMs, t)}>
+      <Disclosure
+        isOpen={isOpen}
+        onToggle={toggle}
+        icon={<Icon size={14} className={styles.icon} />}
+        trailing={formatElapsed(group.durationMs, t)}
+      >
         <Phrases phrases={phrases.length ? phrases : [{ text: t(idle) }]} />
       </Disclosure>
       {isOpen ? (
@@ -216,12 +225,12 @@ export function Disclosure({ isOpen, onToggle, icon, trailing, children }: Discl
 function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
   const t = useText()
   return phrases.map(({ text, added = 0, removed = 0, isFailed }, index) => (
-    <span key={text} className={styles.phrase}>
+    <span key={text}>
       {index > 0 && <span className={styles.dot}>·</span>}
       {text}
-      {added > 0 && <span className={styles.added}>+{added}</span>}
-      {removed > 0 && <span className={styles.removed}>−{removed}</span>}
-      {isFailed && <span className={styles.removed}>{t('chat.work.failed')}</span>}
+      {added > 0 && <span className={styles.added}> +{added}</span>}
+      {removed > 0 && <span className={styles.removed}> −{removed}</span>}
+      {isFailed && <span className={styles.removed}> {t('chat.work.failed')}</span>}
     </span>
   ))
 }

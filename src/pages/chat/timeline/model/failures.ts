@@ -1,0 +1,93 @@
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import type { TextKey } from '@marnu/maker-shared/texts'
+
+/** Why a turn stopped or a message was refused, as the host or the agent tells it. */
+export interface Failure {
+  /** In English, and in the words of whoever failed. */
+  readonly message: string
+  /** What the host and the agents call it. */
+  readonly codes: readonly string[]
+}
+
+export interface Advice {
+  readonly textKey: TextKey
+  /** Where the user can mend it. */
+  readonly place?: 'provider' | 'agents' | 'newSession'
+  /** The failure's own words say more than the text. */
+  readonly hasDetails: boolean
+}
+
+/** Failures that the host names: its sentence says what our text says. */
+const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
+  AGENT_NOT_AUTHENTICATED: { textKey: 'chat.error.signIn', place: 'provider' },
+  WORKDIR_MISSING: { textKey: 'chat.error.folderMissing', place: 'newSession' },
+  SESSION_NOT_FOUND: { textKey: 'chat.error.sessionGone', place: 'newSession' },
+  SESSION_RUNNING: { textKey: 'chat.error.restarting' },
+  CREDENTIAL_SWITCH_BUSY: { textKey: 'chat.error.loginChanging' },
+  HOST_NOT_READY: { textKey: 'chat.error.notReady' },
+  DISPATCH_INTERRUPTED: { textKey: 'chat.error.closedWhileSending' },
+  HISTORY_NOT_LOADED: { textKey: 'chat.error.notLoaded' },
+  'app-exit': { textKey: 'chat.error.closed' },
+  turn_stalled: { textKey: 'chat.error.stalled' },
+  upstream_idle: { textKey: 'chat.error.stalled' },
+  tool_use_loop_detected: { textKey: 'chat.error.loop' },
+}
+
+/** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */
+const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
+  [
+    /prompt is too long|context.?(window|length)|too many tokens/i,
+    { textKey: 'chat.error.contextFull', place: 'newSession' },
+  ],
+  [
+    /billing_error|credit balance|insufficient.(quota|balance|funds)|\b402\b/i,
+    { textKey: 'chat.error.noCredit', place: 'provider' },
+  ],
+  [/model_not_found|selected model|\b404\b/i, { textKey: 'chat.error.modelMissing' }],
+  [/subscription_workspace_override/i, { textKey: 'chat.error.folderSettings' }],
+  [/request.too.large|\b413\b/i, { textKey: 'chat.error.tooLarge', place: 'newSession' }],
+  [/org_not_allowed|\b403\b/i, { textKey: 'chat.error.refused', place: 'provider' }],
+  [
+    /authentication_|not logged in|invalid.(x.)?api.key|unauthori[sz]ed|\b401\b/i,
+    { textKey: 'chat.error.signIn', place: 'provider' },
+  ],
+  [/rate.?limit|usage.?limit|quota|too many requests|\b429\b/i, { textKey: 'chat.error.usageLimit' }],
+  [/overloaded|at capacity|\b529\b/i, { textKey: 'chat.error.overloaded' }],
+  [
+    /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|network|fetch failed|socket hang up|connection error|timed out/i,
+    { textKey: 'chat.error.network', place: 'provider' },
+  ],
+  [/max_output_tokens/i, { textKey: 'chat.error.answerTooLong' }],
+  [/server_error|\b5\d\d\b/i, { textKey: 'chat.error.providerFault' }],
+  [/invalid_request|\b400\b/i, { textKey: 'chat.error.notUnderstood' }],
+  [/agent_process_ended|process_exit/, { textKey: 'chat.error.agentEnded' }],
+  [/REHYDRATE_FAILED|resume_session_not_found/, { textKey: 'chat.error.notResumed', place: 'newSession' }],
+  [/LAZY_CREATE_FAILED|start_failed/, { textKey: 'chat.error.notStarted', place: 'agents' }],
+  [/SEND_FAILED/, { textKey: 'chat.error.notSent' }],
+]
+
+/** What the user can do about a failure. */
+export function adviceFor({ message, codes }: Failure): Advice {
+  const named = codes.map((code) => BY_CODE[code]).find((advice) => advice !== undefined)
+  if (named) return { ...named, hasDetails: false }
+  const words = [...codes, message].join('\n')
+  const known = BY_WORDS.find(([pattern]) => pattern.test(words))?.[1]
+  return { ...(known ?? { textKey: 'chat.error.general' }), hasDetails: message !== '' }
+}
+
+/** A failure as its row in the conversation holds it. */
+export function readFailure({ content, agentMeta }: SessionMessage): Failure {
+  const record = parseJsonRecord(content)
+  const { message, reason = agentMeta?.reason, sdkError, errorStatus } = record ?? {}
+  return {
+    message: record ? (textOf(message) ?? '') : content,
+    codes: [reason, sdkError, errorStatus && String(errorStatus)].flatMap((code) => textOf(code) ?? []),
+  }
+}
+
+/** The row of the failure that ended the last turn. */
+export function lastFailure(messages: readonly SessionMessage[]): SessionMessage | undefined {
+  const last = messages.findLast(({ role }) => role === 'user' || role === 'error')
+  return last?.role === 'error' ? last : undefined
+}
