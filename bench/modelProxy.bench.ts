@@ -2,6 +2,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import { createParser } from 'eventsource-parser'
 import { createNetwork } from '../src/main/foundation/network'
 import { createModelProxy } from '../src/main/modelProxy'
 
@@ -32,9 +33,18 @@ async function measure() {
     client.thread.postMessage(order)
     return answered
   }
-  const through = async (providerId: string, plan: Plan, streams = 1) => {
+  const through = async (providerId: WireProtocol, plan: Plan, streams = 1) => {
     const { env, release } = await proxy.prepareClaudeCode({ sessionId: 'bench', providerId, model: 'bench' })
     const measured = await ask(orderFor(`${env.ANTHROPIC_BASE_URL}/v1/messages`, plan, streams))
+    release()
+    return measured
+  }
+  const throughAsCodex = async (providerId: WireProtocol, plan: Plan) => {
+    const { config, env, release } = await proxy.prepareCodex({ sessionId: 'bench', providerId, model: 'bench' })
+    const [entry] = Object.values(config.model_providers as Record<string, { base_url: string }>)
+    const order = orderFor(`${entry?.base_url}/responses`, plan, 1)
+    const authorization = `Bearer ${Object.values(env)[0]}`
+    const measured = await ask({ ...order, headers: { ...order.headers, authorization } })
     release()
     return measured
   }
@@ -43,17 +53,20 @@ async function measure() {
 
   try {
     const long = { events: 300_000, pauseMs: 0 }
-    for (const [name, provider, protocol, ratioAtLeast] of [
-      ['without translation', 'anthropic-messages', 'messages', 0.9],
-      ['translated from Responses', 'openai-responses', 'responses', 0.7],
-      ['translated from Chat Completions', 'openai-chat', 'chat/completions', 0.7],
+    for (const [name, way, provider, protocol, ratioAtLeast] of [
+      ['Claude Code on Messages', through, 'anthropic-messages', 'messages', 0.9],
+      ['Claude Code on Responses', through, 'openai-responses', 'responses', 0.7],
+      ['Claude Code on Chat Completions', through, 'openai-chat', 'chat/completions', 0.7],
+      ['Codex on Responses, repaired', throughAsCodex, 'openai-responses', 'responses', 0.7],
+      ['Codex on Messages', throughAsCodex, 'anthropic-messages', 'messages', 0.7],
+      ['Codex on Chat Completions', throughAsCodex, 'openai-chat', 'chat/completions', 0.7],
     ] as const) {
       const rounds: { theirs: number; ours: number }[] = []
       for (let round = 0; round < 5; round++) {
-        rounds.push({ theirs: (await direct(long, protocol)).ms, ours: (await through(provider, long)).ms })
+        rounds.push({ theirs: (await direct(long, protocol)).ms, ours: (await way(provider, long)).ms })
       }
       const rate = (way: 'ours' | 'theirs') => long.events / median(rounds.slice(1).map((round) => round[way]))
-      print(`long stream ${name}, events per ms`, rate('ours'), rate('theirs'), { ratioAtLeast })
+      print(`long stream, ${name}, events per ms`, rate('ours'), rate('theirs'), { ratioAtLeast })
     }
 
     const slow = { events: 1000, pauseMs: 2 }
@@ -87,21 +100,29 @@ interface Plan {
 const orderFor = (address: string, plan: Plan, streams: number): Order => ({
   address,
   headers: { 'content-type': 'application/json' },
-  body: { model: 'bench', stream: true, max_tokens: 1, messages: [{ role: 'user', content: JSON.stringify(plan) }] },
+  body: {
+    model: 'bench',
+    stream: true,
+    ...(address.endsWith('/responses')
+      ? { input: JSON.stringify(plan) }
+      : { max_tokens: 1, messages: [{ role: 'user', content: JSON.stringify(plan) }] }),
+  },
   streams,
 })
 
 function createProxy(address: string) {
   const network = createNetwork({ userDataDir: '/nonexistent', env: {} })
   const model: CatalogModel = { id: 'bench', name: 'bench', efforts: [] }
+  const routingTo = (wireProtocol: WireProtocol) =>
+    ({ upstream: `${address}/v1`, authStrategy: 'api-key-header', wireProtocol }) as const
   const provider = (wireProtocol: WireProtocol): CatalogProvider => ({
     id: wireProtocol,
     name: wireProtocol,
     source: 'user',
-    agents: ['claude-code'],
+    agents: ['claude-code', 'codex'],
     auth: { method: 'apiKey' },
-    routing: { 'claude-code': { upstream: `${address}/v1`, authStrategy: 'api-key-header', wireProtocol } },
-    models: { 'claude-code': [model] },
+    routing: { 'claude-code': routingTo(wireProtocol), codex: routingTo(wireProtocol) },
+    models: { 'claude-code': [model], codex: [model] },
   })
   const protocols = ['anthropic-messages', 'openai-responses', 'openai-chat'] as const
   const catalog = { providers: protocols.map(provider), presets: [] }
@@ -190,26 +211,29 @@ async function read({ address, headers, body, streams }: Order): Promise<Measure
   const one = () =>
     new Promise<number>((resolve, reject) => {
       const req = http.request(address, { method: 'POST', headers, agent: false }, (res) => {
-        let rest = ''
         let bytes = 0
         let last = ''
-        res.setEncoding('utf8')
-        res.on('data', (text: string) => {
-          const arrived = now()
-          bytes += text.length
-          const blocks = (rest + text).split('\n\n')
-          rest = blocks.pop() ?? ''
-          for (const block of blocks) {
-            const data = block.slice(block.indexOf('data: ') + 6)
+        let arrived = 0
+        const parser = createParser({
+          onEvent({ data }) {
             if (data !== '[DONE]') JSON.parse(data)
-            const written = /@([\d.]+)@/.exec(data)?.[1]
+            // Closing events repeat the whole text.
+            const written = data.length < 1000 && /@([\d.]+)@/.exec(data)?.[1]
             if (written) latencies.push(arrived - Number(written))
             last = data
-          }
+          },
+        })
+        res.setEncoding('utf8')
+        res.on('data', (text: string) => {
+          arrived = now()
+          bytes += text.length
+          parser.feed(text)
         })
         res.on('error', reject)
         res.on('end', () =>
-          /message_stop|response.completed|DONE/.test(last) ? resolve(bytes) : reject(new Error(`ended with ${last}`)),
+          /message_stop|response.completed|DONE/.test(last.slice(0, 100))
+            ? resolve(bytes)
+            : reject(new Error(`ended with ${last}`)),
         )
       })
       req.on('error', reject)

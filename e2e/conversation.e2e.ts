@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { freshHome, startApp } from './support/app'
+import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
@@ -72,5 +72,75 @@ test('a request takes the focus and gives it back, but never what the user is wr
   await page.getByRole('button', { name: 'Deny and say why…' }).click()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
+  await model.close()
+})
+
+test('who looks at another session comes back to the same place, with the same steps open and half an answer', async () => {
+  const long = Array.from({ length: 60 }, (_, line) => `Paragraph ${line}.`).join('\n\n')
+  const options = ['Red', 'Blue'].map((label) => ({ label, description: `It is ${label}.` }))
+  const question = { question: 'Which colour?', header: 'Colour', options }
+  const model = await modelServer([
+    { user: 'look around', answer: { toolCalls: [{ name: 'Bash', input: { command: 'ls', description: 'List' } }] } },
+    { user: 'ask me', answer: { toolCalls: [{ name: 'AskUserQuestion', input: { questions: [question] } }] } },
+    { toolResult: /./, answer: { text: long } },
+    { user: /tell/, answer: { text: long } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  for (const text of ['look around', 'tell one', 'tell two']) {
+    await say(page, text)
+    await idle(page)
+  }
+  await say(page, 'ask me')
+  const answer = page.getByRole('textbox', { name: 'Something else…' })
+  await answer.fill('a dark gre')
+  const log = page.getByRole('log')
+  await log.evaluate((element) => element.scrollTo(0, 0))
+  const step = page.getByRole('button', { name: /^Ran ls/ })
+  await step.click()
+  await log.evaluate((element) => element.scrollTo(0, 900))
+  const placeOf = () =>
+    page
+      .getByText('Paragraph 40.')
+      .first()
+      .evaluate((element) => element.getBoundingClientRect().top)
+  const before = await placeOf()
+
+  await page
+    .getByRole('link', { name: 'New session' })
+    .or(page.getByRole('button', { name: 'New session' }))
+    .click()
+  await log.waitFor({ state: 'detached' })
+  await page.goBack()
+  await log.waitFor()
+  await until('the place to be found again', async () => Math.abs((await placeOf()) - before) < 2)
+  expect(await answer.inputValue()).toBe('a dark gre')
+  await log.evaluate((element) => element.scrollTo(0, 0))
+  expect(await step.getAttribute('aria-expanded')).toBe('true')
+  await model.close()
+})
+
+test('a conversation that has become too long is summarized, and the message goes out again', async () => {
+  const tooLong = { status: 400, error: 'prompt is too long: 250000 tokens > 200000 maximum' }
+  const model = await modelServer([
+    { user: 'remember the number 42', answer: { text: 'Noted.' } },
+    { user: /and what now|summary/, answer: tooLong },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'remember the number 42')
+  await idle(page)
+  await say(page, 'and what now')
+  const makeRoom = page.getByRole('button', { name: 'Summarize and try again' })
+  await makeRoom.waitFor()
+  model.script(
+    { user: /summary/i, answer: { text: 'A summary.' } },
+    { user: 'and what now', answer: { text: 'Now we go on.' } },
+  )
+  await makeRoom.click()
+  await page.getByText('Now we go on.').waitFor()
+  expect(await page.getByText('Earlier messages were summarized for the agent').count()).toBe(1)
   await model.close()
 })

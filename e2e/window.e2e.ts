@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
@@ -101,6 +102,62 @@ test('a second start brings the first window forward and ends itself', async () 
   expect(await second.ended).toBe(0)
   expect(first.host.exitCode).toBeNull()
   expect(first.pages()).toHaveLength(1)
+})
+
+test('of several starts at the same moment one opens the window, and the others end', async () => {
+  const home = freshHome()
+  const starts = await Promise.all([1, 2, 3].map(() => spawnHost(home)))
+  const codes = () => starts.map(({ host }) => host.exitCode).sort()
+  await until('the end of the others', async () => codes().filter((code) => code === 0).length === 2)
+  const owner = starts.find(({ host }) => host.exitCode === null)
+  if (!owner) throw new Error('no start has stayed')
+  const { page } = await attachedPage(owner)
+  await page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+})
+
+test('an app whose display is gone ends, and a start without one says what is missing', async () => {
+  const screen = spawn('Xvfb', ['-displayfd', '3', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const [number] = await once(screen.stdio[3] as NodeJS.ReadableStream, 'data')
+  const env = { DISPLAY: `:${String(number).trim()}` }
+  const home = freshHome()
+  const app = await startApp({ home, env })
+  const ended = once(app.host, 'exit')
+  screen.kill()
+  expect(await ended).toEqual([0, null])
+  expect(app.output()).toContain('its windows can no longer be shown')
+  const next = await spawnHost(home, { env })
+  expect(await next.ended).toBe(1)
+  expect(next.output()).toContain('there is no display on which a window could open')
+})
+
+test('a page that hangs can be loaded anew', async () => {
+  const app = await startApp()
+  await app.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+  app.page.evaluate('for (;;);').catch(() => {}) // it never answers
+  const box = await until(
+    'the question',
+    async () => app.pages().find((page) => page.url().includes('/dialog/')),
+    40_000,
+  )
+  await box.getByRole('button', { name: 'Load anew' }).click()
+  // A driver that has seen the crash, or comes in its middle, doesn't see the page again.
+  await until('the page to be back', async () => {
+    const pages = (await attach(app)).contexts().flatMap((context) => context.pages())
+    const heading = pages.map((page) => page.getByRole('heading', { name: 'Set up your workbench' }).isVisible())
+    return (await Promise.all(heading)).includes(true)
+  })
+})
+
+test('Ctrl+C in a terminal, which arrives more than once, lets the app quit in order', async () => {
+  const app = await startApp()
+  await app.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+  for (const pause of [0, 5, 20]) {
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    app.host.kill('SIGINT')
+  }
+  expect(await app.ended).toBe(0)
 })
 
 test('a killed browser comes back where it was', async () => {

@@ -37,11 +37,13 @@ export async function openSession(app: RunningApp, model: ModelServer): Promise<
     },
     { url: model.url, workingDir: folder },
   )
+  // Until then the view of a new session stands there, which has a composer, too.
+  await app.page.getByRole('log').waitFor()
   return folder
 }
 
 export async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox').click()
+  await page.getByRole('main').getByRole('textbox').click()
   await page.keyboard.type(text)
   await page.keyboard.press('Enter')
 }

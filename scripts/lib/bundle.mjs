@@ -4,7 +4,15 @@ import fs from 'node:fs/promises'
  * Installed packages of plain JavaScript that the start of the app needs. As a part of the bundle they load several times
  * faster than from their many files.
  */
-const BUNDLED = ['@homebridge/dbus-native', 'drizzle-orm', 'ws', 'zod']
+const BUNDLED = [
+  '@homebridge/dbus-native',
+  '@paralleldrive/cuid2',
+  'drizzle-orm',
+  'eventsource-parser',
+  'jsonc-parser',
+  'ws',
+  'zod',
+]
 
 /** Packages of the workspace become part of a bundle, too; all others are loaded from node_modules. */
 const packages = {
@@ -12,7 +20,7 @@ const packages = {
   setup(build) {
     build.onResolve({ filter: /^[^./]/ }, ({ path: name, kind, importer }) => {
       const isPart = name.startsWith('@marnu/') || BUNDLED.some((one) => name === one || name.startsWith(`${one}/`))
-      const isOfPart = BUNDLED.some((one) => importer.includes(`/node_modules/${one}/`))
+      const isOfPart = /[\\/]node_modules[\\/]/.test(importer)
       return kind === 'entry-point' || isPart || isOfPart ? undefined : { path: name, external: true }
     })
   },
@@ -34,6 +42,7 @@ export const forNode = {
   bundle: true,
   platform: 'node',
   format: 'esm',
+  mainFields: ['module', 'main'],
   target: 'node20.19',
   sourcemap: true,
   logLevel: 'warning',

@@ -24,10 +24,6 @@ export function watchBrowserHabits(platform: string, openExternal: (address: str
     return null
   }
 
-  addEventListener('contextmenu', (event) => {
-    if (!event.composedPath().some(isEditable)) event.preventDefault()
-  })
-
   addEventListener('keydown', (event) => {
     const command = platform === 'darwin' ? event.metaKey : event.ctrlKey
     if (command && !event.altKey && BROWSER_KEYS.has(event.code)) event.preventDefault()

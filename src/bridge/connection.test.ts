@@ -32,7 +32,9 @@ test('after a broken socket the open questions fail, and the events go on withou
   host.push('count', [3])
   await expect.poll(() => heard).toEqual([1, 2, 3])
   expect(await page.request('echo', ['b'])).toEqual(['b'])
-  vi.stubGlobal('WebSocket', class {}) // it would connect again for ever
+  // It would connect again for ever; its last try must not come when the globals of this test are gone.
+  const lastTry = new Promise((resolve) => vi.stubGlobal('WebSocket', vi.fn(resolve)))
   host.dispose()
   server.close()
+  await lastTry
 })

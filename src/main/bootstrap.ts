@@ -26,7 +26,7 @@ import { registerLayoutRequests } from './foundation/window/layoutRequests'
 import { createMainWindow } from './foundation/window/mainWindow'
 import { registerMenuRequests } from './foundation/window/menuRequests'
 import { createQuit } from './foundation/window/quit'
-import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning } from './localDb'
+import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from './localDb'
 import { createModelProxy } from './modelProxy'
 import { createProviders } from './providers'
 import { createSessionRecords } from './sessions'
@@ -94,6 +94,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     workersDir: path.join(paths.app, 'dist/workers'),
     text: texts.t,
     dialogueWorkspaceRoots: [dialogueRoot],
+    onReopened: (result) => void isDatabaseUsable(result),
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
   quit.onQuit('database', () => localDb.dispose(), { last: true })
@@ -138,8 +139,9 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   quit.activity.anySessionInTurn.set(() => sessionHost.listActiveSessions().some((session) => session.isTurnRunning()))
   quit.onQuit('sessions', async () => {
     records.freezeTurnMarkers()
-    await sessionHost.shutdown({ reason: 'app-quit' })
+    // First, so that the end of a turn starts no other one.
     await coordinator.dispose()
+    await sessionHost.shutdown({ reason: 'app-quit' })
     await records.dispose()
     await modelProxy.dispose()
     agents.dispose()
@@ -155,15 +157,19 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   lifecycle.onWillQuit(closeLogging)
 
   const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
+  /** Tells what became of the database. Without one the app can keep nothing and ends. */
+  async function isDatabaseUsable(result: StartupResult): Promise<boolean> {
+    if (!result.ready) {
+      await showFatalDialog(result.error)
+      lifecycle.quit()
+    } else if (result.notice) void showNotice(result.notice.message)
+    return result.ready
+  }
   async function openOwnerData(): Promise<void> {
     await accounts.startLocalOwner()
     const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)
     status.recordDesktopDevLocalDbStartupResult(result)
-    if (!result.ready) {
-      await showFatalDialog(result.error)
-      return lifecycle.quit()
-    }
-    if (result.notice) void showNotice(result.notice.message)
+    if (!(await isDatabaseUsable(result))) return
     // One that fails, on a full disk say, takes neither the others nor the app with it.
     const afterOpening: readonly [what: string, step: () => unknown][] = [
       ['providers', () => providers.startForOwner(accounts.activeOwnerScopeKey())],

@@ -150,13 +150,15 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
         page.onEvent((event) => event.method === 'Page.frameNavigated' && resolve())
         page.onClosed(resolve)
       })
-      // In order: the first commands must be in force when the page goes on.
+      // In order: the first commands must be in force when the page goes on. The browser itself answers the last one at
+      // once. Then it has handed the others to the page's process, where they stand before the next document: waiting
+      // until that process has started and answered as well would only cost time.
       await Promise.all([
         devtools.send('Page.enable', {}, sessionId),
         prepare(page),
         devtools.send('Runtime.runIfWaitingForDebugger', {}, sessionId),
+        devtools.send('Browser.getWindowForTarget', { targetId: page.targetId }).then(() => door.enter(route)),
       ])
-      door.enter(route)
       entered.then(door.close)
       return page
     } catch (error) {

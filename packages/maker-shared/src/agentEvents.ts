@@ -53,7 +53,8 @@ export interface AgentEventData {
     readonly resolvedAs?: 'allow' | 'deny'
     readonly deferred?: boolean
   }
-  compact_boundary: { readonly trigger?: 'manual' | 'auto'; readonly preTokens?: number }
+  /** Of what came before, the agent knows only a summary, and after "clear" nothing at all. */
+  compact_boundary: { readonly trigger?: 'manual' | 'auto' | 'clear'; readonly preTokens?: number }
   agent_task_update: AgentTaskUpdate
 }
 
@@ -62,6 +63,7 @@ export interface AgentStatusData {
   readonly isRunning: boolean
   readonly contextTokens?: number
   readonly contextWindow?: number
+  /** What the turn has written so far, and how many tokens in a second just now. */
   readonly outputTokens?: number
   readonly tokenSpeed?: number
 }
@@ -74,6 +76,8 @@ export interface AgentErrorData {
   readonly reason?: string
   readonly sdkError?: string
   readonly errorStatus?: number
+  /** When a usage limit ends. */
+  readonly resetAtMs?: number
   readonly toolLoop?: { readonly kind: string; readonly count: number }
 }
 
@@ -84,6 +88,8 @@ export interface TurnTokenUsage {
   readonly cacheCreationTokens?: number
   readonly contextWindow?: number
   readonly costUsd?: number
+  /** Nothing was charged for it: a subscription covers it. */
+  readonly isCostEstimate?: boolean
 }
 
 export interface AgentTaskUpdate {

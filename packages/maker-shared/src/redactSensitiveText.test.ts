@@ -61,12 +61,13 @@ describe('redactSensitiveText', () => {
     ]
     const texts = pieces.map((piece) => piece.repeat(20_000))
     for (const name of ['key', 'key=', 'status', 'quota']) texts.push(name + ' '.repeat(100_000))
-    const started = performance.now()
+    // The processor's time: the clock would also count what other programs take.
+    const started = process.cpuUsage()
     for (const text of texts) {
       redactSensitiveText(text)
       extractNonSecretErrorSignals(text)
     }
-    expect(performance.now() - started).toBeLessThan(5000)
+    expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000)
   })
 })
 

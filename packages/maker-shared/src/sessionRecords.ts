@@ -46,7 +46,8 @@ export interface SessionMessage {
   readonly persistedContent?: string
   /** Shown before the host has stored it. */
   readonly isPendingPersist?: boolean
-  readonly localSendPrecedingClientIds?: readonly string[]
+  /** Sent from this window; a mark of the page. */
+  readonly isLocalSend?: boolean
   readonly thinkingFinishedAtMs?: number
   readonly thinkingDurationMs?: number
 }

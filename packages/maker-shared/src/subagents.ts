@@ -1,4 +1,4 @@
-import type { AgentMeta } from './agentEvents'
+import type { AgentMeta, AgentTaskUpdate } from './agentEvents'
 
 const TRANSCRIPT_UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
@@ -6,4 +6,61 @@ const TRANSCRIPT_UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 export function parentToolUseIdOf(meta: AgentMeta): string | undefined {
   const parent = meta.parentToolUseId ?? meta.parentUuid
   return typeof parent === 'string' && parent && !TRANSCRIPT_UUID.test(parent) ? parent : undefined
+}
+
+export type AgentTaskStatus = 'running' | AgentTaskEnd
+export type AgentTaskEnd = 'completed' | 'failed' | 'stopped'
+
+/** How a subagent or a command ended, whatever its agent calls that; nothing as long as it goes on. */
+export function normalizeAgentTaskTerminalStatus(status: unknown): AgentTaskEnd | undefined {
+  if (typeof status !== 'string') return undefined
+  if (/^(completed|succeeded|success|done)$/i.test(status)) return 'completed'
+  if (/^(failed|errored|error)$/i.test(status)) return 'failed'
+  return /^(stopped|killed|cancell?ed|aborted|interrupted|shutdown)$/i.test(status) ? 'stopped' : undefined
+}
+
+export function isRunningTask({ status }: Pick<AgentTaskUpdate, 'status'>): boolean {
+  return normalizeAgentTaskTerminalStatus(status) === undefined
+}
+
+interface TaskSigns {
+  /** How the host has noted the end on the call. */
+  readonly persistedStatus?: unknown
+  readonly durableStatus?: unknown
+  /** The result only says that the work has begun. */
+  readonly resultIsLaunchReceipt?: boolean
+  readonly resultIsError?: boolean
+}
+
+/** What has become of a subagent, from the latest news of it and the result of the call that started it. */
+export function deriveAgentTaskStatus(
+  updateStatus: string | undefined,
+  resultText: string | undefined,
+  { persistedStatus, durableStatus, resultIsLaunchReceipt = false, resultIsError = false }: TaskSigns = {},
+): AgentTaskStatus {
+  const noted = normalizeAgentTaskTerminalStatus(persistedStatus) ?? normalizeAgentTaskTerminalStatus(durableStatus)
+  if (noted) return noted
+  const update = updateStatus && (normalizeAgentTaskTerminalStatus(updateStatus) ?? 'running')
+  const hasResult = Boolean(resultText?.trim())
+  const isReceipt = resultIsLaunchReceipt || durableStatus === 'running'
+  if (resultIsError && hasResult && (!update || update === 'running')) return 'failed'
+  if (update === 'running' && hasResult && !isReceipt) return 'completed'
+  return update || (hasResult ? 'completed' : 'running')
+}
+
+export const PI_SUBAGENT_TOOL_NAME = 'marnu_subagent'
+
+/** The result of a call only says that its subagent works from now on. */
+export function subagentSpawnResultIndicatesRunning(toolName: string, result: string): boolean {
+  const text = result.trim().replaceAll('\r\n', '\n')
+  if (toolName === PI_SUBAGENT_TOOL_NAME) {
+    return text === 'Marnu subagent launched. The agent is working in the background.'
+  }
+  if (toolName === 'Agent' || toolName === 'Task') {
+    const isLaunched = text.startsWith('Async agent launched successfully.')
+    const tellsWhich = /^agentId: \S/m.test(text) && /^The agent is working in the background\./m.test(text)
+    return isLaunched && (tellsWhich || text === 'Async agent launched successfully.')
+  }
+  const isSpawn = toolName === 'collab:spawnAgent'
+  return isSpawn && /^[^:\n]+:[^\S\n]*(running|in[_-]?progress|started|active)[^\S\n]*$/im.test(text)
 }

@@ -4,7 +4,7 @@ export interface PersistedUserContent {
   readonly images: readonly PersistedImage[]
   readonly files: readonly PersistedFile[]
   readonly quotesEncoded?: boolean
-  readonly pastedTextRanges?: readonly TextRange[]
+  readonly pastedTextRanges?: readonly PastedTextRange[]
   readonly slashCommandRanges?: readonly TextRange[]
   readonly sessionReferences?: readonly PersistedSessionReference[]
   readonly agentReferences?: readonly AgentInputReference[]
@@ -14,6 +14,12 @@ export interface PersistedUserContent {
 export interface TextRange {
   readonly start: number
   readonly end: number
+}
+
+/** A long pasted text, which the chat shows folded. */
+export interface PastedTextRange extends TextRange {
+  /** What stands in its place. */
+  readonly display: string
 }
 
 export interface PersistedImage {
@@ -37,6 +43,14 @@ export interface PersistedSessionReference {
   readonly truncated: boolean
 }
 
+/** How a bot's host is at the moment of sending. It is not stored. */
+export interface BotHostSnapshot {
+  readonly availability: 'ready' | 'degraded' | 'failed' | 'unverified' | 'unavailable'
+  readonly activity: 'working' | 'idle' | 'unknown'
+  readonly activeDelegations: number
+  readonly reason?: string
+}
+
 export type AgentInputReference = TextRange &
   (
     | { readonly kind: 'session'; readonly sessionId: string; readonly title?: string }
@@ -57,5 +71,5 @@ export type AgentInputReference = TextRange &
         readonly resourceId: string
         readonly label: string
       }
-    | { readonly kind: 'bot'; readonly botId: string; readonly name: string }
+    | { readonly kind: 'bot'; readonly botId: string; readonly name: string; readonly hostSnapshot?: BotHostSnapshot }
   )

@@ -80,6 +80,8 @@ export interface RequestTransform {
  */
 export interface SseBlockRewrite {
   (block: string): string[]
+  /** Whether it may change one of these whole blocks. Those of a stream that it can't change pass unread. */
+  concerns?(blocks: Buffer): boolean
   /** Releases what the rewrite retained. */
   dispose?(): void
 }

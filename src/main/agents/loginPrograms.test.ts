@@ -13,7 +13,7 @@ function programs(script: string) {
   let refreshed = 0
   const find = createLoginPrograms({
     program: async () => file,
-    environment: () => ({ PATH: '/usr/bin:/bin' }),
+    environment: async () => ({ PATH: '/usr/bin:/bin' }),
     refreshClaudeLogin: async () => void refreshed++,
     listClaudeModels: async () => [],
   })

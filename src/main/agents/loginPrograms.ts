@@ -6,7 +6,7 @@ import type { LoginProgram } from '../providers'
 export interface LoginProgramOptions {
   /** The agent's program; it is fetched when there is none. */
   readonly program: (agent: AgentKind) => Promise<string>
-  readonly environment: () => Readonly<Record<string, string>>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
   /** Looks again who is logged in with Claude Code. */
   readonly refreshClaudeLogin: () => Promise<unknown>
   readonly listClaudeModels: NonNullable<LoginProgram['listModels']>
@@ -46,10 +46,11 @@ async function run(
   watch?: Watch,
 ): Promise<void> {
   const file = await program(agent)
+  const env = await environment()
   watch?.signal.throwIfAborted()
   const limit = AbortSignal.timeout(watch ? SIGN_IN_LIMIT_MS : SIGN_OUT_LIMIT_MS)
   const signal = watch ? AbortSignal.any([watch.signal, limit]) : limit
-  const child = spawn(file, args, { env: environment(), stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, signal })
+  const child = spawn(file, args, { env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, signal })
   let output = ''
   let isPageKnown = false
   const read = (text: string) => {

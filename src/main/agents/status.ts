@@ -1,6 +1,6 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type AgentStatus, sessionChannels } from '@marnu/maker-shared/channels'
-import { requireEnum } from '../foundation/arguments'
+import { requireBoolean, requireEnum, requireObject } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
 import type { AgentBinaries } from './binaries'
@@ -8,7 +8,7 @@ import type { ClaudeLogin } from './claude'
 
 export interface AgentStatusOptions {
   readonly router: Pick<Router, 'handle' | 'push'>
-  readonly binaries: Pick<AgentBinaries, 'find' | 'ensure' | 'binaryVersion'>
+  readonly binaries: Pick<AgentBinaries, 'find' | 'ensure' | 'update' | 'binaryVersion'>
   readonly claudeLogin: ClaudeLogin
 }
 
@@ -41,10 +41,19 @@ export function createAgentStatus({ router, binaries, claudeLogin }: AgentStatus
 
   const served = [
     router.handle(agent.getStatus, (_caller, kind) => read(requireEnum(kind, AGENT_KINDS, 'agentKind'))),
+    router.handle(agent.binaryVersion, (_caller, wanted, options) => {
+      const kind = requireEnum(wanted, AGENT_KINDS, 'agentKind')
+      const { checkLatest, bypassCache } = options === undefined ? {} : requireObject(options, 'options')
+      return binaries.binaryVersion(kind, {
+        ...(checkLatest !== undefined && { checkLatest: requireBoolean(checkLatest, 'checkLatest') }),
+        ...(bypassCache !== undefined && { bypassCache: requireBoolean(bypassCache, 'bypassCache') }),
+      })
+    }),
     router.handle(agent.install, async (_caller, wanted) => {
       const kind = requireEnum(wanted, AGENT_KINDS, 'agentKind')
       try {
-        await binaries.ensure(kind)
+        const { updateAvailable } = await binaries.binaryVersion(kind, { checkLatest: true })
+        await (updateAvailable ? binaries.update(kind) : binaries.ensure(kind))
         downloads.delete(kind)
         return await tell(kind)
       } catch (error) {

@@ -35,6 +35,8 @@ export interface LiveSession {
   setModel(model: string, providerId?: string | null): Promise<void>
   setEffort(effort: string | null): Promise<void>
   stopBackgroundTask(taskId: string): Promise<void>
+  /** Summarizes the agent's context to make room in it. False when there was nothing to do, or it did not work. */
+  compactSession(instructions?: string): Promise<boolean>
   onEvent(listener: (event: SessionEvent) => void): Unsubscribe
   onStatusChange(listener: (status: SessionStatusName) => void): Unsubscribe
   setInteractionListener(resolver: InteractionResolver | undefined): void
@@ -53,6 +55,8 @@ export interface SessionHost {
   listAvailableAgents(): readonly AgentKind[]
   getCapabilities(kind: AgentKind): AgentCapabilities
   getSession(id: string): LiveSession | undefined
+  /** The live session that takes changes, or nothing when its agent has ended. Waits for a start or stop under way. */
+  findUsableSession(id: string): Promise<LiveSession | undefined>
   listActiveSessions(): readonly LiveSession[]
   /** Answers the live session, or builds one; callers of the same id share one creation. */
   createSession(options: SessionHostCreateOptions): Promise<LiveSession>
@@ -105,6 +109,8 @@ export interface InputCoordinator {
   resume(sessionId: string): InputQueueProjection
   clearError(sessionId: string): InputQueueProjection
   retryLastError(sessionId: string): InputQueueProjection
+  /** Lets the agent summarize its context while no turn runs; true when it did. */
+  compact(sessionId: string): Promise<boolean>
   /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void
@@ -115,8 +121,13 @@ export interface InputCoordinator {
 
 /** An input as the stored queue holds it. */
 export interface StoredQueuedInput extends QueuedAgentInput {
-  /** "unknown": it was on its way to the agent when this was stored. "stopped": the user stopped it before it arrived. */
-  readonly delivery?: 'unknown' | 'stopped'
+  /**
+   * "unknown": it was on its way to the agent when this was stored. "failed": it did not arrive. "stopped": the user
+   * stopped it before it arrived.
+   */
+  readonly delivery?: 'unknown' | 'failed' | 'stopped'
+  /** What the user was told of its last try. */
+  readonly failure?: { readonly message: string | null; readonly reason: string | null }
 }
 
 /** What the coordinator asks of the session records. */

@@ -77,6 +77,13 @@ export interface CloseReason {
   readonly reason: string
 }
 
+export interface CompactionResult {
+  /** Nothing was summarized. */
+  readonly noop?: boolean
+  readonly tokensBefore?: number | undefined
+  readonly estimatedTokensAfter?: number | undefined
+}
+
 /**
  * One live conversation of an agent. An absent optional operation makes the session fail with `NotSupportedError`.
  * A terminal error ends the turn, not the handle; `close` and `detach` are idempotent and end the event stream.
@@ -108,7 +115,7 @@ export interface AgentSessionHandle {
   setExtraDirs?(dirs: readonly string[]): Promise<void>
   setWritableDirs?(dirs: readonly string[]): Promise<void>
   stopBackgroundTask?(taskId: string): Promise<void>
-  compactSession?(instructions?: string): Promise<unknown>
+  compactSession?(instructions?: string): Promise<CompactionResult>
   hasBackgroundTask?(): boolean
 }
 

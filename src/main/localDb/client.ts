@@ -1,6 +1,6 @@
-import { errorText } from '../foundation/errorCode'
+import { errorCode, errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
-import { DRAIN_MS } from './limits'
+import { DRAIN_MS, MAX_REQUEST_TRIES } from './limits'
 import type { DbOperation } from './operations'
 import { createQueryBuilder } from './queryBuilder'
 import type { WorkerTermination, WorkerThreadTransport } from './transport'
@@ -32,31 +32,72 @@ export class DbErrorBoundary {
   }
 }
 
-/** The client whose requests a database worker serves. */
+/**
+ * The client whose requests a database worker serves. It outlives its workers: the first that is lost is replaced, after
+ * a later one `reopen` looks into the database before it starts another. Requests wait meanwhile, and what certainly did
+ * nothing runs again. `reopen` answers null when there is no way to go on.
+ */
 export function createWorkerDbClient(
-  transport: WorkerThreadTransport,
+  first: WorkerThreadTransport,
   boundary: DbErrorBoundary,
-  onLost: () => void = () => undefined,
+  reopen: () => Promise<WorkerThreadTransport | null> = async () => null,
 ): DbClient {
-  let vecAvailable = false
-  transport.on('vectorStatus', (status) => {
-    vecAvailable = status.loaded
-  })
-  transport.onTerminated((termination) => {
-    if (boundary.onWorkerTerminated(termination).shouldRestart) return transport.restart()
-    // Without a worker every request must fail at once instead of waiting for ever.
-    void transport.close()
-    onLost()
-  })
+  let transport = first
+  let losses = 0
+  let reopening: Promise<void> | undefined
+
+  function follow(next: WorkerThreadTransport): void {
+    transport = next
+    next.onTerminated((termination) => {
+      losses++
+      if (boundary.onWorkerTerminated(termination).shouldRestart) return next.restart()
+      void next.close()
+      reopening = reopen().then((fresh) => {
+        reopening = undefined
+        if (fresh) follow(fresh)
+      })
+    })
+  }
+
+  async function send(op: DbOperation, args: unknown): Promise<unknown> {
+    for (let tries = 1; ; tries++) {
+      if (reopening) await reopening
+      const lossesBefore = losses
+      try {
+        return await transport.send(op, args)
+      } catch (error) {
+        if (losses === lossesBefore || tries === MAX_REQUEST_TRIES || !didNothing(op, args, error)) throw error
+      }
+    }
+  }
+
+  follow(first)
   return createDbClient({
-    send: (op, args) => boundary.wrap(op, () => transport.send(op, args)),
-    isVecAvailable: () => vecAvailable,
+    send: (op, args) => boundary.wrap(op, () => send(op, args)),
+    isVecAvailable: () => transport.vecAvailable,
     async dispose() {
+      await reopening
       // What was written a moment before the app quits is to be kept.
       await transport.drain(DRAIN_MS)
       await transport.close()
     },
   })
+}
+
+function didNothing(op: DbOperation, args: unknown, error: unknown): boolean {
+  if (errorCode(error) === 'DB_TRANSPORT_NOT_SENT' || op === 'worktreeReferences') return true
+  return /^\s*SELECT\b/i.test((args as { readonly sql?: string } | undefined)?.sql ?? '')
+}
+
+/** Runs a write again whose outcome was lost with the database worker. Only for one that may be applied twice. */
+export async function repeatAfterLoss<T>(write: () => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await write()
+    } catch (error) {
+      if (tries === MAX_REQUEST_TRIES || errorCode(error) !== 'DB_TRANSPORT_OUTCOME_UNKNOWN') throw error
+    }
+  }
 }
 
 interface ClientRoad {

@@ -4,22 +4,24 @@ import { createLogger } from '../foundation/logger'
 import type { HostText, Logger } from '../foundation/types'
 import { createWorkerDbClient, DbErrorBoundary } from './client'
 import { ownerDatabasePath, type Report } from './databaseFiles'
+import { MAX_REOPENINGS, REOPENINGS_WITHIN_MS } from './limits'
 import { createOwnerEnsureCoordinator } from './ownerStartup'
 import { releaseSchemaLease, type SchemaLease } from './schemaLease'
 import { createDatabaseSizeWarning, type DatabaseSizeWarning } from './sizeWarning'
 import { describeRecovery, describeStartupFailure } from './startupMessages'
 import { runStartupThread } from './startupThread'
-import { createTransport } from './transport'
-import type { DbClient, DbClientSnapshot, StartupResult } from './types'
+import { createTransport, type WorkerThreadTransport } from './transport'
+import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from './types'
 import { resolveSqliteVecPath } from './vectorExtensionPath'
 
 export { isBackgroundDbRpc, runAsBackgroundDbWork } from './background'
+export { repeatAfterLoss } from './client'
 export { createFatalStartupDialog } from './fatalStartupDialog'
 export { startMediaRefCompensationReconcile } from './mediaRefCompensation'
 export * from './rows/messageRecord'
 export * from './rows/sessionSources'
 export * as schema from './schema'
-export { messageSearchStatement } from './search'
+export { type MessageSearchHit, messageSearchStatement } from './search'
 export { type DatabaseSizeWarning, registerDatabaseSizeWarning } from './sizeWarning'
 export type * from './types'
 
@@ -39,6 +41,11 @@ export interface LocalDbOptions {
   readonly beforeEnsureReady?: (ownerId: string) => Promise<void>
   /** Runs once the owner's client is installed. When it fails, so does the start-up. */
   readonly onReady?: (snapshot: DbClientSnapshot) => Promise<void>
+  /**
+   * The installed client lost its database and has opened it again, or, when the result is not ready, can't: then there
+   * is no client any more.
+   */
+  readonly onReopened?: (result: StartupResult) => void
 }
 
 export interface LocalDb {
@@ -60,8 +67,18 @@ export interface LocalDb {
 
 interface Installed {
   readonly snapshot: DbClientSnapshot
-  readonly lease: SchemaLease
+  /** Another one after the database was opened again. */
+  lease: SchemaLease
 }
+
+type Opened =
+  | {
+      readonly ready: true
+      readonly transport: WorkerThreadTransport
+      readonly lease: SchemaLease
+      readonly notice?: StartupNotice
+    }
+  | Extract<StartupResult, { readonly ready: false }>
 
 /** The one way to an owner's database. */
 export function createLocalDb(options: LocalDbOptions): LocalDb {
@@ -75,6 +92,7 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
   let epoch = 0
   let announcedEpoch = 0
   let lastStart: Promise<unknown> = Promise.resolve()
+  let reopenings: readonly number[] = []
 
   const sizeWarning = createDatabaseSizeWarning({
     userDataDir,
@@ -102,42 +120,73 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
     if (installed?.snapshot.userId === ownerId) return { ready: true }
     // Our own lease would keep us from becoming the writer.
     await uninstall()
-    const dbPath = ownerDatabasePath(userDataDir, ownerId)
-    const { passive, dialogueWorkspaceRoots } = options
-    const outcome = await runStartupThread(
-      workersDir,
-      { dbPath, migrationsDir, passive, dialogueWorkspaceRoots },
-      report,
-    )
-    if (!outcome.ready) return { ready: false, error: describeStartupFailure(outcome, dbPath, text) }
-    try {
-      const client = await openClient(ownerId, dbPath)
-      installed = { snapshot: { client, clientEpoch: ++epoch, userId: ownerId }, lease: outcome.lease }
-    } catch (error) {
-      releaseSchemaLease(outcome.lease)
-      const failure = { ready: false, code: 'STARTUP_FAILED', detail: errorText(error) } as const
-      return { ready: false, error: describeStartupFailure(failure, dbPath, text) }
-    }
-    return { ready: true, ...(outcome.recovery && { notice: describeRecovery(outcome.recovery, text) }) }
+    const opened = await open(ownerId)
+    if (!opened.ready) return opened
+    const { transport, lease, notice } = opened
+    const client = createWorkerDbClient(transport, boundary, () => reopen(own))
+    const own: Installed = { snapshot: { client, clientEpoch: ++epoch, userId: ownerId }, lease }
+    installed = own
+    return { ready: true, ...(notice && { notice }) }
   }
 
-  async function openClient(userId: string, dbPath: string): Promise<DbClient> {
+  /** Looks into the file, brings it up to date and starts the worker that serves it. Never fails. */
+  async function open(ownerId: string): Promise<Opened> {
+    const dbPath = ownerDatabasePath(userDataDir, ownerId)
+    const { passive, dialogueWorkspaceRoots } = options
+    let lease: SchemaLease | undefined
+    try {
+      const startup = { dbPath, migrationsDir, passive, dialogueWorkspaceRoots }
+      const outcome = await runStartupThread(workersDir, startup, report)
+      if (!outcome.ready) return { ready: false, error: describeStartupFailure(outcome, dbPath, text) }
+      lease = outcome.lease
+      const transport = await startWorker(ownerId, dbPath)
+      const notice = outcome.recovery && describeRecovery(outcome.recovery, text)
+      return { ready: true, transport, lease, ...(notice && { notice }) }
+    } catch (error) {
+      if (lease) releaseSchemaLease(lease)
+      return startupFailed(ownerId, errorText(error))
+    }
+  }
+
+  function startupFailed(ownerId: string, detail: string) {
+    const failure = { ready: false, code: 'STARTUP_FAILED', detail } as const
+    const error = describeStartupFailure(failure, ownerDatabasePath(userDataDir, ownerId), text)
+    return { ready: false, error } as const
+  }
+
+  async function startWorker(userId: string, dbPath: string): Promise<WorkerThreadTransport> {
     const sqliteVecExtPath = resolveSqliteVecPath()
     // Starting a thread takes a few milliseconds of its own, so other work may come in between.
     await nextTurn()
     const transport = await createTransport({ userId, dbPath, migrationsDir, sqliteVecExtPath, workersDir })
     transport.on('log', ({ level, payload }) => report(level, payload))
-    const client: DbClient = createWorkerDbClient(transport, boundary, () => {
-      if (installed?.snapshot.client === client) void uninstall()
-    })
     try {
       // The first answer tells whether the worker could open the database.
       await transport.send('echoTransfer')
-      return client
+      return transport
     } catch (error) {
-      await client.dispose()
+      await transport.close()
       throw error
     }
+  }
+
+  /** A worker was lost once more: the file itself may be the cause. */
+  async function reopen(lost: Installed): Promise<WorkerThreadTransport | null> {
+    const { userId } = lost.snapshot
+    reopenings = [...reopenings.filter((time) => time > Date.now() - REOPENINGS_WITHIN_MS), Date.now()]
+    // Our own lease would keep us from becoming the writer.
+    releaseSchemaLease(lost.lease)
+    const opened =
+      reopenings.length > MAX_REOPENINGS
+        ? startupFailed(userId, 'its worker ended again and again')
+        : await open(userId)
+    if (opened.ready) lost.lease = opened.lease
+    // Whoever closes the database meanwhile waits for this, and wants to hear nothing.
+    if (installed === lost) {
+      if (!opened.ready) void uninstall()
+      options.onReopened?.(opened.ready ? { ready: true, ...(opened.notice && { notice: opened.notice }) } : opened)
+    }
+    return opened.ready ? opened.transport : null
   }
 
   const ensure = createOwnerEnsureCoordinator({

@@ -9,6 +9,12 @@ export const RPC_TIMEOUT_MS = 60_000
 /** A timer that fires this late has slept with the machine. */
 export const TIMER_DELAY_AFTER_SLEEP_MS = 5_000
 
+/** What has lost its worker this often may well be what ends it. */
+export const MAX_REQUEST_TRIES = 3
+/** A database whose worker ends again and again is not opened for ever. */
+export const MAX_REOPENINGS = 5
+export const REOPENINGS_WITHIN_MS = 60_000
+
 /** How long a client that is given up may still finish what it was asked before. */
 export const DRAIN_MS = 3_000
 

@@ -55,27 +55,28 @@ test('what the user waits for goes before background work, which holds one place
   expect(names().at(-1)).toBe('b2')
 })
 
-test('a lost worker tells what may have been applied and what never left, and is replaced once', async () => {
-  const lost = vi.fn()
-  const client = createWorkerDbClient(transport, new DbErrorBoundary(logger), lost)
-  const requests = Array.from({ length: MAX_REQUESTS_IN_FLIGHT + 1 }, () => client.query('SELECT 1'))
+test('with a lost worker a read runs again, a write that may have been applied does not, and one worker is replaced', async () => {
+  const reopen = vi.fn(async () => null)
+  const client = createWorkerDbClient(transport, new DbErrorBoundary(logger), reopen)
+  const write = () => client.exec('DELETE FROM messages')
+  const inFlight = Array.from({ length: MAX_REQUESTS_IN_FLIGHT - 1 }, write)
+  const ends = settle([...inFlight, client.query('SELECT 1'), write()])
   const first = worker()
   first.emit('error', new Error('out of memory'))
   first.emit('exit', 1)
-  const errors = await settle(requests)
-  expect(errors[0]).toMatchObject({ ...UNKNOWN, message: 'out of memory' })
-  expect(errors.at(-1)).toMatchObject(NOT_SENT)
+  await vi.waitFor(() => expect(worker().received).toHaveLength(2))
   expect(workers).toHaveLength(2)
+  for (const index of [0, 1]) worker().answer(index)
+  const answers = await ends
+  expect(answers[0]).toMatchObject({ ...UNKNOWN, message: 'out of memory' })
+  expect(answers.slice(inFlight.length)).toEqual([0, 1])
 
-  const retried = client.query('SELECT 1')
-  worker().answer(0)
-  expect(await retried).toBe(0)
-  const last = client.query('SELECT 1')
+  const last = write()
   worker().emit('exit', 7)
   await expect(last).rejects.toMatchObject({ ...UNKNOWN, message: 'db worker exited with code 7' })
   await expect(client.query('SELECT 1')).rejects.toMatchObject(NOT_SENT)
   expect(workers).toHaveLength(2)
-  expect(lost).toHaveBeenCalledOnce()
+  expect(reopen).toHaveBeenCalledOnce()
 })
 
 test('closing says goodbye only when nothing is under way, and is no loss of the worker', async () => {

@@ -47,6 +47,8 @@ interface Entry {
 
 /** Carries requests to the database worker and its answers back. */
 export class WorkerThreadTransport {
+  /** Whether the worker has the vector extension, as it tells when it opens the database. */
+  vecAvailable = false
   #nextId = 1
   #state: 'open' | 'closing' | 'closed' = 'open'
   #worker: WorkerLike
@@ -206,6 +208,7 @@ export class WorkerThreadTransport {
 
   #handleMessage(message: DbReply | DbWorkerEvent): void {
     if ('event' in message) {
+      if (message.event === 'vectorStatus') this.vecAvailable = message.payload.loaded
       for (const listener of this.#eventListeners.get(message.event) ?? []) listener(message.payload as never)
       return
     }

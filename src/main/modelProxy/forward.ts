@@ -102,7 +102,7 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
   const sink = forwarding.observe(status, headers)
   const tail = new StreamTail()
   const write = async (parts: readonly Uint8Array[]) => {
-    for (const part of parts) if (!res.write(part)) await drained(res)
+    if (parts.length && !res.write(Buffer.concat(parts))) await drained(res)
   }
   try {
     for await (const chunk of body) {

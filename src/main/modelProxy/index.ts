@@ -2,7 +2,6 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import { createImageNormalizationTransform, loadImageCodec } from '@marnu/model-bridges/images/index'
 import { createLogger } from '../foundation/logger'
-import { createBackgroundActivity } from './backgroundActivity'
 import { Callers, createSecret } from './callers'
 import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claudeCode'
 import {
@@ -12,7 +11,9 @@ import {
   codexModelProviderId,
   codexThreadConfig,
 } from './codex'
+import { createImagesInWords } from './imagesInWords'
 import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
+import { createRecovery } from './recovery'
 import { defaultProviderForModel, findModel } from './routes/providerRouting'
 import { type ProxyServer, startProxyServer } from './server'
 import type {
@@ -38,8 +39,9 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const { accounts, catalog, network } = options
   const log = createLogger('anthropic-compat-proxy')
   const callers = new Callers()
-  const activity = createBackgroundActivity((state) => options.onBackgroundActivity?.(state), log)
   const send = createSendUpstream(network, log)
+  const sendWithRecovery = createRecovery(log)
+  const putImagesInWords = createImagesInWords(options, log)
   const normalizeImages = createImageNormalizationTransform(() => loadImageCodec(log))
   let starting: Promise<ProxyServer> | undefined
   let server: ProxyServer | undefined
@@ -52,9 +54,9 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
       transforms: [normalizeImages, ...(options.transforms ?? [])],
       callers,
       send,
+      sendWithRecovery,
+      putImagesInWords,
       log,
-      onRequest: ({ agent, sessionId }) =>
-        agent === 'claude-code' && sessionId ? activity.begin(sessionId) : () => undefined,
     })
     try {
       server = await starting
@@ -109,10 +111,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
         caller.changeRoute(bound('claude-code', route))
         return true
       },
-      release() {
-        caller.remove()
-        activity.clear(request.sessionId)
-      },
+      release: caller.remove,
     }
   }
 
@@ -182,7 +181,6 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     },
     async dispose() {
       isDisposed = true
-      activity.dispose()
       await (await starting?.catch(() => undefined))?.close()
       server = undefined
     },
@@ -195,7 +193,6 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     preparePi,
     registerPiProxySession: (sessionId, token, resolveProviderId = () => null, { scope = 'session' } = {}) =>
       callers.addPi(sessionId, { token, scope, resolveProviderId, ownerScope: accounts.activeOwnerScopeKey() }),
-    listBackgroundActivity: () => activity.list(),
   }
   return proxy
 }

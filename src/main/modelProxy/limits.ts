@@ -10,5 +10,6 @@ export const LOOPBACK_CANDIDATE_PORT_MIN = 20_000
 export const LOOPBACK_CANDIDATE_PORT_MAX = 60_999
 export const LOOPBACK_BIND_MAX_ATTEMPTS = 30
 
-/** A Claude Code process counts as working for so long after its last model request. */
-export const BACKGROUND_ACTIVITY_IDLE_MS = 15_000
+/** How long a request waits for the description of an image that its model can't see. */
+export const IMAGE_DESCRIPTION_TIMEOUT_MS = 60_000
+export const MAX_IMAGE_DESCRIPTIONS = 500

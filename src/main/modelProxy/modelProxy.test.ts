@@ -157,9 +157,54 @@ describe('what passes', () => {
       { role: 'user', content: 'go' },
     ]
     const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
-    expect((await ask(`${origin}/codex/responses`, { model: 'm1', input }, headers)).status).toBe(200)
-    expect(JSON.parse(upstream.received[1]?.body ?? '').input).toEqual([{ role: 'user', content: 'go' }])
+    for (let turn = 0; turn < 2; turn++) {
+      expect((await ask(`${origin}/codex/responses`, { model: 'm1', input }, headers)).status).toBe(200)
+    }
+    // Refused once, the next turn goes without it at once.
+    expect(upstream.received.map(({ body }) => JSON.parse(body).input.length)).toEqual([2, 1, 1])
   })
+
+  it.each([
+    { wireProtocol: 'anthropic-messages', answer: { content: [{ type: 'text', text: 'a red square' }] } },
+    {
+      wireProtocol: 'openai-responses',
+      answer: { output: [{ content: [{ type: 'output_text', text: 'a red square' }] }] },
+    },
+    { wireProtocol: 'openai-chat', answer: { choices: [{ message: { content: 'a red square' } }] } },
+  ] as const)(
+    'a model that sees no images reads what another one of its provider sees: %o',
+    async ({ wireProtocol, answer }) => {
+      const upstream = await startUpstream((res) => res.writeHead(200, json).end(JSON.stringify(answer)))
+      const blind = model('blind', { supportsImageInput: false })
+      const { proxy } = startProxy([
+        provider('p', 'claude-code', { upstream: `${upstream.url}/v1`, wireProtocol }, [
+          blind,
+          model('dear', { supportsImageInput: true, cost: { input: 9, output: 9 } }),
+          model('cheap', { supportsImageInput: true, cost: { input: 1, output: 1 } }),
+        ]),
+        provider('alone', 'claude-code', { upstream: `${upstream.url}/v1`, wireProtocol }, [blind]),
+      ])
+      const image = { type: 'image', source: { type: 'url', url: 'https://a.example/b.png' } }
+      const result = { type: 'tool_result', tool_use_id: 't', content: [image] }
+      const messages = [
+        { role: 'assistant', content: [{ type: 'tool_use', id: 't', name: 'look', input: {} }] },
+        { role: 'user', content: [result, { type: 'text', text: 'what is it?' }] },
+      ]
+      const asked = async (providerId: string) => {
+        const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId, model: 'blind' })
+        await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'blind', max_tokens: 9, messages })
+        return upstream.received.splice(0).map(({ body }) => [JSON.parse(body).model, body])
+      }
+      expect(await asked('p')).toEqual([
+        ['cheap', expect.stringMatching(/what is it.*b\.png/)],
+        ['blind', expect.stringContaining('a red square')],
+      ])
+      // The conversation sends its images again and again.
+      expect(await asked('p')).toEqual([['blind', expect.stringContaining('a red square')]])
+      const [[, sent]] = (await asked('alone')) as [[string, string]]
+      expect(sent).toContain('a red square')
+    },
+  )
 })
 
 describe('a broken-off answer is an error', () => {
@@ -272,7 +317,7 @@ describe('what no model says becomes a text that helps', () => {
       return JSON.parse(await answer.text()).error.message
     })
     expect(await Promise.all(answers)).toEqual([
-      "provider 'gone' is not available",
+      'provider "gone" is unavailable; select an available provider before sending',
       "Provider 'off' is disabled; update its endpoint or authentication settings before retrying.",
       "Provider 'busy' is updating; retry after the configuration change completes.",
     ])

@@ -2,54 +2,85 @@ import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import {
   createAnthropicEffortCompatibilityRule,
   createEncryptedContentRecoveryRule,
+  createImageInputRecoveryRule,
+  createMessagesHistoryRules,
   createVllmResponsesCompatibilityRule,
   createXaiModelInputRecoveryRule,
   type RecoveryRule,
 } from '@marnu/model-bridges/compatibility/index'
 import type { BridgeLogger } from '@marnu/model-bridges/types'
 import { errorBody } from './protocols'
-import type { UpstreamAnswer } from './upstream'
+import { only, type UpstreamAnswer } from './upstream'
 
 // A session that has changed its provider carries things in its history that the new one refuses. What no rule knows
 // goes on as it is.
 
 const RULES: Readonly<Partial<Record<WireProtocol, readonly RecoveryRule[]>>> = {
-  'anthropic-messages': [createAnthropicEffortCompatibilityRule()],
+  'anthropic-messages': [
+    createAnthropicEffortCompatibilityRule(),
+    ...createMessagesHistoryRules(),
+    createImageInputRecoveryRule(),
+  ],
   'openai-responses': [
-    createEncryptedContentRecoveryRule({ enabled: () => true }),
-    createXaiModelInputRecoveryRule({ supportsReasoning: () => true }),
+    createEncryptedContentRecoveryRule(),
+    createXaiModelInputRecoveryRule(() => true),
+    createImageInputRecoveryRule(),
     createVllmResponsesCompatibilityRule(),
   ],
 }
 
-/** Sends a request, and once more without what the upstream refused in it. */
-export async function sendWithRecovery(
-  send: (body: Uint8Array) => Promise<UpstreamAnswer>,
-  body: Uint8Array,
-  { protocol, reqId, log }: { readonly protocol: WireProtocol; readonly reqId: string; readonly log: BridgeLogger },
-): Promise<UpstreamAnswer> {
-  const rules = RULES[protocol]
-  const answer = await send(body)
-  if (answer.status !== 400 || !rules) return answer
+const MAX_REMEMBERED = 1000
 
-  const read: Buffer[] = []
-  for await (const chunk of answer.body) read.push(chunk)
-  const refusal = Buffer.concat(read)
-  const rule = rules.find(({ enabled, matches }) => enabled() && matches(refusal.toString('utf8')))
-  const code = rule?.unrecoverableCode?.(body)
-  if (code) {
-    const message = 'the new provider cannot read the summary that this conversation was shortened to'
-    const facts = { status: 400, type: 'invalid_request_error', code, message }
-    return { ...answer, body: only(Buffer.from(JSON.stringify(errorBody(protocol, facts)))), headers: JSON_HEADERS }
-  }
-  const stripped = rule?.strip(body)
-  if (!rule || !stripped) return { ...answer, body: only(refusal) }
-  log.info('upstream refused a part of the request, sending it without', { reqId, rule: rule.id })
-  return send(stripped)
+export interface RecoveredRequest {
+  readonly protocol: WireProtocol
+  readonly reqId: string
+  readonly sessionId: string
+  readonly model: string
 }
 
-const JSON_HEADERS = { 'content-type': 'application/json' }
+export type SendWithRecovery = (
+  send: (body: Uint8Array) => Promise<UpstreamAnswer>,
+  body: Uint8Array,
+  request: RecoveredRequest,
+) => Promise<UpstreamAnswer>
 
-async function* only(bytes: Buffer): AsyncGenerator<Buffer> {
-  yield bytes
+/** Sends a request, and again without what the upstream refused in it. The session's next one goes without it at once. */
+export function createRecovery(log: Pick<BridgeLogger, 'info'>): SendWithRecovery {
+  /** Which model refused what, by session. */
+  const refused = new Map<string, string>()
+  const remember = (key: string, model: string) => {
+    refused.delete(key)
+    refused.set(key, model)
+    const [oldest] = refused.keys()
+    if (refused.size > MAX_REMEMBERED && oldest !== undefined) refused.delete(oldest)
+  }
+
+  return async (send, raw, { protocol, reqId, sessionId, model }) => {
+    const keyOf = ({ id }: RecoveryRule) => `${id} ${sessionId}`
+    const rules = RULES[protocol] ?? []
+    const isKnown = (rule: RecoveryRule) => refused.get(keyOf(rule)) === model
+    const left = rules.filter((rule) => !isKnown(rule))
+    let body = rules.filter(isKnown).reduce((stripped, rule) => rule.strip(stripped) ?? stripped, raw)
+    for (;;) {
+      const answer = await send(body)
+      if (answer.status !== 400 || !left.length) return answer
+      const read: Buffer[] = []
+      for await (const chunk of answer.body) read.push(chunk)
+      const refusal = Buffer.concat(read)
+      const text = refusal.toString('utf8')
+      const rule = left.find(({ matches }) => matches(text))
+      const code = rule?.unrecoverableCode?.(body)
+      if (code) {
+        const message = 'the new provider cannot read the summary that this conversation was shortened to'
+        const error = errorBody(protocol, { status: 400, type: 'invalid_request_error', code, message })
+        return { ...answer, body: only(JSON.stringify(error)), headers: { 'content-type': 'application/json' } }
+      }
+      const stripped = rule?.strip(body)
+      if (!rule || !stripped) return { ...answer, body: only(refusal) }
+      log.info('upstream refused a part of the request, sending it without', { reqId, rule: rule.id })
+      left.splice(left.indexOf(rule), 1)
+      remember(keyOf(rule), model)
+      body = stripped
+    }
+  }
 }

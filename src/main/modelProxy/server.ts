@@ -2,18 +2,25 @@ import { randomUUID } from 'node:crypto'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { writeOwnerBoundaryPending } from '@marnu/model-bridges/anthropicToResponses/index'
+import { adaptToMessagesUpstream } from '@marnu/model-bridges/compatibility/index'
 import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
-import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from '@marnu/model-bridges/types'
+import type {
+  BridgeLogger,
+  JsonObject,
+  LocalHandler,
+  LocalHandlerContext,
+  SseBlockRewrite,
+} from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import type { Caller, Callers } from './callers'
 import { forwardedHeaders, passOn } from './forward'
-import { joinWrites } from './joinWrites'
+import type { PutImagesInWords } from './imagesInWords'
 import { MAX_REQUEST_BYTES } from './limits'
 import { listenOnFetchSafeLoopbackPort } from './loopbackPort'
 import { composeResponseObservers } from './observers'
 import { type ErrorFacts, errorBody, protocolOf } from './protocols'
-import { sendWithRecovery } from './recovery'
+import type { SendWithRecovery } from './recovery'
 import { collectRequestBody, RequestTooLargeError, readJsonBody, runTransforms } from './requestBody'
 import { repairCodexRequest } from './routes/codexRepairs'
 import { isCredentialHeader } from './routes/credentials'
@@ -28,8 +35,9 @@ const HOST = '127.0.0.1'
 export interface ProxyServerOptions extends ModelProxyOptions {
   readonly callers: Callers
   readonly send: SendUpstream
+  readonly sendWithRecovery: SendWithRecovery
+  readonly putImagesInWords: PutImagesInWords
   readonly log: BridgeLogger
-  readonly onRequest: (caller: Caller) => () => void
 }
 
 export interface ProxyServer {
@@ -68,8 +76,6 @@ export async function startProxyServer(options: ProxyServerOptions): Promise<Pro
       const message = 'this address serves only the agents of the app'
       return sendJson(res, 403, errorBody('anthropic-messages', { status: 403, type: 'permission_error', message }))
     }
-    const finished = options.onRequest(caller)
-    res.once('close', finished)
     answer(caller, req, res, options).catch((error) => {
       log.error('a model request failed in the proxy', { err: errorText(error) })
       res.destroy()
@@ -115,7 +121,10 @@ async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse,
     const { upstreamBase } = decision
     const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }
     const transforms = upstreamBase ? (options.transforms ?? []) : []
-    const body = named && (await runTransforms(transforms, named, context, log))
+    const normalized = named && (await runTransforms(transforms, named, context, log))
+    const { withoutImages } = decision
+    const body =
+      normalized && withoutImages ? await options.putImagesInWords(normalized, withoutImages, signal) : normalized
     const { ownerScope } = caller
     if (accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(ownerScope)) {
       return writeOwnerBoundaryPending(res, undefined)
@@ -193,10 +202,7 @@ async function forward(
     sharesVersion: true,
   })
   const named = body && upstreamModel && body.model ? { ...body, model: upstreamModel } : body
-  const isCodexTurn = caller.agent === 'codex' && protocol === 'openai-responses' && named !== undefined
-  const repaired = isCodexTurn
-    ? repairCodexRequest(named, upstreamOverride, decision.takesCustomTools !== false)
-    : { body: named, rewrite: undefined }
+  const repaired = repairFor(caller, protocol, named, address, decision)
   const isUnchanged = repaired.body === given
   const wantsStream = body?.stream === true || /:stream\w+/i.test(caller.url)
 
@@ -210,10 +216,11 @@ async function forward(
   const send = (raw: Uint8Array) =>
     options.send(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
   const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
-  const upstream = await sendWithRecovery(send, raw, { protocol, reqId, log: options.log })
+  const { sessionId } = caller
+  const model = String(body?.model ?? '')
+  const upstream = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
   noteRefusal({ providerId, caller, res }, upstream.status, headerOverride, options)
   const observe = composeResponseObservers(options.observers ?? [])
-  const { sessionId } = caller
   const facts = { reqId, sessionId, providerId, requestBody: body, upstreamBase: new URL(address).origin }
   await passOn(upstream, res, {
     reqId,
@@ -226,13 +233,25 @@ async function forward(
   })
 }
 
+function repairFor(
+  { agent }: Caller,
+  protocol: WireProtocol,
+  body: JsonObject | undefined,
+  address: string,
+  { takesCustomTools }: Decided,
+): { readonly body: JsonObject | undefined; readonly rewrite?: SseBlockRewrite } {
+  if (!body) return { body }
+  if (protocol === 'anthropic-messages') return { body: adaptToMessagesUpstream(body, address) }
+  const isCodexTurn = agent === 'codex' && protocol === 'openai-responses'
+  return isCodexTurn ? repairCodexRequest(body, address, takesCustomTools !== false) : { body }
+}
+
 async function runLocalHandler(handler: LocalHandler, context: LocalHandlerContext, log: BridgeLogger): Promise<void> {
   const { res, reqId, signal } = context
   const fail = (message: string) => {
     if (res.headersSent) res.destroy()
     else sendJson(res, 502, { error: { type: 'proxy_error', message } })
   }
-  joinWrites(res)
   try {
     await handler(context)
   } catch (error) {

@@ -3,7 +3,7 @@ import type { FetchFunction, UpstreamResponse } from '@marnu/model-bridges/types
 import { MAX_ERROR_BODY_BYTES } from './limits'
 import { errorBody } from './protocols'
 import { explainRedirect, explainRefusal } from './refusals'
-import { type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
+import { only, type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
 
 export interface TranslatorFetchOptions {
   readonly reqId: string
@@ -49,8 +49,4 @@ function asResponse(
     return value === undefined ? null : String(value)
   }
   return { status, headers: { get }, body }
-}
-
-async function* only(text: string): AsyncGenerator<Uint8Array> {
-  yield Buffer.from(text)
 }

@@ -29,13 +29,6 @@ export interface ModelProxyOptions {
   /** Run on the JSON bodies of all requests, in this order, before the repairs that a route needs. */
   readonly transforms?: readonly RequestTransform[]
   readonly observers?: readonly ResponseObserver[]
-  /** Told when Claude Code works on for a session between its turns, and when it stops. */
-  readonly onBackgroundActivity?: (state: BackgroundActivity) => void
-}
-
-export interface BackgroundActivity {
-  readonly sessionId: string
-  readonly active: boolean
 }
 
 /** What an agent session runs on. */
@@ -107,5 +100,4 @@ export interface ModelProxy {
     resolveProviderId?: ResolveProviderId,
     options?: { readonly scope?: 'session' | 'subagent-route' },
   ): () => void
-  listBackgroundActivity(): readonly string[]
 }

@@ -51,6 +51,11 @@ export class UpstreamUnreachableError extends Error {
 /** Models think for as long as they like; the agent gives up when it has waited enough, and that ends the request. */
 const NO_TIMEOUTS = { headersTimeout: 0, bodyTimeout: 0 }
 
+/** A body that is known already. */
+export async function* only(content: string | Buffer): AsyncGenerator<Buffer> {
+  yield Buffer.from(content)
+}
+
 /** Sends requests over the outbound path. Redirects are not followed: the credentials belong to this address only. */
 export function createSendUpstream(
   network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>,

@@ -25,7 +25,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const startedBefore = Date.now()
   const captureOwner = createOwnerCapture(options)
   const chain = new WriteChain(captureOwner, logger, options.onStorageBlocked)
-  const persister = new TurnPersister(chain)
+  const persister = new TurnPersister(chain, options.storePicture)
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
   const interactions = new PendingInteractions(persister, (sessionId) => delivery.flush(sessionId))
@@ -85,12 +85,13 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       )
     },
     registerRequests() {
-      const { router, dialogueRoot } = options
+      const { router, dialogueRoot, removeAttachments } = options
       const restartAfterTurn = (session: LiveSession) => void outdated.add(session)
       subscriptions.push(
         registerSessionRequests({
           router,
           dialogueRoot,
+          removeAttachments,
           captureOwner,
           persister,
           interactions,

@@ -17,9 +17,6 @@ export const MAX_KNOWN_ROWS = 512
 /** In UTF-16 code units. The middle of a longer tool result is left out. */
 export const MAX_TOOL_RESULT_CHARS = 400_000
 
-/** A larger picture is shown while the window lives, and not kept. */
-export const MAX_INLINE_IMAGE_CHARS = 2_000_000
-
 export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500

@@ -1,6 +1,7 @@
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionMetaStore } from '../engine'
+import { repeatAfterLoss } from '../localDb'
 import type { CaptureOwner } from './ownerWork'
 
 /** What the session host reads and keeps of a session's row: above all the agent's own id of the conversation. */
@@ -21,7 +22,9 @@ export function createMetaStore(captureOwner: CaptureOwner): SessionMetaStore {
     },
     async update(sessionId, { sdkSessionId }) {
       const owner = captureOwner()
-      await owner.db.exec('UPDATE sessions SET sdk_session_id = ? WHERE id = ?', [sdkSessionId, sessionId])
+      await repeatAfterLoss(() =>
+        owner.db.exec('UPDATE sessions SET sdk_session_id = ? WHERE id = ?', [sdkSessionId, sessionId]),
+      )
       owner.push(onPatched, { sessionId, patch: { sdkSessionId } })
     },
     async compareAndClearSdkSessionId(sessionId, sdkSessionId) {

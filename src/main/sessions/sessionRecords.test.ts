@@ -34,8 +34,12 @@ afterEach(() => {
 })
 
 /** One run of the app: records, session host and input queue on one database. */
-function startApp(script: FakeAgentScript = {}, client: DbClient = database.client) {
-  const app = startTestRecords(client)
+function startApp(
+  script: FakeAgentScript = {},
+  client: DbClient = database.client,
+  files?: Parameters<typeof startTestRecords>[1],
+) {
+  const app = startTestRecords(client, files)
   const agent = new FakeAgent(script)
   const { inputRecords, metaStore } = app.records
   const host = createSessionHost({ adapters: [agent], storage: metaStore, logger: silentLogger })
@@ -280,6 +284,35 @@ test('what a full disk refuses is kept, and stored as soon as there is room', as
   expect((await app.session())?.turnEndedAt).not.toBeNull()
 })
 
+test('a picture of a tool is kept once there is room for it, and its row only names it', async () => {
+  let isFull = true
+  const kept: string[] = []
+  const app = startApp({}, database.client, {
+    async storePicture(bytes, mimeType) {
+      if (isFull) throw Object.assign(new Error('no space left'), { code: 'ENOSPC' })
+      kept.push(`${bytes.length} ${mimeType}`)
+      return { url: 'marnu-media://blobs/it.png' }
+    },
+  })
+  await app.send('show me')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const url = `data:image/png;base64,${Buffer.alloc(3_000_000).toString('base64')}`
+  app.agent.handle.emit({ type: 'image', data: { url, toolUseId: 't' } }, say('There.'))
+  await app.settle()
+  expect(
+    app.told<SessionEventPush>(maker.onEvent.name).find(({ event }) => event.type === 'image')?.persistId,
+  ).toBeTruthy()
+  isFull = false
+  await vi.advanceTimersByTimeAsync(2000)
+  await app.settle()
+  expect(kept).toEqual(['3000000 image/png'])
+  expect((await app.transcript()).slice(1)).toEqual([
+    ['image', JSON.stringify({ url: 'marnu-media://blobs/it.png', toolUseId: 't' })],
+    ['assistant', 'There.'],
+  ])
+})
+
 /** A client whose process dies after so many writes: nothing after that is written or answered. */
 function dyingClient(client: DbClient, writes: number): { client: DbClient; isDead: () => boolean } {
   let left = writes
@@ -481,6 +514,29 @@ test('settings reach the live agent and the next one', async () => {
     fastMode: true,
     resumeSessionId: first.requestSessionId,
   })
+})
+
+test('settings also change while the agent starts, stops, or has ended', async () => {
+  const app = startApp({ turns: [[], [done()]] })
+  const choose = (model: string) => app.ask(maker.setSessionSettings, 's1', { model })
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handles).toHaveLength(1))
+  await choose('second')
+  expect(app.agent.handle.calls).toContain('setModel second')
+  let letStop = () => {}
+  app.agent.handle.faults.abort = () => new Promise((resolve) => (letStop = resolve))
+  const stopped = app.coordinator.stop('s1')
+  const chosen = choose('third')
+  await app.settle()
+  letStop()
+  await Promise.all([stopped, chosen])
+  expect(app.agent.handle.calls).toContain('setModel third')
+  app.agent.handle.die()
+  await app.settle()
+  expect(await choose('fourth')).toMatchObject({ model: 'fourth' })
+  await app.send('b')
+  await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
+  expect(app.agent.handle.startOptions.model).toBe('fourth')
 })
 
 test('a setting that the agent takes only anew waits for the end of the turn', async () => {

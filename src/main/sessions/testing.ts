@@ -2,8 +2,11 @@ import type { RequestChannel } from '@marnu/maker-shared/channels'
 import { createRouter, type Router } from '../foundation/router'
 import type { DbClient } from '../localDb'
 import { createSessionRecords } from '.'
+import type { SessionRecordsOptions } from './types'
 
 export const silentLogger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+
+type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments'>
 
 export interface Push {
   readonly channel: string
@@ -11,7 +14,7 @@ export interface Push {
 }
 
 /** The session records of one run of the app, on a database that may outlive it, with one window that takes notes. */
-export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
+export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}) {
   const pushes: Push[] = []
   let owner = 'local'
   let storageWarnings = 0
@@ -30,7 +33,8 @@ export function startTestRecords(client: DbClient, dialogueRoot = '/nowhere') {
     localDb: { getDbClient: () => client },
     accounts,
     router,
-    dialogueRoot: () => dialogueRoot,
+    dialogueRoot: () => '/nowhere',
+    ...files,
     onStorageBlocked: () => void storageWarnings++,
     logger: silentLogger,
   })

@@ -6,6 +6,7 @@ import type { InputCoordinator, InputRecords, LiveSession, SessionHost, SessionM
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
+import type { StorePicture } from './persister/pictures'
 
 export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
@@ -13,6 +14,10 @@ export interface SessionRecordsOptions {
   readonly router: Pick<Router, 'handle' | 'push'>
   /** Where the folders of dialogues are made, one per session. */
   readonly dialogueRoot: () => string
+  /** The media store. Without it a picture of a tool lies in its message's row. */
+  readonly storePicture?: StorePicture
+  /** Removes copies of attachments that no message needs any more. Files of the user it leaves alone. */
+  readonly removeAttachments?: (paths: readonly string[]) => Promise<unknown>
   /** The disk takes nothing just now. What is to be stored is kept in memory until it does. */
   readonly onStorageBlocked?: () => void
   readonly logger?: Logger

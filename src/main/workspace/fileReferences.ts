@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { PathResolution } from '@marnu/maker-shared/channels'
 import type { PathGuard } from '../foundation/requests'
 import type { ListAllFiles } from './fileListing'
-import { CACHE_CAP, CACHE_TTL_MS, MAX_CANDIDATES } from './limits'
+import { CACHE_CAP, CACHE_TTL_MS, MAX_CANDIDATES, MISSING_TTL_MS } from './limits'
 
 export interface FileReferenceOptions {
   readonly listAllFiles: ListAllFiles
@@ -30,7 +30,8 @@ export function createReferenceResolver(options: FileReferenceOptions): ResolveR
   function remember(key: string, result: PathResolution) {
     const [oldest] = cache.keys()
     if (cache.size >= CACHE_CAP && oldest !== undefined) cache.delete(oldest)
-    cache.set(key, { result, expires: now() + CACHE_TTL_MS })
+    const lifetime = result.status === 'none' ? MISSING_TTL_MS : CACHE_TTL_MS
+    cache.set(key, { result, expires: now() + lifetime })
   }
 
   async function resolve(reference: string, workspace: string): Promise<PathResolution> {

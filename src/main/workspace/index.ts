@@ -29,6 +29,10 @@ export interface WorkspaceFilesOptions {
 
 export interface WorkspaceFiles {
   readonly stagedAttachments: StagedAttachments
+  /** Keeps a picture and gives its address. */
+  readonly storePicture: ReturnType<typeof createChatImages>['ingestChatImageBuffer']
+  /** Removes copies of attachments; other files it leaves alone. */
+  removeAttachments(filePaths: readonly unknown[]): Promise<void>
   dispose(): void
 }
 
@@ -71,6 +75,13 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
     return throwIpcError('PRECONDITION_FAILED', 'the data owner changed while a file was attached')
   }
 
+  async function removeAttachments(filePaths: readonly unknown[]): Promise<void> {
+    const owner = captureOwner()
+    if (!owner) return
+    const { ownerId, isCurrent: canRemove } = owner
+    await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove })
+  }
+
   const stops = [
     shell.bridge.serve(SERVED_MEDIA_PREFIX, images.serve),
     router.handle(fileChannels.fileBrowser.listAllFiles, async (_caller, place) => {
@@ -105,15 +116,14 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
       return stage(suggested, requireBytes(data, 'data', true))
     }),
     router.handle(fileChannels.cleanupStagedChatAttachments, async (_caller, filePaths) => {
-      const owner = captureOwner()
-      if (!Array.isArray(filePaths) || !owner) return
-      const { ownerId, isCurrent: canRemove } = owner
-      await stagedAttachments.cleanupOwnedUnpersistedStagedChatAttachments({ ownerId, filePaths, canRemove })
+      if (Array.isArray(filePaths)) await removeAttachments(filePaths)
     }),
   ]
 
   return {
     stagedAttachments,
+    storePicture: images.ingestChatImageBuffer,
+    removeAttachments,
     dispose: () => {
       for (const stop of stops) stop()
     },

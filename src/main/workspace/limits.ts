@@ -10,6 +10,8 @@ export const MAX_CANDIDATES = 10
 export const MAX_REFERENCES_AT_ONCE = 1000
 export const CACHE_CAP = 2000
 export const CACHE_TTL_MS = 10_000
+/** Agents name files that they write a moment later. */
+export const MISSING_TTL_MS = 2000
 
 export const MAX_ATTACHMENT_BYTES = 200 * 1024 * 1024
 export const MAX_SHOWN_PICTURE_BYTES = 64 * 1024 * 1024

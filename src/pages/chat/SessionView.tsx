@@ -3,7 +3,7 @@ import { useParams } from 'react-router'
 import { HeaderContent } from '../shell/frame/ContentHeader'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
-import { Composer, type ComposerBoxHandle } from './composer'
+import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
 import { PendingInteractions } from './interactions'
 import styles from './SessionView.module.css'
 import { SessionTimeline } from './timeline'
@@ -29,6 +29,7 @@ export function SessionView() {
         <SessionTitle sessionId={sessionId} />
       </HeaderContent>
       <SessionTimeline sessionId={sessionId} />
+      <QuoteSelection onQuote={(text) => composer.current?.quote(text)} />
       <div className={styles.foot}>
         <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
         <Composer sessionId={sessionId} box={composer} />

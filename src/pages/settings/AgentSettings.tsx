@@ -1,5 +1,6 @@
 import type { AgentResourceSettings, CustomizableSettings } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
+import { ModelSelector } from '../chat/modelSelector'
 import { hostBridge } from '../host'
 import { describeFailure, useText } from '../texts'
 import { Button } from '../ui/Button'
@@ -8,15 +9,21 @@ import { notices } from '../ui/notices'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
-
-type Settings = CustomizableSettings<AgentResourceSettings>
+import { AgentVersionRow } from './AgentVersionRow'
+import { AGENT_NAMES } from './providers/agentNames'
 
 const priorities = ['normal', 'low', 'lowest'] as const
+const compactionSteps = [50, 60, 70, 80, 90, 95]
 
-export function AgentSettings() {
-  const t = useText()
-  const [settings, setSettings] = useState<Settings>()
-  const accept = async (answer: Promise<Settings>): Promise<boolean> => {
+interface SettingsGroup<T> {
+  readonly get: () => Promise<CustomizableSettings<T>>
+  readonly reset: () => Promise<CustomizableSettings<T>>
+}
+
+/** The group as the host last told it, with a way to take over the answer to a change. */
+function useSettingsGroup<T>({ get }: SettingsGroup<T>) {
+  const [settings, setSettings] = useState<CustomizableSettings<T>>()
+  const accept = async (answer: Promise<CustomizableSettings<T>>): Promise<boolean> => {
     try {
       setSettings(await answer)
       return true
@@ -25,11 +32,81 @@ export function AgentSettings() {
       return false
     }
   }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
+  useEffect(() => void accept(get()), [])
+  return { settings, accept }
+}
+
+export function AgentSettings() {
+  return (
+    <>
+      <ClaudeCodeSettings />
+      <ResourceSettings />
+    </>
+  )
+}
+
+function ClaudeCodeSettings() {
+  const t = useText()
+  const { claudeCodeCompaction, subagentModels } = hostBridge
+  const compaction = useSettingsGroup(claudeCodeCompaction)
+  const subagents = useSettingsGroup(subagentModels)
+  if (!compaction.settings || !subagents.settings) return null
+  const { claudeCodeAutoCompactPct: percent } = compaction.settings
+  const { claudeCode: modelId, claudeCodeProviderId: providerId } = subagents.settings
+  const reset = () => {
+    void compaction.accept(claudeCodeCompaction.reset())
+    void subagents.accept(subagentModels.reset())
+  }
+  const steps = [...new Set([...compactionSteps, percent])].sort((a, b) => a - b)
+  return (
+    <SettingGroup
+      title={AGENT_NAMES['claude-code']}
+      action={
+        (compaction.settings.isCustomized || subagents.settings.isCustomized) && (
+          <Button size="small" variant="quiet" onClick={reset}>
+            {t('settings.agents.reset')}
+          </Button>
+        )
+      }
+    >
+      <AgentVersionRow agent="claude-code" />
+      <SettingRow label={t('settings.agents.compaction')} hint={t('settings.agents.compactionHint')}>
+        {(label) => (
+          <Select
+            aria-labelledby={label}
+            value={String(percent)}
+            onValueChange={(step) =>
+              void compaction.accept(claudeCodeCompaction.set({ claudeCodeAutoCompactPct: Number(step) }))
+            }
+            options={steps.map((step) => ({ value: String(step), label: `${step} %` }))}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={t('settings.agents.subagentModel')} hint={t('settings.agents.subagentModelHint')}>
+        {() => (
+          <ModelSelector
+            agents={['claude-code']}
+            selected={
+              modelId ? { agent: 'claude-code', providerId, modelId, effort: null, fastMode: false } : undefined
+            }
+            onSelect={(pick) =>
+              void subagents.accept(
+                subagentModels.set({ claudeCode: pick.modelId, claudeCodeProviderId: pick.providerId }),
+              )
+            }
+          />
+        )}
+      </SettingRow>
+    </SettingGroup>
+  )
+}
+
+function ResourceSettings() {
+  const t = useText()
+  const { settings, accept } = useSettingsGroup(hostBridge.agentResources)
   const change = (key: keyof AgentResourceSettings, value: unknown) =>
     accept(hostBridge.agentResources.set({ key, value }))
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
-  useEffect(() => void accept(hostBridge.agentResources.get()), [])
   if (!settings) return null
 
   return (

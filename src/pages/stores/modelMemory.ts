@@ -86,3 +86,13 @@ export function rememberModel(
   if (effort) remember('effortByModel', effort)
   if (fast !== undefined) remember('fastByModel', fast)
 }
+
+/** The effort that is recommended for the model counts again, whoever provides it. */
+export function forgetEffort(agent: AgentKind, modelId: string): void {
+  const preference = modelMemory()
+  const slots = Object.entries(preference.getSnapshot()).map(([key, slot]) => {
+    const { [modelId]: _, ...effortByModel } = slot.effortByModel
+    return [key, key.startsWith(`${agent}:`) ? { ...slot, effortByModel } : slot]
+  })
+  preference.set(normalizeProviderModelMemory(Object.fromEntries(slots)))
+}

@@ -15,11 +15,20 @@ export interface VendorSelection {
   readonly permissionMode: string
 }
 
+/** A folder besides the one that the agent works in. */
+export interface ExtraFolder {
+  readonly path: string
+  readonly isWritable: boolean
+}
+
 /** What the next session begins with: the user's last choices. */
 export interface NewMakerDraft {
   readonly vendor: StoredAgentKind
   /** Null: not chosen yet. Empty: a session without a folder of the user's. */
   readonly workingDir: string | null
+  readonly extraFolders: readonly ExtraFolder[]
+  /** The id that the next session gets. The host notes under it which folders the user has opened for writing. */
+  readonly sessionId: string | null
   readonly lastByVendor: Readonly<Partial<Record<StoredAgentKind, VendorSelection>>>
   /** Only a model that the user picked counts more than the catalog's proposal. */
   readonly modelChosenByVendor: Readonly<Partial<Record<StoredAgentKind, boolean>>>
@@ -35,7 +44,7 @@ const nothingChosen: VendorSelection = {
 }
 
 export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
-  const { vendor, workingDir, lastByVendor, modelChosenByVendor } = record(stored)
+  const { vendor, workingDir, extraFolders, sessionId, lastByVendor, modelChosenByVendor } = record(stored)
   const byVendor = <T>(read: (vendor: StoredAgentKind) => T | undefined) =>
     Object.fromEntries(
       AGENT_KINDS.map(toStoredAgentKind).flatMap((kind) => {
@@ -46,6 +55,8 @@ export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
   return {
     vendor: isStoredAgentKind(vendor) ? vendor : 'cc',
     workingDir: typeof workingDir === 'string' ? workingDir : null,
+    extraFolders: (Array.isArray(extraFolders) ? extraFolders : []).flatMap(readExtraFolder),
+    sessionId: typeof sessionId === 'string' ? sessionId : null,
     lastByVendor: byVendor((kind) => readSelection(record(lastByVendor)[kind])),
     modelChosenByVendor: byVendor((kind) => record(modelChosenByVendor)[kind] === true || undefined),
   }
@@ -53,6 +64,11 @@ export function normalizeNewMakerDraft(stored: unknown): NewMakerDraft {
 
 const record = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+
+function readExtraFolder(stored: unknown): ExtraFolder[] {
+  const { path, isWritable } = record(stored)
+  return typeof path === 'string' ? [{ path, isWritable: isWritable === true }] : []
+}
 
 function readSelection(stored: unknown): VendorSelection | undefined {
   const { model, providerId, effort, permissionMode } = record(stored)
@@ -72,9 +88,9 @@ export const selectionOf = ({ lastByVendor }: NewMakerDraft, agent: AgentKind): 
 
 export const agentOf = ({ vendor }: NewMakerDraft): AgentKind => fromStoredAgentKind(vendor)
 
-export function setNewSessionFolder(workingDir: string): void {
+export function changeNewSessionDraft(patch: Partial<NewMakerDraft>): void {
   const preference = newSessionDraft()
-  preference.set({ ...preference.getSnapshot(), workingDir })
+  preference.set({ ...preference.getSnapshot(), ...patch })
 }
 
 /** Takes over a choice of the user; a picked model makes its agent that of the next session. */

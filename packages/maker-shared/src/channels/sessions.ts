@@ -1,5 +1,5 @@
 import type { AgentCapabilities } from '../agentCapabilities'
-import type { SessionEvent } from '../agentEvents'
+import type { AgentTaskUpdate, SessionEvent } from '../agentEvents'
 import type { AgentKind } from '../agentKinds'
 import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '../inputQueue'
 import type { InteractionDecision, InteractionRequest } from '../interactions'
@@ -47,6 +47,8 @@ export interface ActiveSession {
   readonly agentKind: AgentKind
   readonly isTurnRunning: boolean
   readonly turnStartedAtMs: number | null
+  /** Subagents and commands that work now, also beside the turns. */
+  readonly runningTasks: readonly AgentTaskUpdate[]
   /** Assistant text that is streaming now and under which client id it will be stored. */
   readonly openText: { readonly persistId: string; readonly text: string } | null
 }
@@ -72,6 +74,50 @@ export interface SessionSettingsPatch {
   readonly planMode?: boolean
 }
 
+/** A session that ends in an error, and the client id of the message that tells it. */
+export interface ErrorTail {
+  readonly sessionId: string
+  readonly clientId: string
+}
+
+export interface ConversationSearchRequest {
+  readonly query: string
+  /** Sessions in the answer, 24 unless given. */
+  readonly limit?: number
+  readonly includeArchived?: boolean
+}
+
+/** A message that was found. */
+export interface ContentHit {
+  readonly clientId: string
+  readonly role: string
+  /** The passage that matches. */
+  readonly snippet: string
+  readonly createdAt: string
+  /** Higher is better. */
+  readonly score: number
+}
+
+/** A session that was found by its title, by its messages, or by both. */
+export interface ConversationMatch {
+  readonly session: SessionRow
+  readonly matchKind: 'title' | 'content' | 'both'
+  readonly titleMatchIndices: readonly number[]
+  readonly titleScore: number | null
+  readonly contentHit: ContentHit | null
+  /** The best ones, the best first. */
+  readonly contentHits: readonly ContentHit[]
+  /** Higher is better, also between the answers of several computers. */
+  readonly rankScore: number
+}
+
+export interface ConversationSearchResult {
+  readonly query: string
+  /** True when there were more matching messages than a search looks at. */
+  readonly poolCapped: boolean
+  readonly results: readonly ConversationMatch[]
+}
+
 export interface AgentStatus {
   readonly binaryReady: boolean
   readonly version: string | null
@@ -79,6 +125,18 @@ export interface AgentStatus {
   readonly downloadPercent: number | null
   readonly login: 'logged-in' | 'logged-out' | 'unknown'
   readonly error?: string
+}
+
+export interface AgentBinaryVersion {
+  readonly kind: AgentKind
+  readonly binaryPath: string | null
+  readonly version: string | null
+  /** "binary_not_ready", or why the program did not answer. */
+  readonly error?: string
+  /** The newest that this app works with; null unless it was asked for. */
+  readonly latestVersion: string | null
+  readonly updateAvailable: boolean
+  readonly latestCheckFailed: boolean
 }
 
 /** Sessions, their turns and their messages. */
@@ -96,13 +154,21 @@ export const sessionChannels = {
       'maker:stop-session-background-tasks',
       forDevices,
     ),
+    /** The agent summarizes what it remembers, to make room in its context. False when that did not work. */
+    compact: request<(sessionId: string) => { compacted: boolean; projection: InputQueueProjection }>(
+      'maker:compact',
+      forDevices,
+    ),
     listActive: request<() => readonly ActiveSession[]>('maker:list-active', forDevices),
     getCapabilities: request<(agentKind: AgentKind) => AgentCapabilities>('maker:get-capabilities', forDevices),
     listAvailableAgents: request<() => readonly AgentKind[]>('maker:list-available-agents', forDevices),
     onAgentsChanged: push('maker:agents:changed'),
     agent: {
       getStatus: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:get-status', forDevices),
-      /** Fetches the agent's program when this computer has none. */
+      binaryVersion: request<
+        (agentKind: AgentKind, options?: { checkLatest?: boolean; bypassCache?: boolean }) => AgentBinaryVersion
+      >('maker:agent:binary-version', forDevices),
+      /** Fetches the agent's program when this computer has none, or an old one. */
       install: request<(agentKind: AgentKind) => AgentStatus>('maker:agent:install'),
       onStatusChanged: push<{ agentKind: AgentKind; status: AgentStatus }>('maker:agent:status-changed'),
     },
@@ -161,6 +227,18 @@ export const sessionChannels = {
       rename: request<(sessionId: string, title: string) => SessionRow>('local-db:sessions:rename', forDevices),
       setStatus: request<(sessionId: string, status: SessionStatus) => SessionRow>(
         'local-db:sessions:set-status',
+        forDevices,
+      ),
+      setPinned: request<(sessionId: string, isPinned: boolean) => SessionRow>(
+        'local-db:sessions:set-pinned',
+        forDevices,
+      ),
+      /** Interrupted turns are among them: the next start of the app ends them with an error. */
+      errorTailPending: request<() => readonly ErrorTail[]>('local-db:sessions:error-tail-pending', forDevices),
+    },
+    conversations: {
+      search: request<(request: ConversationSearchRequest) => ConversationSearchResult>(
+        'local-db:conversations:search',
         forDevices,
       ),
     },

@@ -13,6 +13,24 @@ export interface AgentResourceSettings {
   readonly capToolchainThreads: boolean
 }
 
+export interface ClaudeCodeCompactionSettings {
+  /** How full the context is when Claude Code sums it up by itself, in percent. */
+  readonly claudeCodeAutoCompactPct: number
+}
+
+export interface SubagentModelSettings {
+  /** The model of Claude Code's subagents; null leaves the choice to the agent. */
+  readonly claudeCode: string | null
+  readonly claudeCodeProviderId: string | null
+  readonly codexSmartSubagentRouting: boolean
+}
+
+const settingsGroup = <T>(name: string) => ({
+  get: request<() => CustomizableSettings<T>>(`${name}:get`),
+  set: request<(patch: Partial<T>) => CustomizableSettings<T>>(`${name}:set`),
+  reset: request<() => CustomizableSettings<T>>(`${name}:reset`),
+})
+
 /** Facts about this installation that the settings page shows. */
 export interface InstallationFacts {
   readonly userDataDir: string
@@ -30,6 +48,8 @@ export const settingsChannels = {
     >('agent-resources:set'),
     reset: request<() => CustomizableSettings<AgentResourceSettings>>('agent-resources:reset'),
   },
+  claudeCodeCompaction: settingsGroup<ClaudeCodeCompactionSettings>('claude-code-compaction'),
+  subagentModels: settingsGroup<SubagentModelSettings>('subagent-models'),
   appLanguage: {
     /** The language that the user chose, or null to follow the system. */
     getSync: sync<() => { language: string | null }>(

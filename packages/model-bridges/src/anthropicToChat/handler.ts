@@ -1,6 +1,8 @@
-import { createResponsesHandler } from '../anthropicToResponses'
-import { createResponsesChatFetch, type ResponsesChatOptions } from '../responsesToChat'
-import type { FetchFunction, LocalHandler } from '../types'
+import { randomUUID } from 'node:crypto'
+import { createMessagesHandler, type SendResponses } from '../anthropicToResponses'
+import { type AnswerResponses, answerWithChat, type ResponsesChatOptions } from '../responsesToChat'
+import { numberOr } from '../shared/json'
+import type { JsonObject, LocalHandler } from '../types'
 
 export interface ThroughResponsesOptions extends Pick<ResponsesChatOptions, 'upstreamBase' | 'logger'> {
   /** The most that a model may answer. Without it no limit is sent: the agent's own fits other models. */
@@ -14,16 +16,13 @@ export type AnthropicChatOptions = ResponsesChatOptions & ThroughResponsesOption
 
 /** Answers Anthropic Messages requests with a model that speaks Chat Completions. */
 export const createAnthropicChatHandler = (options: AnthropicChatOptions): LocalHandler =>
-  createHandlerThroughResponses(options, createResponsesChatFetch(options))
+  createHandlerThroughResponses(options, (request) => answerWithChat(request, options))
 
 /**
- * Answers Anthropic Messages requests by way of Responses, which another translator answers: the two meet in this process
- * and nothing of what lies between them reaches the network.
+ * Answers Anthropic Messages requests by way of Responses, which another translator answers. The two meet in this process
+ * and hand each other objects, so what lies between them is never written out.
  */
-export function createHandlerThroughResponses(
-  options: ThroughResponsesOptions,
-  responses: FetchFunction,
-): LocalHandler {
+export function createHandlerThroughResponses(options: ThroughResponsesOptions, answer: AnswerResponses): LocalHandler {
   const { logger, upstreamBase, maxOutputTokens, supportedReasoningEfforts, supportsReasoning } = options
   const provider = {
     prefix: '',
@@ -35,14 +34,24 @@ export function createHandlerThroughResponses(
     buildHeaders: ({ sessionId }: { sessionId: string | undefined }): Record<string, string> =>
       sessionId ? { 'session-id': sessionId } : {},
   } as const
-  const fetch: FetchFunction = (address, init) =>
-    responses(address, { ...init, body: withinLimit(String(init.body), maxOutputTokens) })
-  return createResponsesHandler({ providers: [provider], logger, fetch })
+  const send: SendResponses = async (_address, { headers, body, signal }) => {
+    const asked = withinLimit(body, maxOutputTokens)
+    const answered = await answer({ reqId: randomUUID(), body: asked, headers, signal })
+    const { status, headers: told } = answered
+    return {
+      status,
+      headers: { get: (name) => told[name] ?? null },
+      events: { lists: 'events' in answered ? answered.events : nothing(), explainMissing: () => 'no answer came' },
+      readErrorText: async () => ('json' in answered ? JSON.stringify(answered.json) : ''),
+    }
+  }
+  return createMessagesHandler({ providers: [provider], logger, send })
 }
 
-function withinLimit(text: string, maxOutputTokens: ThroughResponsesOptions['maxOutputTokens']): string {
-  if (!maxOutputTokens) return text
-  const { max_output_tokens: asked, ...body } = JSON.parse(text)
-  const limit = maxOutputTokens(body.model)
-  return JSON.stringify(limit ? { ...body, max_output_tokens: Math.min(asked ?? limit, limit) } : body)
+async function* nothing() {}
+
+function withinLimit(request: JsonObject, maxOutputTokens: ThroughResponsesOptions['maxOutputTokens']): JsonObject {
+  const { max_output_tokens: asked, ...body } = request
+  const limit = maxOutputTokens?.(String(body.model))
+  return limit ? { ...body, max_output_tokens: Math.min(numberOr(asked, limit), limit) } : body
 }

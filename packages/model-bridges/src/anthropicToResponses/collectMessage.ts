@@ -1,6 +1,5 @@
 import { isObject, parseJson } from '../shared/json'
 import type { JsonObject } from '../types'
-import type { AnthropicEvent } from './types'
 
 /** Puts the events of a stream together to the answer of a request that wants none. */
 export function createMessageCollector() {
@@ -9,7 +8,7 @@ export function createMessageCollector() {
   const content: JsonObject[] = []
   const texts: string[] = []
 
-  function add({ data }: AnthropicEvent): void {
+  function add(data: JsonObject): void {
     const index = Number(data.index)
     const delta = isObject(data.delta) ? data.delta : {}
     if (data.type === 'message_start' && isObject(data.message)) message = data.message

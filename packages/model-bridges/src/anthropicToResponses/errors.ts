@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { anthropicError, errorText, sendJson } from '../shared/answers'
+import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
 
@@ -58,8 +59,7 @@ function errorFields(body: unknown): { code: string; message: string } {
 
 /** The agent makes room in the conversation when it reads these words. */
 function explain(code: string, message: string): string {
-  const isOverflow =
-    code === 'context_length_exceeded' || /(exceeds|maximum).{0,40}context (window|length)/i.test(message)
+  const isOverflow = code === 'context_length_exceeded' || isContextOverflow(message)
   return isOverflow && !/prompt is too long/i.test(message) ? `prompt is too long: ${message}` : message
 }
 

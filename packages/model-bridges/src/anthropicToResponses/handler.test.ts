@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { ask, silentLogger, type Upstream, type UpstreamAnswer, upstream } from '../shared/bridge.testing'
+import { shortToolName } from '../shared/shortHash'
 import type { JsonObject } from '../types'
 import { createResponsesHandler } from './handler'
-import { wireToolName } from './toolNames'
 import type { ProviderConfiguration } from './types'
 
 const LONG = `mcp__${'x'.repeat(80)}`
@@ -132,7 +132,7 @@ test.each<[string, JsonObject[], string[], string]>([
     'items that only come whole, and a shortened name',
     [
       done(0, { type: 'message', content: [{ type: 'output_text', text: 'a' }] }),
-      done(1, { ...call('1', wireToolName(LONG)), arguments: '{}' }),
+      done(1, { ...call('1', shortToolName(LONG)), arguments: '{}' }),
     ],
     ['text: a', `tool_use 1 ${LONG}: {}`],
     'tool_use',

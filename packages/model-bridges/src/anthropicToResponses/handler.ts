@@ -8,12 +8,9 @@ import {
   sendJson,
   startEventStream,
 } from '../shared/answers'
-import { readErrorText } from '../shared/bodies'
 import { isObject, objectsOf, textOr } from '../shared/json'
-import { eventObject, keepExcerpt, noEventsMessage } from '../shared/streams'
-import { readSseEvents } from '../sse/reader'
-import { createSseWriter } from '../sse/writer'
-import type { JsonObject, LocalHandler, LocalHandlerContext, UpstreamResponse } from '../types'
+import { writeEvents } from '../sse/writer'
+import type { JsonObject, LocalHandler, LocalHandlerContext } from '../types'
 import { createMessageCollector } from './collectMessage'
 import { connectionFailure, isSystemOrderError, refusal, writeOwnerBoundaryPending } from './errors'
 import { parseRateLimitHeaders } from './rateLimits'
@@ -21,14 +18,19 @@ import { buildResponsesRequest, type ResponsesRequestOptions, sessionIdOf } from
 import { estimateTokens } from './tokenEstimate'
 import { toolNameReader } from './toolNames'
 import { SseTranslator } from './translator'
-import type { AnthropicEvent, ProviderConfiguration, ResponsesHandlerOptions } from './types'
+import type { MessagesHandlerOptions, ProviderConfiguration, ResponsesHandlerOptions } from './types'
+import { type ResponsesAnswer, sendOverNetwork } from './upstream'
 import { collectToolUses, summarizeToolSchema } from './wireDiagnostics'
 
 /** Also how much of an error body is looked at for the order of system messages. */
 const SYSTEM_ORDER_PROBE_LIMIT = 64 * 1024
 
 /** Answers Messages requests, and those for their token count, with a model that speaks OpenAI Responses. */
-export function createResponsesHandler(options: ResponsesHandlerOptions): LocalHandler {
+export const createResponsesHandler = ({ fetch, ...options }: ResponsesHandlerOptions): LocalHandler =>
+  createMessagesHandler({ ...options, send: sendOverNetwork(fetch) })
+
+/** The same for any way to the one who answers Responses requests. */
+export function createMessagesHandler(options: MessagesHandlerOptions): LocalHandler {
   return async (context) => {
     const { body, res, url } = context
     if (/\/count_tokens$/.test(url.split('?', 1)[0] ?? '')) {
@@ -62,7 +64,7 @@ async function answerWith(
   model: string,
   body: JsonObject,
   context: LocalHandlerContext,
-  options: ResponsesHandlerOptions,
+  options: MessagesHandlerOptions,
 ): Promise<void> {
   const { res, headers, reqId } = context
   const isNamespace = provider.prefix.endsWith('/')
@@ -87,29 +89,25 @@ async function answerWith(
   await (body.stream === true ? stream(events, context) : answerWhole(events, context))
 }
 
-type Sent = { readonly response: UpstreamResponse; readonly refused?: JsonObject }
+type Sent = { readonly response: ResponsesAnswer; readonly refused?: JsonObject }
 
 async function send(
   provider: ProviderConfiguration,
   body: JsonObject,
   request: ResponsesRequestOptions,
   context: LocalHandlerContext,
-  options: ResponsesHandlerOptions,
+  options: MessagesHandlerOptions,
 ): Promise<Sent> {
   const own = await provider.buildHeaders({ sessionId: request.sessionId })
   const headers = { ...own, 'content-type': 'application/json', accept: 'text/event-stream' }
   const address = joinUpstreamAddress(provider.upstreamBase, '/responses', { invalidPath: 'invalid responses path' })
-  const response = await options.fetch(address, {
-    method: 'POST',
-    headers,
-    body: JSON.stringify(buildResponsesRequest(body, provider, request)),
-    signal: context.signal,
-  })
+  const asked = buildResponsesRequest(body, provider, request)
+  const response = await options.send(address, { headers, body: asked, signal: context.signal })
   const limits = parseRateLimitHeaders(response.headers)
   if (limits) provider.onRateLimit?.(limits, headers)
   if (response.status < 400) return { response }
 
-  const text = await readErrorText(response.body, SYSTEM_ORDER_PROBE_LIMIT)
+  const text = await response.readErrorText(SYSTEM_ORDER_PROBE_LIMIT)
   if (!request.systemFirst && isSystemOrderError(response.status, text)) {
     return send(provider, body, { ...request, systemFirst: true }, context, options)
   }
@@ -118,20 +116,17 @@ async function send(
 }
 
 async function* translate(
-  upstream: UpstreamResponse,
+  { events, headers }: ResponsesAnswer,
   translator: SseTranslator,
   warn: (message: string, fields?: JsonObject) => void,
-): AsyncGenerator<AnthropicEvent[], void, void> {
-  const { source, excerpt } = keepExcerpt(upstream.body)
+): AsyncGenerator<JsonObject[], void, void> {
   let isTranslated = false
   try {
-    for await (const event of readSseEvents(source)) {
-      const data = eventObject(event)
-      if (!data) continue
-      const out: AnthropicEvent[] = []
-      translator.handleEvent(data, data.type, out)
+    for await (const list of events.lists) {
+      const out: JsonObject[] = []
+      for (const event of list) translator.handleEvent(event, event.type, out)
       isTranslated ||= out.length > 0
-      yield out
+      if (out.length) yield out
       if (translator.finished) return
     }
   } catch (error) {
@@ -140,37 +135,35 @@ async function* translate(
     return
   }
   if (!isTranslated) {
-    const contentType = upstream.headers.get('content-type') || '(missing)'
-    warn('upstream stream yielded no translatable events', { contentType, body: excerpt() })
-    yield translator.finish(noEventsMessage(upstream, excerpt()))
+    const contentType = headers.get('content-type') || '(missing)'
+    const message = events.explainMissing()
+    warn('upstream stream yielded no translatable events', { contentType, message })
+    yield translator.finish(message)
     return
   }
   warn('upstream stream ended without a closing event')
   yield translator.finish()
 }
 
-async function stream(events: AsyncIterable<AnthropicEvent[]>, { res }: LocalHandlerContext): Promise<void> {
+async function stream(lists: AsyncIterable<JsonObject[]>, { res }: LocalHandlerContext): Promise<void> {
   startEventStream(res)
-  const writer = createSseWriter(res)
-  const stopPings = keepStreamAlive(res, { event: 'ping', data: '{"type":"ping"}' })
+  const stopPings = keepStreamAlive(res, 'ping')
   try {
-    for await (const some of events) {
-      for (const { event, data } of some) await writer.write({ event, data: JSON.stringify(data) })
-    }
+    for await (const events of lists) await writeEvents(res, events)
   } finally {
     stopPings()
   }
   res.end()
 }
 
-async function answerWhole(events: AsyncIterable<AnthropicEvent[]>, { res }: LocalHandlerContext): Promise<void> {
+async function answerWhole(events: AsyncIterable<JsonObject[]>, { res }: LocalHandlerContext): Promise<void> {
   const collector = createMessageCollector()
   for await (const some of events) some.forEach(collector.add)
   const { message, error } = collector.result()
   sendJson(res, error ? 502 : 200, error ?? message)
 }
 
-function logShapes(body: JsonObject, { reqId }: LocalHandlerContext, { logger }: ResponsesHandlerOptions): void {
+function logShapes(body: JsonObject, { reqId }: LocalHandlerContext, { logger }: MessagesHandlerOptions): void {
   const tools = objectsOf(body.tools).flatMap((tool) => summarizeToolSchema(tool) ?? [])
   logger.info('anthropic-responses bridge: wire diagnostics', { reqId, tools, toolUses: collectToolUses(body) })
 }

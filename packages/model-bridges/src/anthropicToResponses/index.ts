@@ -1,6 +1,7 @@
 export { OWNER_BOUNDARY_PENDING_MESSAGE, writeOwnerBoundaryPending } from './errors'
-export { createResponsesHandler } from './handler'
+export { createMessagesHandler, createResponsesHandler } from './handler'
 export { parseRateLimitHeaders, type RateLimits } from './rateLimits'
 export { normalizeReasoningEffort } from './reasoningEffort'
 export { estimateTokens } from './tokenEstimate'
 export type { ProviderConfiguration, ResponsesHandlerOptions } from './types'
+export type { SendResponses } from './upstream'

@@ -1,7 +1,7 @@
 import { isObject, isText, jsonText, objectsOf } from '../shared/json'
+import { shortToolName } from '../shared/shortHash'
 import type { JsonObject } from '../types'
 import { readReasoning } from './signatures'
-import { wireToolName } from './toolNames'
 import { toolResultToString } from './toolResults'
 
 export interface MessagesContext {
@@ -33,7 +33,7 @@ function assistantItems(blocks: readonly JsonObject[], { signaturePrefix }: Mess
       return isText(block.text) ? [messageItem('assistant', [{ type: 'output_text', text: block.text }])] : []
     }
     if (block.type === 'tool_use') {
-      const name = wireToolName(String(block.name))
+      const name = shortToolName(String(block.name))
       return [{ type: 'function_call', call_id: block.id, name, arguments: jsonText(block.input ?? {}) }]
     }
     const encrypted = block.type === 'thinking' ? readReasoning(signaturePrefix, block.signature) : undefined

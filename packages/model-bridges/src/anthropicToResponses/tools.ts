@@ -1,6 +1,6 @@
 import { isObject, isText, objectsOf } from '../shared/json'
+import { shortToolName } from '../shared/shortHash'
 import type { JsonObject } from '../types'
-import { wireToolName } from './toolNames'
 
 export function convertTools(
   body: JsonObject,
@@ -40,7 +40,7 @@ function convertTool(tool: JsonObject, isStrict: boolean): JsonObject[] {
   return [
     {
       type: 'function',
-      name: wireToolName(tool.name),
+      name: shortToolName(tool.name),
       ...(isText(tool.description) ? { description: tool.description } : {}),
       parameters,
       strict: isStrict && allowsStrict(parameters),
@@ -69,7 +69,7 @@ export function allowsStrict(schema: unknown): boolean {
 export function convertToolChoice(choice: unknown, tools: readonly JsonObject[]): JsonObject {
   if (!tools.length) return {}
   const { type, name, disable_parallel_tool_use: oneByOne } = isObject(choice) ? choice : ({} as JsonObject)
-  const wireName = isText(name) ? wireToolName(name) : undefined
+  const wireName = isText(name) ? shortToolName(name) : undefined
   const isNamed = type === 'tool' && tools.some((tool) => tool.type === 'function' && tool.name === wireName)
   return {
     tool_choice: isNamed

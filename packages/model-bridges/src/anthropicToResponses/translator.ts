@@ -2,7 +2,6 @@ import { isObject, isText, numberOr, objectsOf, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
 import { streamFailure } from './errors'
 import { defaultSignaturePrefix, signReasoning } from './signatures'
-import type { AnthropicEvent } from './types'
 
 interface Block {
   readonly kind: 'thinking' | 'message' | 'function_call'
@@ -54,7 +53,7 @@ export class SseTranslator {
     this.#toolName = toolName
   }
 
-  handleEvent(event: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+  handleEvent(event: JsonObject, type: unknown, out: JsonObject[]): void {
     if (this.finished) return
     if (this.#mustWait(event)) {
       this.deferred.push(event)
@@ -64,7 +63,7 @@ export class SseTranslator {
     if (this.deferred.length) this.drainDeferred(out, false)
   }
 
-  drainDeferred(out: AnthropicEvent[], force: boolean): void {
+  drainDeferred(out: JsonObject[], force: boolean): void {
     while (this.deferred.length) {
       const ready = this.deferred.findIndex((event) => !this.#mustWait(event))
       if (ready < 0 && !force) return
@@ -74,19 +73,19 @@ export class SseTranslator {
   }
 
   /** The stream ended. Without a closing event the answer is broken off, which is an error and no end. */
-  finish(message = 'the upstream ended the stream before the response was complete'): AnthropicEvent[] {
-    const out: AnthropicEvent[] = []
+  finish(message = 'the upstream ended the stream before the response was complete'): JsonObject[] {
+    const out: JsonObject[] = []
     if (!this.finished) this.fail('api_error', message, out)
     return out
   }
 
-  fail(type: string, message: string, out: AnthropicEvent[]): void {
+  fail(type: string, message: string, out: JsonObject[]): void {
     const open = this.#openBlock()
     // A closed tool call would run with half of its arguments.
     if (open && open.kind !== 'function_call') this.#close(open, out)
     this.finished = true
     this.deferred = []
-    out.push({ event: 'error', data: { type: 'error', error: { type, message } } })
+    out.push({ type: 'error', error: { type, message } })
   }
 
   #openBlock = () => (this.openOutputIndex === undefined ? undefined : this.blocks.get(this.openOutputIndex))
@@ -97,7 +96,7 @@ export class SseTranslator {
     return typeof event.output_index === 'number' && event.output_index !== this.openOutputIndex
   }
 
-  #dispatch(event: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+  #dispatch(event: JsonObject, type: unknown, out: JsonObject[]): void {
     const index = numberOr(event.output_index, 0)
     switch (type) {
       case 'response.created':
@@ -135,7 +134,7 @@ export class SseTranslator {
     }
   }
 
-  #start(response: unknown, out: AnthropicEvent[]): void {
+  #start(response: unknown, out: JsonObject[]): void {
     if (this.messageStarted) return
     this.messageStarted = true
     const { id, model } = isObject(response) ? response : ({} as JsonObject)
@@ -150,10 +149,10 @@ export class SseTranslator {
       stop_sequence: null,
       usage: this.#usage({}),
     }
-    out.push({ event: 'message_start', data: { type: 'message_start', message } })
+    out.push({ type: 'message_start', message })
   }
 
-  #addItem(index: number, item: unknown, out: AnthropicEvent[]): void {
+  #addItem(index: number, item: unknown, out: JsonObject[]): void {
     this.#start(undefined, out)
     const kind = isObject(item) ? KINDS[String(item.type)] : undefined
     if (!isObject(item) || !kind || this.blocks.has(index)) return
@@ -174,7 +173,7 @@ export class SseTranslator {
     return block
   }
 
-  #open(index: number, block: Block, out: AnthropicEvent[], content: (blockIndex: number) => JsonObject): void {
+  #open(index: number, block: Block, out: JsonObject[], content: (blockIndex: number) => JsonObject): void {
     this.#start(undefined, out)
     const other = this.#openBlock()
     if (other) this.#close(other, out)
@@ -182,22 +181,22 @@ export class SseTranslator {
     block.opened = true
     this.openOutputIndex = index
     const data = { type: 'content_block_start', index: block.blockIndex, content_block: content(block.blockIndex) }
-    out.push({ event: 'content_block_start', data })
+    out.push(data)
   }
 
-  #delta(block: Block, delta: JsonObject, out: AnthropicEvent[]): void {
+  #delta(block: Block, delta: JsonObject, out: JsonObject[]): void {
     block.hasOutput = true
-    out.push({ event: 'content_block_delta', data: { type: 'content_block_delta', index: block.blockIndex, delta } })
+    out.push({ type: 'content_block_delta', index: block.blockIndex, delta })
   }
 
-  #close(block: Block, out: AnthropicEvent[]): void {
+  #close(block: Block, out: JsonObject[]): void {
     if (!block.opened) return
     block.opened = false
     this.openOutputIndex = undefined
-    out.push({ event: 'content_block_stop', data: { type: 'content_block_stop', index: block.blockIndex } })
+    out.push({ type: 'content_block_stop', index: block.blockIndex })
   }
 
-  #addText(index: number, delta: unknown, out: AnthropicEvent[]): void {
+  #addText(index: number, delta: unknown, out: JsonObject[]): void {
     if (!isText(delta)) return
     const block = this.blocks.get(index) ?? this.#remember(index, 'message')
     if (block.kind !== 'message') return
@@ -215,7 +214,7 @@ export class SseTranslator {
     if (block?.kind === 'thinking' && block.hasOutput) block.pending = '\n\n'
   }
 
-  #addThinking(index: number, delta: unknown, out: AnthropicEvent[]): void {
+  #addThinking(index: number, delta: unknown, out: JsonObject[]): void {
     if (!isText(delta)) return
     const block = this.blocks.get(index) ?? this.#remember(index, 'thinking')
     if (block.kind !== 'thinking') return
@@ -225,17 +224,17 @@ export class SseTranslator {
     this.#delta(block, { type: 'thinking_delta', thinking }, out)
   }
 
-  #openThinking(index: number, block: Block, out: AnthropicEvent[]): void {
+  #openThinking(index: number, block: Block, out: JsonObject[]): void {
     this.#open(index, block, out, () => ({ type: 'thinking', thinking: '', signature: '' }))
   }
 
-  #addArguments(block: Block | undefined, delta: unknown, out: AnthropicEvent[]): void {
+  #addArguments(block: Block | undefined, delta: unknown, out: JsonObject[]): void {
     if (!isText(delta) || block?.kind !== 'function_call' || !block.opened) return
     block.argsSent += delta.length
     this.#delta(block, { type: 'input_json_delta', partial_json: delta }, out)
   }
 
-  #finishItem(index: number, item: unknown, out: AnthropicEvent[]): void {
+  #finishItem(index: number, item: unknown, out: JsonObject[]): void {
     this.#addItem(index, item, out)
     const block = this.blocks.get(index)
     if (!block || block.done || !isObject(item)) return
@@ -259,14 +258,14 @@ export class SseTranslator {
     this.#close(block, out)
   }
 
-  #sign(index: number, block: Block, encryptedContent: unknown, out: AnthropicEvent[]): void {
+  #sign(index: number, block: Block, encryptedContent: unknown, out: JsonObject[]): void {
     if (!isText(encryptedContent)) return
     if (!block.opened) this.#openThinking(index, block, out)
     const signature = signReasoning(this.signaturePrefix, encryptedContent)
     this.#delta(block, { type: 'signature_delta', signature }, out)
   }
 
-  #onCompleted(response: JsonObject, type: unknown, out: AnthropicEvent[]): void {
+  #onCompleted(response: JsonObject, type: unknown, out: JsonObject[]): void {
     this.#start(response, out)
     this.drainDeferred(out, true)
     if (!this.blocks.size) {
@@ -276,8 +275,8 @@ export class SseTranslator {
     if (open) this.#close(open, out)
     const delta = { stop_reason: this.#stopReason(response, type), stop_sequence: null }
     const usage = this.#usage(isObject(response.usage) ? response.usage : {})
-    out.push({ event: 'message_delta', data: { type: 'message_delta', delta, usage } })
-    out.push({ event: 'message_stop', data: { type: 'message_stop' } })
+    out.push({ type: 'message_delta', delta, usage })
+    out.push({ type: 'message_stop' })
     this.finished = true
   }
 

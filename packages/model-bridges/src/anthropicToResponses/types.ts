@@ -1,5 +1,6 @@
 import type { BridgeLogger, FetchFunction, JsonObject } from '../types'
 import type { RateLimits } from './rateLimits'
+import type { SendResponses } from './upstream'
 
 /** One upstream that speaks OpenAI Responses, as the route's wiring describes it. */
 export interface ProviderConfiguration {
@@ -32,18 +33,16 @@ export interface ProviderConfiguration {
   }) => void
 }
 
-export interface ResponsesHandlerOptions {
+export interface MessagesHandlerOptions {
   readonly providers: readonly ProviderConfiguration[]
   readonly logger: BridgeLogger
-  readonly fetch: FetchFunction
+  readonly send: SendResponses
   /** Logs the shapes of tools and arguments, never their contents. */
   readonly wireDiagnostics?: boolean
   /** Sends every function tool strict whose schema allows it, to tell a model's mistakes from a lax schema. */
   readonly wireDiagnosticsStrict?: boolean
 }
 
-/** An event of the Messages stream; the data's type is the event's name. */
-export interface AnthropicEvent {
-  readonly event: string
-  readonly data: JsonObject
+export interface ResponsesHandlerOptions extends Omit<MessagesHandlerOptions, 'send'> {
+  readonly fetch: FetchFunction
 }

@@ -15,22 +15,3 @@ export function sanitizeDeepSeekV4CustomTools(body: JsonObject): JsonObject | un
   })
   return tools.length === body.tools.length ? undefined : withRemainingTools(body, tools)
 }
-
-const LEGACY_CALL_ITEM_ID_PREFIX = 'call_'
-/** By item type: the prefix that its id must have, and the one of its sibling. */
-const ID_PREFIXES: Readonly<Record<string, readonly [own: string, sibling: string]>> = {
-  custom_tool_call: ['ctc_', 'fc_'],
-  custom_tool_call_output: ['ctco_', 'fco_'],
-  function_call: ['fc_', 'ctc_'],
-  function_call_output: ['fco_', 'ctco_'],
-}
-
-/** An item whose type was changed on the way keeps the rest of its id under the new type's prefix. */
-export function normalizeToolItemId(item: JsonObject): JsonObject {
-  const prefixes = ID_PREFIXES[String(item.type)]
-  const { id } = item
-  if (!prefixes || !isText(id)) return item
-  const [own, sibling] = prefixes
-  const wrong = [sibling, LEGACY_CALL_ITEM_ID_PREFIX].find((prefix) => id.startsWith(prefix))
-  return wrong ? { ...item, id: own + id.slice(wrong.length) } : item
-}

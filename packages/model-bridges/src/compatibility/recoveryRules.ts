@@ -1,3 +1,5 @@
+import { withImagesInWords } from '../images/inWords'
+import { isUnsupportedResponsesImageErrorPayload } from '../responsesRepairs/imageErrors'
 import { isObject, parseJson } from '../shared/json'
 import type { JsonObject } from '../types'
 import { hasEncryptedCompaction, stripEncryptedContentFromBody } from './encryptedContent'
@@ -5,26 +7,14 @@ import { editRawBody } from './rawBody'
 import { normalizeVllmResponsesRequest } from './vllm'
 import { sanitizeXaiModelInputBody } from './xai/modelInput'
 
-export interface RecoveryContext {
-  readonly threadId?: string
-  readonly model?: string
-}
-
 /** What the proxy may try after an upstream refused a request. */
 export interface RecoveryRule {
   readonly id: string
-  readonly enabled: () => boolean
   readonly matches: (errorText: string) => boolean
   /** A new raw body, or nothing when there is nothing to change. */
   readonly strip: (raw: Uint8Array) => Uint8Array | undefined
   /** A definite answer for a request that no change can save. */
   readonly unrecoverableCode?: (raw: Uint8Array) => string | undefined
-  readonly onRetry?: (context: RecoveryContext) => void
-  readonly threadIdHeaders?: readonly string[]
-  /** Also tried when the retry of another rule was refused for a reason that none knows. */
-  readonly applyOnUnmatchedRetry?: boolean
-  /** Other rules may change the same request, too. */
-  readonly allowExtraRules?: boolean
 }
 
 export const INVALID_ENCRYPTED_CONTENT_RE =
@@ -35,22 +25,13 @@ export const UNSUPPORTED_REASONING_EFFORT_RE =
 export const REASONING_EFFORT_ERROR_RE = /reasoning.{0,20}effort/is
 export const UNEXPECTED_MESSAGE_ROLE_RE = /(unexpected|unknown|invalid|unsupported) (message )?role/i
 
-export type RecoveryOptions = Partial<Pick<RecoveryRule, 'enabled' | 'onRetry' | 'threadIdHeaders'>>
-
-const always = () => true
-
 export const createVllmResponsesCompatibilityRule = (): RecoveryRule => ({
   id: 'vllm_responses_compat',
-  enabled: always,
   matches: (text) => REASONING_EFFORT_ERROR_RE.test(text) || UNEXPECTED_MESSAGE_ROLE_RE.test(text),
   strip: (raw) => editRawBody(raw, normalizeVllmResponsesRequest),
-  applyOnUnmatchedRetry: false,
 })
 
-export const createEncryptedContentRecoveryRule = (
-  options: RecoveryOptions & Pick<RecoveryRule, 'enabled'>,
-): RecoveryRule => ({
-  ...options,
+export const createEncryptedContentRecoveryRule = (): RecoveryRule => ({
   id: 'encrypted_content',
   matches: (text) => INVALID_ENCRYPTED_CONTENT_RE.test(text),
   strip: stripEncryptedContentFromBody,
@@ -61,29 +42,28 @@ export const createEncryptedContentRecoveryRule = (
   },
 })
 
-export const createXaiModelInputRecoveryRule = ({
-  supportsReasoning,
-  ...options
-}: RecoveryOptions & { readonly supportsReasoning: (model: string) => boolean }): RecoveryRule => ({
-  enabled: always,
-  ...options,
+export const createXaiModelInputRecoveryRule = (supportsReasoning: (model: string) => boolean): RecoveryRule => ({
   id: 'xai_model_input',
   matches: (text) => XAI_MODEL_INPUT_RE.test(text),
   strip: (raw) => sanitizeXaiModelInputFromBody(raw, supportsReasoning),
-  applyOnUnmatchedRetry: false,
-  allowExtraRules: false,
 })
 
 export const sanitizeXaiModelInputFromBody = (raw: Uint8Array, supportsReasoning: (model: string) => boolean) =>
   editRawBody(raw, (body) => sanitizeXaiModelInputBody(body, supportsReasoning))
 
+const IMAGES_REFUSED = /\bimages?( input)?s? .{0,40}not supported|not support .{0,40}\bimages?\b/i
+
+/** Whether a model can see is not always known before it is asked. */
+export const createImageInputRecoveryRule = (): RecoveryRule => ({
+  id: 'image_input',
+  matches: (text) => IMAGES_REFUSED.test(text) || isUnsupportedResponsesImageErrorPayload(text),
+  strip: (raw) => editRawBody(raw, (body) => withImagesInWords(body)),
+})
+
 export const createAnthropicEffortCompatibilityRule = (): RecoveryRule => ({
   id: 'anthropic_effort_compat',
-  enabled: always,
   matches: (text) => UNSUPPORTED_REASONING_EFFORT_RE.test(text),
   strip: (raw) => editRawBody(raw, omitAnthropicEffort),
-  applyOnUnmatchedRetry: false,
-  allowExtraRules: false,
 })
 
 function omitAnthropicEffort(body: JsonObject): JsonObject | undefined {

@@ -1,24 +1,24 @@
 import { expect, test } from 'vitest'
+import { IMAGE_OMITTED } from '../images/inWords'
 import type { JsonObject } from '../types'
-import { createActiveStripTransform, createStripController } from './activeStrip'
 import {
   stripEmptyAssistantMessagesFromBody,
   stripEmptyTextFromBody,
   stripEmptyThinkingFromBody,
 } from './anthropic/emptyBlocks'
 import { dedupeDuplicateToolUseIdsFromBody, repairToolExchangeAdjacencyFromBody } from './anthropic/toolExchanges'
-import { deepDeleteToolUseProviderSpecificFields, replaceToolResultImagesWithNotice } from './anthropic/toolFields'
 import { normalizeByteDanceSeedInput, sanitizeByteDanceSeedTools } from './byteDanceSeed'
-import { normalizeToolItemId, sanitizeDeepSeekV4CustomTools } from './deepSeekV4'
+import { sanitizeDeepSeekV4CustomTools } from './deepSeekV4'
 import { stripEncryptedContentFromBody } from './encryptedContent'
+import { createMessagesHistoryRules } from './messagesRules'
 import { normalizeOpenCodeGoAdditionalTools } from './openCodeGo'
 import {
   createAnthropicEffortCompatibilityRule,
   createEncryptedContentRecoveryRule,
+  createImageInputRecoveryRule,
   createVllmResponsesCompatibilityRule,
   createXaiModelInputRecoveryRule,
 } from './recoveryRules'
-import { deepDeleteImageGenerationItemsWithoutId, textFromResponsesContent } from './responsesContent'
 
 const raw = (body: unknown) => Buffer.from(JSON.stringify(body))
 const parsed = (bytes: Uint8Array | undefined) => bytes && JSON.parse(Buffer.from(bytes).toString())
@@ -86,33 +86,6 @@ test.each<[string, (body: JsonObject) => unknown, JsonObject, unknown]>([
     { input: [{ type: 'additional_tools', tools: [fn('b')] }] },
     { input: [{ type: 'additional_tools', tools: [fn('b')] }] },
   ]),
-  [
-    'an id under the prefix of its type',
-    normalizeToolItemId,
-    { type: 'function_call', id: 'ctc_1' },
-    { type: 'function_call', id: 'fc_1' },
-  ],
-  [
-    'an old id',
-    normalizeToolItemId,
-    { type: 'custom_tool_call_output', id: 'call_1' },
-    { type: 'custom_tool_call_output', id: 'ctco_1' },
-  ],
-  [
-    'images in tool results',
-    (body) => replaceToolResultImagesWithNotice(body, 'gone'),
-    {
-      messages: [{ role: 'user', content: [{ type: 'image' }, { type: 'tool_result', content: [{ type: 'image' }] }] }],
-    },
-    {
-      messages: [
-        {
-          role: 'user',
-          content: [{ type: 'image' }, { type: 'tool_result', content: [{ type: 'text', text: 'gone' }] }],
-        },
-      ],
-    },
-  ],
 ])('%s', (_name, change, body, expected) => {
   const before = structuredClone(body)
   expect(change(body)).toEqual(expected)
@@ -168,14 +141,6 @@ test.each<[string, (bytes: Uint8Array) => Uint8Array | undefined, unknown[], unk
   expect(strip(Buffer.from('no json'))).toBeUndefined()
 })
 
-test('fields that a gateway added to calls', () => {
-  const body = {
-    messages: [assistant({ ...use('a'), provider_specific_fields: {} }, { ...say('b'), provider_specific_fields: {} })],
-  }
-  expect(deepDeleteToolUseProviderSpecificFields(body)).toBe(1)
-  expect(body.messages[0]?.content[0]).toEqual(use('a'))
-})
-
 const encrypted = { type: 'reasoning', summary: [], encrypted_content: 'x' }
 const compaction = { type: 'compaction', encrypted_content: 'x' }
 
@@ -190,7 +155,7 @@ test('encrypted content: out with it, unless the conversation is in it', () => {
   ]
   expect(parsed(stripEncryptedContentFromBody(raw({ input })))).toEqual({ input: [shown, agent(text('a'))] })
 
-  const rule = createEncryptedContentRecoveryRule({ enabled: () => true })
+  const rule = createEncryptedContentRecoveryRule()
   expect(rule.unrecoverableCode?.(raw({ input: [compaction] }))).toBe('MARNU_ENCRYPTED_COMPACTION_INCOMPATIBLE')
   expect(rule.unrecoverableCode?.(raw({ input: [compaction, encrypted] }))).toBeUndefined()
   expect(rule.unrecoverableCode?.(raw({ input: [shown] }))).toBeUndefined()
@@ -204,7 +169,7 @@ test.each([
     { input: [message('system', [text('be')]), message('user', [text('hi')])], reasoning: { effort: 'xhigh' } },
   ],
   [
-    createXaiModelInputRecoveryRule({ supportsReasoning: () => false }),
+    createXaiModelInputRecoveryRule(() => false),
     'Failed to deserialize: data did not match any variant of untagged enum ModelInput',
     { model: 'm', input: [encrypted, { type: 'unheard-of' }, message('developer', 'a', { id: null })] },
     { model: 'm', input: [message('system', 'a')] },
@@ -216,10 +181,16 @@ test.each([
     { model: 'm' },
   ],
   [
-    createEncryptedContentRecoveryRule({ enabled: () => true }),
+    createEncryptedContentRecoveryRule(),
     'The encrypted content gAAA could not be verified.',
     { input: [encrypted] },
     { input: [] },
+  ],
+  [
+    createImageInputRecoveryRule(),
+    'This model does not support image inputs.',
+    { messages: [user({ type: 'image', source: { type: 'url', url: 'http://a' } })] },
+    { messages: [user(say(IMAGE_OMITTED))] },
   ],
 ])('recovery: $id', (rule, error, body, expected) => {
   expect(rule.matches(error)).toBe(true)
@@ -228,31 +199,41 @@ test.each([
   expect(rule.strip(raw(expected))).toBeUndefined()
 })
 
-test('once refused, a conversation is stripped at once, until its model changes', () => {
-  const controller = createStripController()
-  const transform = createActiveStripTransform({
-    enabled: () => true,
-    controller,
-    strip: stripEncryptedContentFromBody,
-  })
-  const send = (model: string, headers = { 'thread-id': 't' }) =>
-    transform({ model, input: [encrypted] }, { reqId: 'r', method: 'POST', url: '/', headers })
-  expect(send('a')).toBeUndefined()
-  controller.start('t', 'a')
-  expect(send('a')).toEqual({ model: 'a', input: [] })
-  expect(send('a', { 'thread-id': 'other' })).toBeUndefined()
-  expect(send('b')).toBeUndefined()
-  expect(send('a')).toBeUndefined()
-})
+const signed = (id: string) => ({ ...use(id), provider_specific_fields: {} })
 
-test('images without id, at any depth; content as text', () => {
-  const image = { type: 'image_generation_call', id: 'i' }
-  const body = {
-    input: [{ type: 'image_generation_call' }, image],
-    response: { input: [{ type: 'image_generation_call' }] },
-  }
-  deepDeleteImageGenerationItemsWithoutId(body)
-  expect(body).toEqual({ input: [image], response: { input: [] } })
-  expect(textFromResponsesContent([text('a'), 'b', 3, { output_text: 'c' }, { text: '' }, null])).toBe('a\nb\n3\nc')
-  expect(textFromResponsesContent({ a: 1 })).toBe('{"a":1}')
+test.each([
+  ['messages: text content blocks must be non-empty', [user(say(''), say('a'))], [user(say('a'))]],
+  [
+    'messages.1: all messages must have non-empty content except for the optional final assistant message',
+    [user(say('a')), assistant(say(''))],
+    [user(say('a'))],
+  ],
+  [
+    'messages.0.content.0.thinking: each thinking block must contain thinking',
+    [assistant(thinking(''), say('a'))],
+    [assistant(say('a'))],
+  ],
+  [
+    'messages.2.content.0: `tool_use` ids must be unique',
+    [assistant(use('a'), use('a'))],
+    [assistant(use('a'), use('a_2'))],
+  ],
+  [
+    'messages.0: `tool_use` ids were found without `tool_result` blocks immediately after: a.',
+    [assistant(use('a')), user(say('b')), user(result('a'))],
+    [assistant(use('a')), user(result('a')), user(say('b'))],
+  ],
+  [
+    "messages.1.role: Input should be 'user' or 'assistant'",
+    [user(say('a')), { role: 'system', content: 'be brief' }],
+    [user(say('a'))],
+  ],
+  [
+    'messages.0.content.0.tool_use.provider_specific_fields: Extra inputs are not permitted',
+    [assistant(signed('a')), user(result('a'))],
+    [assistant(use('a')), user(result('a'))],
+  ],
+])('what another service left in a conversation: %s', (error, messages, expected) => {
+  const fitting = createMessagesHistoryRules().filter((rule) => rule.matches(error))
+  expect(fitting.map((rule) => parsed(rule.strip(raw({ messages }))).messages)).toEqual([expected])
 })

@@ -1,4 +1,4 @@
-import { withField, withList } from '../responsesRepairs/copyOnWrite'
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText } from '../shared/json'
 import type { JsonObject } from '../types'
 

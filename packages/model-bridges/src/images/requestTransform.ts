@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import { mapObjects, withList } from '../responsesRepairs/copyOnWrite'
 import type { JsonObject, RequestTransform } from '../types'
 import type { ImageCodec } from './codec'
 import { collectImageRefs, type ImageRef } from './find'
+import { replaceParts } from './inWords'
 import { ALLOWED_IMAGE_MEDIA_TYPES, normalizeAtTier, TERMINAL_TIER, TIER_SPECS } from './normalize'
 import { imageDimensions, imageMediaType } from './sizes'
 
@@ -32,7 +32,7 @@ export function createImageNormalizationTransform(loadCodec: () => Promise<Image
       if (ref.data === undefined || fits(ref, ref.data, refs.length, startTier)) continue
       changed.set(ref.container[ref.index], await cache(ref.data, startTier, loadCodec))
     }
-    return changed.size ? replaceBlocks(body, changed) : undefined
+    return changed.size ? replaceParts(body, changed) : undefined
   }
 }
 
@@ -87,15 +87,4 @@ function createCache() {
     }
     return block
   }
-}
-
-function replaceBlocks(body: JsonObject, changed: ReadonlyMap<unknown, JsonObject>): JsonObject {
-  const replace = (block: JsonObject): unknown => {
-    const other = changed.get(block)
-    if (other) return block.cache_control ? { ...other, cache_control: block.cache_control } : other
-    if (block.type !== 'tool_result' || !Array.isArray(block.content)) return block
-    const content = mapObjects(block.content, replace)
-    return content === block.content ? block : { ...block, content }
-  }
-  return withList(body, 'messages', (message) => withList(message, 'content', replace))
 }

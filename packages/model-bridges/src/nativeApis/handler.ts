@@ -1,7 +1,5 @@
 import { createHandlerThroughResponses, type ThroughResponsesOptions } from '../anthropicToChat'
-import { asFetch, asHandler, type ResponsesChatOptions } from '../responsesToChat'
-import { answerWithChat } from '../responsesToChat/answer'
-import type { AnswerResponses } from '../responsesToChat/handler'
+import { type AnswerResponses, answerWithChat, asHandler, type ResponsesChatOptions } from '../responsesToChat'
 import { isObject, parseJson } from '../shared/json'
 import type { FetchFunction, JsonObject, LocalHandler, UpstreamResponse } from '../types'
 import { type AssistantMessageEvent, callNativeApi, type NativeCall, type NativeModel } from './adapters'
@@ -24,7 +22,7 @@ export const createResponsesNativeHandler = (options: NativeApiOptions): LocalHa
 
 /** Answers Anthropic Messages requests with a model behind its provider's own API. */
 export const createAnthropicNativeHandler = (options: NativeApiOptions & ThroughResponsesOptions): LocalHandler =>
-  createHandlerThroughResponses(options, asFetch(answerWith(options)))
+  createHandlerThroughResponses(options, answerWith(options))
 
 function answerWith(options: NativeApiOptions): AnswerResponses {
   return async (request) => {
@@ -75,8 +73,8 @@ function nativeFetch(
     const events = call.events[Symbol.asyncIterator]()
     // The adapter begins to tell once the upstream has accepted the request.
     const first = await events.next()
-    if (first.done || first.value.type === 'error') return refusal(call, first.value)
-    return eventStream(toChat(first.value, events, call, pack), () => stop.abort())
+    if (first.done || first.value.type === 'error') return refusedAnswer(call, first.value)
+    return chatStream(toChat(first.value, events, call, pack), () => stop.abort())
   }
 }
 
@@ -103,7 +101,7 @@ async function* toChat(
   }
 }
 
-function refusal({ upstream }: NativeCall, event: AssistantMessageEvent | undefined): UpstreamResponse {
+function refusedAnswer({ upstream }: NativeCall, event: AssistantMessageEvent | undefined): UpstreamResponse {
   const status = upstream.status() ?? 0
   const message = (event?.type === 'error' && event.error.errorMessage) || 'the adapter gave no answer'
   const isRefused = status >= 400
@@ -116,7 +114,7 @@ function refusal({ upstream }: NativeCall, event: AssistantMessageEvent | undefi
   }
 }
 
-function eventStream(chunks: AsyncIterable<JsonObject | string>, stop: () => void): UpstreamResponse {
+function chatStream(chunks: AsyncIterable<JsonObject | string>, stop: () => void): UpstreamResponse {
   async function* frames() {
     try {
       for await (const chunk of chunks) yield `data: ${typeof chunk === 'string' ? chunk : JSON.stringify(chunk)}\n\n`

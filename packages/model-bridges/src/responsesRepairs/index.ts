@@ -1,17 +1,13 @@
-export { createBlockStream } from './blockStream'
-export { blockData, composeSseBlockRewrites, type EventRepair, rewriteEvents, withBlockData } from './blocks'
-export { compileCodeModeHelperInput } from './codeMode'
-export { asRequestTransform } from './copyOnWrite'
-export { isUnsupportedResponsesImageErrorObject, isUnsupportedResponsesImageErrorPayload } from './imageErrors'
-export { createItemIdRewrite, createRepairState, type ItemIdRepairOptions, repairEventPayload } from './itemIds'
+export { createBlockStream } from '../sse/blockStream'
+export { composeSseBlockRewrites, rewriteEvents } from '../sse/blocks'
+export { createItemIdRewrite } from './itemIds'
 export { repairResponsesEventNullArrays } from './missingArrays'
 export {
   annotateEmptyResponsesToolOutputs,
   backfillWebSearchQueries,
-  CANONICAL_ONLY_TOOL_FIELDS,
-  isWhitespaceOnlyTextPartArray,
   stripCanonicalOnlyToolFields,
 } from './requestBody'
-export { collectSelfNamedNamespaceScrubAuthorization, scrubSelfNamedToolCallNamespace } from './selfNamedNamespaces'
-export { createSnapshotRewrite, repairResponseSnapshot, repairResponsesSnapshotJson } from './snapshots'
+export { createNamespaceScrub } from './selfNamedNamespaces'
+export { createSnapshotRewrite } from './snapshots'
 export { createStatusBackfill } from './statuses'
+export { dropUnnamedImages } from './unnamedImages'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject } from '../shared/json'
+import { blockData, hasObjects, parseEvent, withBlockData } from '../sse/blocks'
 import type { JsonObject, MemoryBudget, SseBlockRewrite } from '../types'
-import { blockData, parseEvent, withBlockData } from './blocks'
-import { withField, withList } from './copyOnWrite'
 import { repairResponseSnapshot, statusOfEvent } from './snapshots'
 
 type ItemKind = 'message' | 'reasoning'
@@ -67,13 +67,17 @@ export function createRepairState(options: ItemIdRepairOptions, budget?: MemoryB
 /** The repair as a rewrite of one answer's stream. */
 export function createItemIdRewrite(options: ItemIdRepairOptions, budget?: MemoryBudget): SseBlockRewrite {
   const state = createRepairState(options, budget)
+  // Pieces of text only repeat the ids of their items: while those are right, there is nothing to look for.
+  const concerns = (blocks: string | Buffer) =>
+    state.rawIds.size > 0 || state.repairMissingTerminalIds || hasObjects(blocks)
   const rewrite = (block: string) => {
-    const data = blockData(block)
+    const data = concerns(block) ? blockData(block) : undefined
     if (data === undefined) return [block]
     const repaired = repairEventPayload(data, state)
     return [repaired === data ? block : withBlockData(block, repaired)]
   }
   return Object.assign(rewrite, {
+    concerns,
     dispose() {
       budget?.release('item_ids', state.retainedBytes)
       state.retainedBytes = 0

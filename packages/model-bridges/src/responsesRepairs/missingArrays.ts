@@ -1,6 +1,6 @@
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject } from '../shared/json'
 import type { JsonObject } from '../types'
-import { withField, withList } from './copyOnWrite'
 
 const REQUIRED_ARRAY_FIELDS: Readonly<Record<string, readonly string[]>> = {
   message: ['content'],
@@ -9,13 +9,8 @@ const REQUIRED_ARRAY_FIELDS: Readonly<Record<string, readonly string[]>> = {
   tool_search_output: ['tools'],
 }
 
-/** Agents read these fields as lists and fail on anything else. Nothing when the event is whole. */
-export function repairResponsesEventNullArrays(event: JsonObject): JsonObject | undefined {
-  const repaired = repairArrays(event)
-  return repaired === event ? undefined : repaired
-}
-
-function repairArrays(event: JsonObject): JsonObject {
+/** Agents read these fields as lists and fail on anything else. Gives a whole event back. */
+export function repairResponsesEventNullArrays(event: JsonObject): JsonObject {
   const { item, response } = event
   if (event.type === 'response.output_item.added') {
     return isObject(item) ? withField(event, 'item', repairAddedItem(item)) : event

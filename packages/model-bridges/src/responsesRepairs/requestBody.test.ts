@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../types'
-import { compileCodeModeHelperInput } from './codeMode'
-import { asRequestTransform } from './copyOnWrite'
 import { isUnsupportedResponsesImageErrorPayload } from './imageErrors'
 import {
   annotateEmptyResponsesToolOutputs,
@@ -10,7 +8,7 @@ import {
   isWhitespaceOnlyTextPartArray,
   stripCanonicalOnlyToolFields,
 } from './requestBody'
-import { collectSelfNamedNamespaceScrubAuthorization, scrubSelfNamedToolCallNamespace } from './selfNamedNamespaces'
+import { createNamespaceScrub } from './selfNamedNamespaces'
 
 const search = (action: JsonObject) => ({ input: [{ type: 'web_search_call', action: { type: 'search', ...action } }] })
 const output = (value: unknown) => ({ input: [{ type: 'function_call_output', output: value }, { type: 'message' }] })
@@ -54,8 +52,6 @@ test.each<[Repair, JsonObject, JsonObject?]>([
   expect(body).toEqual(before)
   if (expected) expect(repaired).toEqual(expected)
   else expect(repaired).toBe(body)
-  const context = { reqId: '', method: '', url: '', headers: {} }
-  expect(asRequestTransform(repair)(body, context)).toEqual(expected)
 })
 
 test.each<[unknown[], boolean]>([
@@ -70,11 +66,7 @@ test.each<[unknown[], boolean]>([
 test('a namespace that repeats the name goes, unless there is such a namespace', () => {
   const real = { type: 'namespace', name: 'real', tools: [{ type: 'function', name: 'real' }] }
   const body = { tools: [{ type: 'custom', name: 'edit' }, { type: 'function', name: 'run' }, real] }
-  const authorization = collectSelfNamedNamespaceScrubAuthorization(
-    body,
-    new Set(['edit', 'run', 'real']),
-    new Set(['run', 'real']),
-  )
+  const repair = createNamespaceScrub(body)
   const call = (type: string, name: string, namespace = name) => ({ type, name, namespace })
   const calls = [
     call('custom_tool_call', 'edit'),
@@ -84,25 +76,11 @@ test('a namespace that repeats the name goes, unless there is such a namespace',
     call('function_call', 'real'),
     call('function_call', 'run', 'other'),
   ]
-  const { value, changed } = scrubSelfNamedToolCallNamespace({ response: { output: calls } }, authorization)
-  const output = (value as { response: { output: JsonObject[] } }).response.output
-  expect(changed).toBe(true)
-  expect(output.map((item) => 'namespace' in item)).toEqual([false, false, false, true, true, true])
-  expect(scrubSelfNamedToolCallNamespace(calls.slice(3), authorization).changed).toBe(false)
-})
-
-const patch = '*** Begin Patch\n*** Add File: a\n+b\n*** End Patch'
-
-test.each<[string, unknown, string, unknown]>([
-  ['apply_patch', patch, 'apply_patch', patch],
-  ['apply_patch', JSON.stringify({ input: `\`\`\`\n ${patch} \n\`\`\`` }), 'apply_patch', patch],
-  ['apply_patch', '*** Add File: a\r\n+b\r\n', 'apply_patch', patch],
-  ['shell_command', '{"command":"ls","workdir":"/"}', 'exec_command', { workdir: '/', cmd: 'ls' }],
-  ['write_stdin', '{"chars":"a"}', 'write_stdin', { chars: 'a' }],
-  ['exec_command', 'ls', 'exec_command', 'ls'],
-])('the script for %s %j', (name, input, tool, value) => {
-  const script = `const result = await tools.${tool}(${JSON.stringify(value)});\ntext(result);`
-  expect(compileCodeModeHelperInput(input, name)).toBe(script)
+  const repaired = repair({ response: { output: calls } }, '')
+  const { output: repairedCalls } = repaired.response as { output: JsonObject[] }
+  expect(repairedCalls.map((item) => 'namespace' in item)).toEqual([false, false, false, true, true, true])
+  const untouched = { response: { output: calls.slice(3) } }
+  expect(repair(untouched, '')).toBe(untouched)
 })
 
 const error = (code: string, message: string) => JSON.stringify({ error: { code, message } })

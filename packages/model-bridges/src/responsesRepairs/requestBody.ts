@@ -1,6 +1,6 @@
-import { isObject, isText } from '../shared/json'
+import { withField, withList } from '../shared/copyOnWrite'
+import { isObject } from '../shared/json'
 import type { JsonObject } from '../types'
-import { withField, withList } from './copyOnWrite'
 
 const TEXT_PART_TYPES = new Set(['input_text', 'output_text', 'text'])
 
@@ -81,11 +81,4 @@ function completeSearch(action: JsonObject): JsonObject {
     return { ...action, query: queries[0] }
   }
   return typeof query === 'string' && queries === undefined ? { ...action, queries: [query] } : action
-}
-
-/** Every tool of a request: its own, and those that came into the conversation later. */
-export function toolGroups(body: JsonObject, laterTypes: readonly string[]): JsonObject[][] {
-  const items = Array.isArray(body.input) ? body.input.filter(isObject) : []
-  const later = items.filter((item) => isText(item.type) && laterTypes.includes(item.type))
-  return [body, ...later].map(({ tools }) => (Array.isArray(tools) ? tools.filter(isObject) : []))
 }

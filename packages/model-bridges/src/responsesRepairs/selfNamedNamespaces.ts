@@ -1,6 +1,7 @@
 import { isObject, isText, objectsOf } from '../shared/json'
+import { toolHolders, toolsOf } from '../shared/toolHolders'
+import type { EventRepair } from '../sse/blocks'
 import type { JsonObject } from '../types'
-import { toolGroups } from './requestBody'
 
 export interface ScrubAuthorization {
   readonly customToolCallNames: ReadonlySet<string>
@@ -16,7 +17,7 @@ export function collectSelfNamedNamespaceScrubAuthorization(
   allowedCustomNames: ReadonlySet<string>,
   allowedFunctionNames: ReadonlySet<string>,
 ): ScrubAuthorization {
-  const tools = toolGroups(body, ['additional_tools', 'tool_search_output']).flat()
+  const tools = toolHolders(body, ['additional_tools', 'tool_search_output']).flatMap(toolsOf)
   const selfNamed = new Set(
     tools
       .filter((tool) => tool.type === 'namespace' && objectsOf(tool.tools).some((child) => child.name === tool.name))
@@ -32,12 +33,13 @@ export function collectSelfNamedNamespaceScrubAuthorization(
   return { customToolCallNames, functionCallNames: new Set(functionNames) }
 }
 
-export function scrubSelfNamedToolCallNamespace(
-  value: unknown,
-  authorization: ScrubAuthorization,
-): { value: unknown; changed: boolean } {
-  const scrubbed = scrub(value, authorization)
-  return { value: scrubbed, changed: scrubbed !== value }
+/** The repair for the events that answer a request. */
+export function createNamespaceScrub(body: JsonObject): EventRepair {
+  const bare = toolHolders(body).flatMap(toolsOf)
+  const names = (type: string) =>
+    new Set(bare.flatMap((tool) => (tool.type === type && isText(tool.name) ? tool.name : [])))
+  const authorization = collectSelfNamedNamespaceScrubAuthorization(body, names('custom'), names('function'))
+  return (event) => scrub(event, authorization) as JsonObject
 }
 
 function scrub(value: unknown, authorization: ScrubAuthorization): unknown {

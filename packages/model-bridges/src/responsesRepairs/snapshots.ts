@@ -1,7 +1,7 @@
-import { isObject, isText, parseJson } from '../shared/json'
+import { withField, withList } from '../shared/copyOnWrite'
+import { isObject, isText } from '../shared/json'
+import { rewriteEvents } from '../sse/blocks'
 import type { JsonObject, MemoryBudget, SseBlockRewrite } from '../types'
-import { rewriteEvents } from './blocks'
-import { withField, withList } from './copyOnWrite'
 import { createOutputCollector } from './outputCollector'
 
 const TERMINAL_STATUSES = new Set<unknown>(['completed', 'incomplete'])
@@ -33,14 +33,6 @@ export function createSnapshotRewrite(request: JsonObject, budget?: MemoryBudget
     ],
     collector.finish,
   )
-}
-
-export function repairResponsesSnapshotJson(text: string, request: JsonObject): string {
-  const snapshot = parseJson(text)
-  if (!isObject(snapshot)) return text
-  const whole = Array.isArray(snapshot.output) ? snapshot : { ...snapshot, output: [] }
-  const repaired = repairResponseSnapshot(whole, request, 'completed')
-  return repaired === snapshot ? text : JSON.stringify(repaired)
 }
 
 /** What a snapshot leaves out of the request's settings is taken from the request. */

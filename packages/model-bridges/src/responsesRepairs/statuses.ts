@@ -1,7 +1,7 @@
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText } from '../shared/json'
+import type { EventRepair } from '../sse/blocks'
 import type { JsonObject } from '../types'
-import type { EventRepair } from './blocks'
-import { withField, withList } from './copyOnWrite'
 import { repairOutputPart, statusOfEvent } from './snapshots'
 
 /** Items of these types always have a status. */

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
+import { createBlockStream } from '../sse/blockStream'
+import { composeSseBlockRewrites, rewriteEvents } from '../sse/blocks'
 import type { JsonObject, MemoryBudget, SseBlockRewrite } from '../types'
-import { createBlockStream } from './blockStream'
-import { composeSseBlockRewrites, rewriteEvents } from './blocks'
 import { createItemIdRewrite } from './itemIds'
 import { repairResponsesEventNullArrays } from './missingArrays'
-import { createSnapshotRewrite, repairResponsesSnapshotJson } from './snapshots'
+import { createSnapshotRewrite, repairResponseSnapshot } from './snapshots'
 import { createStatusBackfill } from './statuses'
 
 const block = (event: JsonObject) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`
@@ -45,6 +45,18 @@ test.each(['\n', '\r\n', '\r'])('unchanged blocks leave as the bytes that came, 
     out.push(...stream.end())
     expect(Buffer.concat(out)).toEqual(source)
     expect(seen.filter((text) => text.trim())).toHaveLength(4)
+  }
+})
+
+test('what no rewrite is concerned with passes in whole pieces, and the rest is read all the same', () => {
+  const source = Buffer.from(['a', 'b', 'X', 'c', 'X', 'd', 'e'].map((name) => `data: ${name}\n\n`).join(''))
+  const rewrite = (text: string) => [text.replace('X', 'changed')]
+  const concerns = (blocks: Buffer) => blocks.includes('X')
+  for (let size = 1; size <= source.length; size++) {
+    const stream = createBlockStream(Object.assign(rewrite, { concerns }))
+    const out: Uint8Array[] = []
+    for (let at = 0; at < source.length; at += size) out.push(...stream.push(source.subarray(at, at + size)))
+    expect(Buffer.concat([...out, ...stream.end()]).toString()).toBe(source.toString().replaceAll('X', 'changed'))
   }
 })
 
@@ -112,25 +124,14 @@ test('an item that ends without its id gets it again, where that is asked for', 
 
 const request = { tools: [{ type: 'web_search' }], tool_choice: 'auto', parallel_tool_calls: true }
 
-test.each([
-  [
-    '{}',
-    JSON.stringify({
-      output: [],
-      parallel_tool_calls: true,
-      tool_choice: 'auto',
-      tools: request.tools,
-      status: 'completed',
-    }),
-  ],
-  ['[1]', '[1]'],
-  ['no json', 'no json'],
-  [
-    '{ "output": [], "tools": [], "tool_choice": "none", "parallel_tool_calls": false, "status": "completed" }',
-    '{ "output": [], "tools": [], "tool_choice": "none", "parallel_tool_calls": false, "status": "completed" }',
-  ],
-])('the snapshot %s', (text, expected) => {
-  expect(repairResponsesSnapshotJson(text, request)).toBe(expected)
+test('a snapshot takes from the request what it leaves out, and is left alone when it is whole', () => {
+  expect(repairResponseSnapshot({ output: [] }, request, 'completed')).toEqual({
+    output: [],
+    ...request,
+    status: 'completed',
+  })
+  const whole = { output: [], tools: [], tool_choice: 'none', parallel_tool_calls: false, status: 'incomplete' }
+  expect(repairResponseSnapshot(whole, request, 'completed')).toBe(whole)
 })
 
 test('a closing event without output gets the items that went before it', () => {
@@ -183,7 +184,7 @@ test.each<[JsonObject, JsonObject | undefined]>([
     { type: 'response.completed', response: { output: [] } },
   ],
 ])('missing lists in %j', (event, expected) => {
-  expect(repairResponsesEventNullArrays(event)).toEqual(expected)
+  expect(repairResponsesEventNullArrays(event)).toEqual(expected ?? event)
 })
 
 test('items without place or status get both, the same from start to end', () => {

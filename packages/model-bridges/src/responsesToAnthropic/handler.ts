@@ -9,11 +9,12 @@ import {
   startEventStream,
 } from '../shared/answers'
 import { readErrorText } from '../shared/bodies'
+import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, parseJson, textOr } from '../shared/json'
-import { eventObject, keepExcerpt, noEventsMessage } from '../shared/streams'
+import { readEventObjects } from '../shared/streams'
+import type { ToolMapping } from '../shared/toolMapping'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
-import { readSseEvents } from '../sse/reader'
-import { createSseWriter } from '../sse/writer'
+import { writeEvents } from '../sse/writer'
 import type {
   BridgeLogger,
   FetchFunction,
@@ -23,12 +24,10 @@ import type {
   UpstreamResponse,
 } from '../types'
 import { buildAnthropicRequest } from './request'
-import type { ToolMapping } from './toolNames'
-import { AnthropicSseTranslator, isContextOverflow } from './translator'
+import { AnthropicSseTranslator } from './translator'
 
 const MAX_ERROR_BODY_BYTES = 64 * 1024
 const ANTHROPIC_VERSION = '2023-06-01'
-const KEEPALIVE = { event: 'keepalive', data: '{"type":"keepalive"}' }
 
 export interface ResponsesAnthropicOptions {
   /** Base address of the provider, with or without "/v1". */
@@ -112,7 +111,7 @@ async function refuse(upstream: UpstreamResponse, translator: AnthropicSseTransl
   if (isContextOverflow(message) && wantsStream(context)) {
     // Only in the stream does the agent understand that the context is full.
     startEventStream(context.res)
-    await writeAll(context, translator.fail(message, 'context_length_exceeded'))
+    await writeEvents(context.res, translator.fail(message, 'context_length_exceeded'))
     return void context.res.end()
   }
   sendJson(context.res, upstream.status, openAiError(type, textOr(error.code, type), message), retryHeaders(upstream))
@@ -129,26 +128,22 @@ async function answer(
   const { reqId, res, signal } = context
   const isStream = wantsStream(context)
   if (isStream) startEventStream(res)
-  const stopKeepalives = isStream ? keepStreamAlive(res, KEEPALIVE) : () => {}
+  const stopKeepalives = isStream ? keepStreamAlive(res, 'keepalive') : () => {}
   let last: JsonObject | undefined
   const give = async (events: readonly JsonObject[]) => {
     last = events.at(-1) ?? last
-    if (isStream) await writeAll(context, events)
+    if (isStream) await writeEvents(res, events)
   }
-  const { source, excerpt } = keepExcerpt(upstream.body)
+  const { lists, explainMissing } = readEventObjects(upstream)
   let hasEvents = false
   try {
-    for await (const event of readSseEvents(source)) {
-      const data = eventObject(event)
-      if (!data) continue
+    for await (const list of lists) {
       hasEvents = true
-      await give(translator.push(data))
+      await give(list.flatMap((event) => translator.push(event)))
       if (translator.terminal) break
     }
     if (!translator.terminal) {
-      const reason = hasEvents
-        ? 'the upstream ended the stream before the message was complete'
-        : noEventsMessage(upstream, excerpt())
+      const reason = hasEvents ? 'the upstream ended the stream before the message was complete' : explainMissing()
       logger.warn('responses-anthropic bridge: incomplete upstream stream', { reqId, hasEvents, reason })
       await give(translator.fail(reason))
     }
@@ -164,9 +159,4 @@ async function answer(
   if (response.status !== 'failed') return sendJson(res, 200, response)
   const error = isObject(response.error) ? response.error : {}
   sendJson(res, 502, openAiError('server_error', textOr(error.code, 'server_error'), String(error.message)))
-}
-
-async function writeAll({ res }: LocalHandlerContext, events: readonly JsonObject[]): Promise<void> {
-  const writer = createSseWriter(res)
-  for (const event of events) await writer.write({ event: String(event.type), data: JSON.stringify(event) })
 }

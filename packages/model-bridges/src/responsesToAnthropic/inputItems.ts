@@ -1,12 +1,12 @@
 import { agentMessageText } from '../shared/agentMessages'
 import { isObject, isText, objectsOf, parseJson } from '../shared/json'
+import { responseNameForMapping, type ToolKind, type ToolMapping } from '../shared/toolMapping'
 import { stringifyToolOutput } from '../shared/toolOutputs'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 import { imageBlockFromPart, readDataUrl } from './images'
 import type { AnthropicMessage } from './messageList'
 import { unpackThinking } from './thinkingBlocks'
-import { responseNameForMapping, type ToolKind, type ToolMapping } from './toolNames'
 
 export interface InputContext {
   readonly mapping: ToolMapping

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { stripEncryptedSchemaMarker } from '../shared/schemaMarker'
 import type { JsonObject } from '../types'
 import { joinAnthropicMessagesUrl } from './handler'
 import { buildAnthropicRequest } from './request'
-import { stripEncryptedSchemaMarker } from './schema'
 import { packThinking } from './thinkingBlocks'
 
 const MODEL = 'claude-sonnet-4-5'

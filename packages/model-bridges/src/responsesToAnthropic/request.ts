@@ -1,12 +1,14 @@
+import { functionTools } from '../shared/functionTools'
+import { instructionsText } from '../shared/instructions'
 import { isObject, isText, jsonText, numberOr } from '../shared/json'
+import type { ToolMapping } from '../shared/toolMapping'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 import { applyPromptCaching } from './caching'
 import { convertInput } from './inputItems'
 import { normalizeMessages, trailingTurnSupportsThinking } from './messageList'
 import { takesOutputFormat, takesSampling, thinkingFields } from './thinkingConfig'
-import type { ToolMapping } from './toolNames'
-import { convertTools, filterToolsForChoice, mapToolChoice } from './tools'
+import { filterToolsForChoice, mapToolChoice } from './toolChoice'
 
 const DEFAULT_MAX_TOKENS = 32_000
 
@@ -22,7 +24,7 @@ export function buildAnthropicRequest(
   { model, maxOutputTokens, promptCaching }: AnthropicRequestOptions,
 ): { body: JsonObject; mapping: ToolMapping } {
   if (isText(body.previous_response_id)) throw new UnsupportedResponsesFeatureError('previous_response_id')
-  const converted = convertTools(body)
+  const converted = functionTools(body)
   const { mapping } = converted
   const tools = filterToolsForChoice(converted.tools, body.tool_choice, mapping)
   const choice = toolChoice(body, mapping)
@@ -54,22 +56,6 @@ export function buildAnthropicRequest(
     ...(thinking.thinking || !takesSampling(model) ? {} : sampling(body)),
   }
   return { body: applyPromptCaching(request, promptCaching !== false, promptCaching === 'top-level'), mapping }
-}
-
-export function instructionsText(instructions: unknown): string {
-  if (typeof instructions === 'string') return instructions
-  if (!Array.isArray(instructions)) return ''
-  return instructions
-    .map((part, index) => {
-      if (!isObject(part) || typeof part.type !== 'string') {
-        throw new UnsupportedResponsesFeatureError(`instructions[${index}]`)
-      }
-      const text =
-        part.type === 'refusal' ? part.refusal : /^(input_|output_)?text$/.test(part.type) ? part.text : undefined
-      if (typeof text !== 'string') throw new UnsupportedResponsesFeatureError(`instructions[${index}].${part.type}`)
-      return text
-    })
-    .join('')
 }
 
 function toolChoice(body: JsonObject, mapping: ToolMapping): JsonObject {

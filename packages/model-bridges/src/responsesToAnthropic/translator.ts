@@ -1,19 +1,20 @@
+import { isContextOverflow } from '../shared/contextOverflow'
 import { type ItemIdPrefix, itemId } from '../shared/itemIds'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
+import { callItemPrefix, outputCallItem, type ToolCall } from '../shared/outputItems'
+import { GatheredText, outputText, ResponseOutput, summaryText, type TextPlace } from '../shared/responseOutput'
+import { responseNameForMapping, type ToolEntry, type ToolMapping } from '../shared/toolMapping'
 import type { JsonObject } from '../types'
-import { callItemPrefix, outputCallItem, type ToolCall } from './outputItems'
 import { packThinking } from './thinkingBlocks'
-import { responseNameForMapping, type ToolEntry, type ToolMapping } from './toolNames'
 import { mapUsage, mergeUsage } from './usage'
 
 interface Block {
   readonly kind: 'text' | 'thinking' | 'redacted_thinking' | 'tool_use'
   readonly start: JsonObject
   readonly entry: ToolEntry
-  /** -1 until the block is announced as an item of the output. */
-  outputIndex: number
-  itemId: string
-  text: string
+  /** Set when the block is announced as an item of the output. */
+  place: TextPlace
+  readonly text: GatheredText
   signature: string
 }
 
@@ -29,17 +30,12 @@ export interface TranslatorOptions {
 /** Turns the events of one Messages answer into those of a Responses answer. */
 export class AnthropicSseTranslator {
   terminal = false
-  terminalMarker = false
-  readonly outputItems = new Map<number, JsonObject>()
   readonly #options: TranslatorOptions
+  readonly #output = new ResponseOutput()
   readonly #blocks = new Map<number, Block>()
   /** Tool calls without whole arguments. Only the end tells whether the model or its limit ended them. */
   readonly #unfinishedCalls: Block[] = []
-  #out: JsonObject[] = []
-  #sequence = 0
-  #nextOutputIndex = 0
   #isStarted = false
-  #id = ''
   #model = ''
   #stopReason: unknown
   #usage: JsonObject | undefined
@@ -50,7 +46,6 @@ export class AnthropicSseTranslator {
 
   push(event: unknown): JsonObject[] {
     if (this.terminal || !isObject(event)) return []
-    this.#out = []
     switch (event.type) {
       case 'error':
         return this.fail(...failureOf(event.error))
@@ -71,70 +66,62 @@ export class AnthropicSseTranslator {
         this.#usage = mergeUsage(this.#usage, event.usage)
         break
       case 'message_stop':
-        this.terminalMarker = true
         return this.complete()
     }
-    return this.#out
+    return this.#output.takeEvents()
   }
 
   complete(): JsonObject[] {
     if (this.terminal) return []
-    this.#out = []
     this.#start({})
     for (const index of [...this.#blocks.keys()]) this.#closeBlock(index)
     const reason = incompleteReason(this.#stopReason)
     for (const block of this.#unfinishedCalls) {
       // A call that the limit cut off must not run, so the agent never hears that it is done.
-      if (reason) this.outputItems.set(block.outputIndex, outputCallItem(this.#call(block), 'incomplete'))
+      if (reason) this.#output.items.set(block.place.output_index, outputCallItem(this.#call(block), 'incomplete'))
       else this.#finishCall(block)
     }
     this.terminal = true
-    if (reason) {
-      this.#emit('response.incomplete', {
-        response: this.responseObject('incomplete', { incomplete_details: { reason } }),
-      })
-    } else this.#emit('response.completed', { response: this.responseObject('completed') })
-    return this.#out
+    if (reason) this.#end('incomplete', { incomplete_details: { reason } })
+    else this.#end('completed')
+    return this.#output.takeEvents()
   }
 
   /** Ends the response as failed. What is open stays open: an item that is reported as done would be used. */
   fail(message: string, code = 'server_error'): JsonObject[] {
     if (this.terminal) return []
-    this.#out = []
     this.#start({})
     this.terminal = true
-    this.#emit('response.failed', { response: this.responseObject('failed', { error: { code, message } }) })
-    return this.#out
+    this.#end('failed', { error: { code, message } })
+    return this.#output.takeEvents()
   }
 
-  responseObject(status: string, extra: JsonObject = {}): JsonObject {
+  #end(status: 'completed' | 'incomplete' | 'failed', extra?: JsonObject): void {
+    this.#output.emit(`response.${status}`, { response: this.#responseObject(status, extra) })
+  }
+
+  #responseObject(status: string, extra: JsonObject = {}): JsonObject {
     const { wireModel, now = Date.now } = this.#options
     const usage = mapUsage(this.#usage)
     return {
-      id: this.#responseId(),
+      id: this.#output.responseId,
       object: 'response',
       created_at: Math.floor(now() / 1000),
       status,
       model: this.#model || wireModel,
-      output: [...this.outputItems].sort(([a], [b]) => a - b).map(([, item]) => item),
+      output: this.#output.sortedItems(),
       ...(usage ? { usage } : {}),
       ...extra,
     }
   }
 
-  #responseId = () => this.#id || itemId('resp', this.#options.wireModel, 0)
-
-  #emit(type: string, fields: JsonObject): void {
-    this.#out.push({ type, sequence_number: this.#sequence++, ...fields })
-  }
-
   #start(message: JsonObject): void {
     if (this.#isStarted) return
     this.#isStarted = true
-    this.#id = textOr(message.id, '')
+    this.#output.responseId = textOr(message.id, itemId('resp', this.#options.wireModel, 0))
     this.#model = textOr(message.model, '')
-    this.#emit('response.created', { response: this.responseObject('in_progress') })
-    this.#emit('response.in_progress', { response: this.responseObject('in_progress') })
+    this.#output.emit('response.created', { response: this.#responseObject('in_progress') })
+    this.#output.emit('response.in_progress', { response: this.#responseObject('in_progress') })
     this.#usage = mergeUsage(undefined, message.usage)
   }
 
@@ -151,7 +138,7 @@ export class AnthropicSseTranslator {
     const name = textOr(start.name, '')
     const { mapping } = this.#options
     const entry = mapping.byWireName.get(name) ?? responseNameForMapping(mapping, name)
-    const block: Block = { kind, start, entry, outputIndex: -1, itemId: '', text: '', signature: '' }
+    const block: Block = { kind, start, entry, place: NOWHERE, text: new GatheredText(), signature: '' }
     this.#blocks.set(index, block)
     if (kind === 'text') {
       this.#addText(block, start.text)
@@ -167,9 +154,11 @@ export class AnthropicSseTranslator {
   }
 
   #announce(block: Block, prefix: ItemIdPrefix, item: (id: string) => JsonObject): void {
-    block.outputIndex = this.#nextOutputIndex++
-    block.itemId = itemId(prefix, this.#responseId(), block.outputIndex)
-    this.#emit('response.output_item.added', { output_index: block.outputIndex, item: item(block.itemId) })
+    const index = this.#output.takeIndex()
+    const id = itemId(prefix, this.#output.responseId, index)
+    const part = prefix === 'msg' ? { content_index: 0 } : prefix === 'rs' ? { summary_index: 0 } : {}
+    block.place = { item_id: id, output_index: index, ...part }
+    this.#output.addItem(index, item(id))
   }
 
   #addDelta(block: Block | undefined, delta: unknown): void {
@@ -183,35 +172,31 @@ export class AnthropicSseTranslator {
 
   #addText(block: Block, delta: unknown): void {
     if (!isText(delta)) return
-    if (!block.text) {
-      this.#announce(block, 'msg', (id) => ({
-        id,
-        type: 'message',
-        status: 'in_progress',
-        role: 'assistant',
-        content: [],
-      }))
-      this.#emit('response.content_part.added', { ...at(block), content_index: 0, part: outputText('') })
+    if (block.text.isEmpty) {
+      const item = { type: 'message', status: 'in_progress', role: 'assistant', content: [] }
+      this.#announce(block, 'msg', (id) => ({ id, ...item }))
+      this.#output.emit('response.content_part.added', { ...block.place, part: outputText('') })
     }
-    block.text += delta
-    this.#emit('response.output_text.delta', { ...at(block), content_index: 0, delta })
+    block.text.add(delta)
+    this.#output.emitDelta('response.output_text.delta', block.place, delta)
   }
 
   #addThinking(block: Block, delta: unknown): void {
     if (!isText(delta)) return
-    const place = { ...at(block), summary_index: 0 }
-    if (!block.text) this.#emit('response.reasoning_summary_part.added', { ...place, part: summaryText('') })
-    block.text += delta
-    this.#emit('response.reasoning_summary_text.delta', { ...place, delta })
+    if (block.text.isEmpty) {
+      this.#output.emit('response.reasoning_summary_part.added', { ...block.place, part: summaryText('') })
+    }
+    block.text.add(delta)
+    this.#output.emitDelta('response.reasoning_summary_text.delta', block.place, delta)
   }
 
   #addArguments(block: Block, delta: unknown): void {
     if (!isText(delta)) return
-    block.text += delta
+    block.text.add(delta)
     const { kind } = block.entry
     // The arguments of the other kinds only wrap what the agent wants.
     if (kind === 'function' || kind === 'namespace') {
-      this.#emit('response.function_call_arguments.delta', { ...at(block), delta })
+      this.#output.emitDelta('response.function_call_arguments.delta', block.place, delta)
     }
   }
 
@@ -225,71 +210,60 @@ export class AnthropicSseTranslator {
     else this.#unfinishedCalls.push(block)
   }
 
-  #finishText(block: Block): void {
-    if (!block.text) return
-    const place = { ...at(block), content_index: 0 }
-    const part = outputText(block.text)
-    this.#emit('response.output_text.done', { ...place, text: block.text })
-    this.#emit('response.content_part.done', { ...place, part })
-    this.#finishItem(block, {
-      id: block.itemId,
-      type: 'message',
-      status: 'completed',
-      role: 'assistant',
-      content: [part],
-    })
+  #finishText({ text: gathered, place }: Block): void {
+    if (gathered.isEmpty) return
+    const text = gathered.toString()
+    const part = outputText(text)
+    this.#output.emit('response.output_text.done', { ...place, text })
+    this.#output.emit('response.content_part.done', { ...place, part })
+    const item = { id: place.item_id, type: 'message', status: 'completed', role: 'assistant', content: [part] }
+    this.#output.finishItem(place.output_index, item)
   }
 
-  #finishThinking(block: Block): void {
-    const place = { ...at(block), summary_index: 0 }
-    const summary = block.text ? [summaryText(block.text)] : []
-    if (block.text) {
-      this.#emit('response.reasoning_summary_text.done', { ...place, text: block.text })
-      this.#emit('response.reasoning_summary_part.done', { ...place, part: summary[0] })
+  #finishThinking({ kind, signature, start, text: gathered, place }: Block): void {
+    const text = gathered.toString()
+    const summary = text ? [summaryText(text)] : []
+    if (text) {
+      this.#output.emit('response.reasoning_summary_text.done', { ...place, text })
+      this.#output.emit('response.reasoning_summary_part.done', { ...place, part: summary[0] })
     }
-    const { kind, signature, start, text } = block
     const original =
       kind === 'redacted_thinking'
         ? { type: kind, data: start.data }
         : signature && { type: kind, thinking: text, signature }
     const model = this.#options.upstreamModel ?? this.#options.wireModel
     const packed = original ? { encrypted_content: packThinking(original, model) } : {}
-    this.#finishItem(block, { id: block.itemId, type: 'reasoning', summary, ...packed })
+    this.#output.finishItem(place.output_index, { id: place.item_id, type: 'reasoning', summary, ...packed })
   }
 
   #finishCall(block: Block): void {
+    const { place } = block
     const call = this.#call(block)
     const item = outputCallItem(call, 'completed')
     if (item.type === 'function_call') {
-      this.#emit('response.function_call_arguments.done', { ...at(block), arguments: call.argumentText })
+      this.#output.emit('response.function_call_arguments.done', { ...place, arguments: call.argumentText })
     } else if (item.type === 'custom_tool_call') {
-      this.#emit('response.custom_tool_call_input.done', { ...at(block), input: item.input })
+      this.#output.emit('response.custom_tool_call_input.done', { ...place, input: item.input })
     }
-    this.#finishItem(block, item)
+    this.#output.finishItem(place.output_index, item)
   }
 
-  #finishItem({ outputIndex }: Block, item: JsonObject): void {
-    this.outputItems.set(outputIndex, item)
-    this.#emit('response.output_item.done', { output_index: outputIndex, item })
-  }
-
-  #call(block: Block): ToolCall {
-    const whole = isObject(block.start.input) ? JSON.stringify(block.start.input) : '{}'
+  #call({ entry, place, start, text }: Block): ToolCall {
+    const whole = isObject(start.input) ? JSON.stringify(start.input) : '{}'
     return {
-      itemId: block.itemId,
-      callId: textOr(block.start.id, itemId('call', this.#responseId(), block.outputIndex)),
-      entry: block.entry,
-      argumentText: block.text || whole,
+      itemId: place.item_id,
+      callId: textOr(start.id, itemId('call', this.#output.responseId, place.output_index)),
+      entry,
+      argumentText: text.toString() || whole,
     }
   }
 }
 
-const at = (block: Block) => ({ item_id: block.itemId, output_index: block.outputIndex })
-const hasWholeInput = ({ text, start }: Block) =>
-  text ? parseJson(text) !== undefined : isObject(start.input) && Object.keys(start.input).length > 0
+/** A block that is no item yet. */
+const NOWHERE: TextPlace = { item_id: '', output_index: -1 }
 
-const outputText = (text: string): JsonObject => ({ type: 'output_text', text, annotations: [] })
-const summaryText = (text: string): JsonObject => ({ type: 'summary_text', text })
+const hasWholeInput = ({ text, start }: Block) =>
+  text.isEmpty ? isObject(start.input) && Object.keys(start.input).length > 0 : parseJson(text.toString()) !== undefined
 
 function incompleteReason(stopReason: unknown): string | undefined {
   if (stopReason === 'max_tokens' || stopReason === 'model_context_window_exceeded') return 'max_output_tokens'
@@ -304,6 +278,3 @@ function failureOf(error: unknown): [message: string, code: string] {
   if (type === 'rate_limit_error') return [text, 'rate_limit_exceeded']
   return [text, type === 'invalid_request_error' ? 'invalid_prompt' : 'server_error']
 }
-
-export const isContextOverflow = (message: string): boolean =>
-  /prompt is too long|context[ _](window|length)|too many (input |prompt )?tokens/i.test(message)

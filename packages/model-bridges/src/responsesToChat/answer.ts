@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { joinUpstreamAddress } from '../shared/addresses'
 import { errorText, isOwnerBoundaryPending, openAiError, retryHeaders } from '../shared/answers'
 import { readErrorText } from '../shared/bodies'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
-import { formatSseEvent } from '../sse/writer'
 import type { BridgeLogger, FetchFunction, JsonObject, UpstreamResponse } from '../types'
 import type { ChatCapabilities } from './capabilities'
 import { translateAnswer } from './events'
@@ -47,16 +46,17 @@ export interface ResponsesRequest {
   readonly signal?: AbortSignal
 }
 
-export interface BridgeAnswer {
-  readonly status: number
-  readonly headers: Readonly<Record<string, string>>
-  readonly body: AsyncIterable<Uint8Array>
-}
+/** One object, or the events of a stream in one list for each piece of the upstream's. */
+export type BridgeAnswer = { readonly status: number; readonly headers: Readonly<Record<string, string>> } & (
+  | { readonly json: unknown }
+  | { readonly events: AsyncIterable<readonly JsonObject[]> }
+)
 
 /** Answers one Responses request with a model that speaks Chat Completions. */
 export async function answerWithChat(request: ResponsesRequest, options: ResponsesChatOptions): Promise<BridgeAnswer> {
   const { body, reqId } = request
-  if (!isObject(body)) return refusal(400, 'invalid_request_error', 'invalid_json', 'the request has no JSON object')
+  if (!isObject(body))
+    return errorAnswer(400, 'invalid_request_error', 'invalid_json', 'the request has no JSON object')
   const model = textOr(body.model, '')
   const upstreamModel = options.upstreamModel?.(model) ?? model
   const capabilities = readCapabilities(options, upstreamModel)
@@ -65,10 +65,11 @@ export async function answerWithChat(request: ResponsesRequest, options: Respons
     chat = buildChatRequest({ ...body, model: upstreamModel }, capabilities)
   } catch (error) {
     if (!(error instanceof UnsupportedResponsesFeatureError)) throw error
-    return refusal(400, 'invalid_request_error', 'unsupported_feature', error.message)
+    return errorAnswer(400, 'invalid_request_error', 'unsupported_feature', error.message)
   }
   const translator = new ChatSseTranslator({
-    responseId: `resp_${randomUUID().replaceAll('-', '')}`,
+    // Every event repeats it.
+    responseId: `resp_${randomBytes(8).toString('hex')}`,
     model,
     toolContext: chat.toolContext,
     inlineReasoning: capabilities.inlineReasoning,
@@ -81,7 +82,7 @@ export async function answerWithChat(request: ResponsesRequest, options: Respons
   } catch (error) {
     if (request.signal?.aborted || isOwnerBoundaryPending(error)) throw error
     options.logger.warn('responses-chat bridge: upstream request failed', { reqId, err: error })
-    return refusal(502, 'server_error', 'upstream_unreachable', errorText(error))
+    return errorAnswer(502, 'server_error', 'upstream_unreachable', errorText(error))
   }
   if ('refused' in outcome) return refused(outcome.refused, outcome.retry, translator, isStream)
   let failure: UpstreamFailure | undefined
@@ -160,48 +161,33 @@ function refused(
   const code = failureCode({ ...error, message: text })
   if (isStream && code === 'context_length_exceeded') {
     // The agent makes room and goes on when the stream says so; a plain refusal would end its turn.
-    return eventStream([translator.fail(text, code)])
+    return eventStream(only(translator.fail(text, code)))
   }
   const type = textOr(error.type, 'api_error')
-  return refusal(status, type, isText(error.code) ? error.code : type, text, retry)
+  return errorAnswer(status, type, isText(error.code) ? error.code : type, text, retry)
 }
 
-function refusal(
+function errorAnswer(
   status: number,
   type: string,
   code: string,
   message: string,
   headers: Record<string, string> = {},
 ): BridgeAnswer {
-  return json(status, openAiError(type, code, message), headers)
+  return { status, headers, json: openAiError(type, code, message) }
 }
 
-const json = (status: number, body: unknown, headers: Record<string, string> = {}): BridgeAnswer => ({
-  status,
-  headers: { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store', ...headers },
-  body: bytesOf([JSON.stringify(body)]),
-})
+const eventStream = (events: AsyncIterable<JsonObject[]>): BridgeAnswer => ({ status: 200, headers: {}, events })
 
-function eventStream(events: AsyncIterable<JsonObject[]> | Iterable<JsonObject[]>): BridgeAnswer {
-  async function* texts() {
-    for await (const list of events) {
-      const text = list.map((event) => formatSseEvent({ event: String(event.type), data: JSON.stringify(event) }))
-      if (text.length) yield text.join('')
-    }
-  }
-  const headers = { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' }
-  return { status: 200, headers, body: bytesOf(texts()) }
+async function* only(events: JsonObject[]): AsyncGenerator<JsonObject[]> {
+  yield events
 }
 
 async function whole(events: AsyncIterable<JsonObject[]>, failureStatus: () => number): Promise<BridgeAnswer> {
   let last: JsonObject | undefined
   for await (const list of events) last = list.at(-1) ?? last
   const response = isObject(last?.response) ? last.response : {}
-  if (response.status !== 'failed') return json(200, response)
+  if (response.status !== 'failed') return { status: 200, headers: {}, json: response }
   const error = isObject(response.error) ? response.error : {}
-  return refusal(failureStatus(), 'server_error', textOr(error.code, 'server_error'), textOr(error.message, ''))
-}
-
-async function* bytesOf(texts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Uint8Array> {
-  for await (const text of texts) yield Buffer.from(text)
+  return errorAnswer(failureStatus(), 'server_error', textOr(error.code, 'server_error'), textOr(error.message, ''))
 }

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
-import { readBodyWithLimit } from '../shared/bodies'
 import { silentLogger } from '../shared/bridge.testing'
 import type { JsonObject } from '../types'
-import { answerWithChat, type ResponsesChatOptions } from './answer'
-import { assemble, framesFetch, inShort, readEvents } from './answers.testing'
+import { answerWithChat, type BridgeAnswer, type ResponsesChatOptions } from './answer'
+import { assemble, framesFetch, inShort } from './answers.testing'
 
 const delta = (value: JsonObject, finish_reason: string | null = null) => ({
   id: 'c1',
@@ -36,8 +35,15 @@ async function answer(
   return answered
 }
 
+async function eventsOf(answered: BridgeAnswer) {
+  if (!('events' in answered)) throw new Error(`no stream but ${JSON.stringify(answered)}`)
+  const events: JsonObject[] = []
+  for await (const some of answered.events) events.push(...some)
+  return events
+}
+
 async function outcome(frames: readonly unknown[]) {
-  const { items, last } = assemble(await readEvents((await answer(frames)).body))
+  const { items, last } = assemble(await eventsOf(await answer(frames)))
   return { items: items.map(inShort), end: String(last.type).slice('response.'.length), last }
 }
 
@@ -220,7 +226,7 @@ test.each([
   const frames = [delta({ content: 'Hi' }), { error }, stop]
   const streamed = await answer(frames, {}, { onUpstreamError: (failure) => failures.push(failure) })
   const message = 'message' in error ? error.message : 'provider returned an error event'
-  const { last, items } = assemble(await readEvents(streamed.body))
+  const { last, items } = assemble(await eventsOf(streamed))
   expect(last).toMatchObject({ type: 'response.failed', response: { error: { code, message } } })
   expect(items).toEqual([])
   expect(failures).toEqual([{ status, body: JSON.stringify(error) }])
@@ -237,9 +243,10 @@ test('an answer in one piece serves both kinds of requests', async () => {
     headers: new Headers({ 'content-type': 'application/json' }),
     body: new Blob([JSON.stringify(completion)]).stream(),
   })
-  const { items, last } = assemble(await readEvents((await answer([], {}, { fetch })).body))
+  const { items, last } = assemble(await eventsOf(await answer([], {}, { fetch })))
   expect(items.map(inShort)).toEqual([{ thinks: ['hm'] }, ['Hi']])
   const whole = await answer([], { stream: false }, { fetch })
-  expect(JSON.parse(await readBodyWithLimit(whole.body, 10_000)).output.map(inShort)).toEqual(items.map(inShort))
+  const json = 'json' in whole ? (whole.json as { output: JsonObject[] }) : undefined
+  expect(json?.output.map(inShort)).toEqual(items.map(inShort))
   expect(last.type).toBe('response.completed')
 })

@@ -24,7 +24,7 @@ export function framesFetch(frames: readonly unknown[], requests: JsonObject[] =
 
 export async function readEvents(body: AsyncIterable<Uint8Array>): Promise<JsonObject[]> {
   const events: JsonObject[] = []
-  for await (const { data } of readSseEvents(body)) events.push(JSON.parse(data))
+  for await (const some of readSseEvents(body)) events.push(...some.map(({ data }) => JSON.parse(data)))
   return events
 }
 

@@ -1,8 +1,7 @@
 import { errorText } from '../shared/answers'
 import { readBodyWithLimit } from '../shared/bodies'
 import { parseJson } from '../shared/json'
-import { eventObject, keepExcerpt, noEventsMessage } from '../shared/streams'
-import { readSseEvents, SSE_DONE } from '../sse/reader'
+import { readEventObjects } from '../shared/streams'
 import type { JsonObject, UpstreamResponse } from '../types'
 import { failureOf, type UpstreamFailure } from './failures'
 import type { ChatSseTranslator } from './translator'
@@ -35,21 +34,18 @@ export async function* translateAnswer(
 
 async function* translateStream(upstream: UpstreamResponse, context: EventContext): AsyncGenerator<JsonObject[]> {
   const { translator, onBroken } = context
-  const { source, excerpt } = keepExcerpt(upstream.body)
+  const { lists, isMarkedDone, explainMissing } = readEventObjects(upstream)
   let hasFrames = false
-  for await (const event of readSseEvents(source)) {
-    if (event.data.trim() === SSE_DONE) {
-      translator.markTerminal()
-      break
-    }
-    const chunk = eventObject(event)
-    if (!chunk) continue
+  for await (const chunks of lists) {
     hasFrames = true
-    yield take(chunk, context)
+    const events: JsonObject[] = []
+    for (const chunk of chunks) take(chunk, context, events)
+    yield events
     if (translator.terminal) return
   }
+  if (isMarkedDone()) translator.markTerminal()
   if (!hasFrames) {
-    const reason = noEventsMessage(upstream, excerpt())
+    const reason = explainMissing()
     onBroken(reason)
     yield translator.fail(reason)
   } else {
@@ -63,13 +59,14 @@ const readWhole = async (upstream: UpstreamResponse) =>
   parseJson(await readBodyWithLimit(upstream.body, MAX_RESPONSE_BODY_BYTES, 'the upstream answer is too long'))
 
 function takeWhole(answer: unknown, context: EventContext): JsonObject[] {
-  const events = take(answer, context)
-  return [...events, ...context.translator.end()]
+  const events: JsonObject[] = []
+  take(answer, context, events)
+  events.push(...context.translator.end())
+  return events
 }
 
-function take(chunk: unknown, { translator, onFailure }: EventContext): JsonObject[] {
+function take(chunk: unknown, { translator, onFailure }: EventContext, events: JsonObject[]): void {
   const failed = failureOf(chunk)
-  if (!failed) return translator.push(chunk)
-  onFailure(failed.failure)
-  return translator.fail(failed.message, failed.code)
+  if (failed) onFailure(failed.failure)
+  events.push(...(failed ? translator.fail(failed.message, failed.code) : translator.push(chunk)))
 }

@@ -1,3 +1,4 @@
+import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, isText, jsonText, numberOr } from '../shared/json'
 
 export const MAX_ERROR_BODY_CHARS = 64 * 1024
@@ -8,13 +9,10 @@ export interface UpstreamFailure {
   readonly body: string
 }
 
-const CONTEXT_OVERFLOW =
-  /context[ _](window|length|size)|prompt is too long|too many (input |prompt )?tokens|exceed_context_size/i
-
 /** The agent looks at the code to know whether to make room, to wait or to try again. */
 export function failureCode({ code, type, message }: { code?: unknown; type?: unknown; message?: unknown }): string {
   const text = [code, type, message].filter(isText).join(' ')
-  if (CONTEXT_OVERFLOW.test(text)) return 'context_length_exceeded'
+  if (isContextOverflow(text)) return 'context_length_exceeded'
   if (/insufficient_quota/.test(text)) return 'insufficient_quota'
   if (code === 429 || /rate_limit/.test(text)) return 'rate_limit_exceeded'
   return 'server_error'

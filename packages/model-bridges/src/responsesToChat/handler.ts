@@ -1,9 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import type { ServerResponse } from 'node:http'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import { parseJson } from '../shared/json'
-import type { FetchFunction, LocalHandler } from '../types'
+import { sendJson, startEventStream } from '../shared/answers'
+import { writeEvents } from '../sse/writer'
+import type { LocalHandler } from '../types'
 import { answerWithChat, type BridgeAnswer, type ResponsesChatOptions, type ResponsesRequest } from './answer'
 
 export type AnswerResponses = (request: ResponsesRequest) => Promise<BridgeAnswer>
@@ -11,10 +9,6 @@ export type AnswerResponses = (request: ResponsesRequest) => Promise<BridgeAnswe
 /** Answers Responses requests of the proxy with a model that speaks Chat Completions. */
 export const createResponsesChatHandler = (options: ResponsesChatOptions): LocalHandler =>
   asHandler((request) => answerWithChat(request, options))
-
-/** The same for a translator from another protocol, which takes it for its Responses upstream. */
-export const createResponsesChatFetch = (options: ResponsesChatOptions): FetchFunction =>
-  asFetch((request) => answerWithChat(request, options))
 
 export function asHandler(answer: AnswerResponses): LocalHandler {
   return async ({ reqId, body, headers, signal, res }) => {
@@ -27,23 +21,9 @@ export function asHandler(answer: AnswerResponses): LocalHandler {
   }
 }
 
-async function write({ status, headers, body }: BridgeAnswer, res: ServerResponse): Promise<void> {
-  res.writeHead(status, headers)
-  // The agent waits for the first words of a slow model more patiently once it has the head.
-  res.flushHeaders()
-  await pipeline(Readable.from(body, { objectMode: false }), res)
-}
-
-export function asFetch(answer: AnswerResponses): FetchFunction {
-  return async (_address, { headers, body, signal }) => {
-    const text = typeof body === 'string' ? body : new TextDecoder().decode(body)
-    const names = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value])
-    const answered = await answer({
-      reqId: randomUUID(),
-      body: parseJson(text),
-      headers: Object.fromEntries(names),
-      signal,
-    })
-    return { ...answered, headers: new Headers(answered.headers) }
-  }
+async function write(answer: BridgeAnswer, res: ServerResponse): Promise<void> {
+  if ('json' in answer) return sendJson(res, answer.status, answer.json, answer.headers)
+  startEventStream(res)
+  for await (const events of answer.events) await writeEvents(res, events)
+  res.end()
 }

@@ -1,5 +1,5 @@
-export { type BridgeAnswer, joinUrl, type ResponsesChatOptions, type ResponsesRequest } from './answer'
+export { answerWithChat, type ResponsesChatOptions, type ResponsesRequest } from './answer'
 export type { ChatCapabilities } from './capabilities'
 export type { UpstreamFailure } from './failures'
-export { asFetch, asHandler, createResponsesChatFetch, createResponsesChatHandler } from './handler'
+export { type AnswerResponses, asHandler, createResponsesChatHandler } from './handler'
 export { withOpenCodeGoSessionHeader } from './sessionHeader'

@@ -1,11 +1,11 @@
 import { itemId } from '../shared/itemIds'
 import { isObject, isText, numberOr, objectsOf } from '../shared/json'
+import { GatheredText, type ResponseOutput, type TextPlace } from '../shared/responseOutput'
 import type { JsonObject } from '../types'
-import { GatheredText, type ResponseOutput } from './output'
 
 interface Part {
   readonly kind: 'output_text' | 'refusal'
-  readonly contentIndex: number
+  readonly place: TextPlace
   readonly text: GatheredText
 }
 
@@ -47,7 +47,7 @@ export class MessageItem {
   #add(kind: Part['kind'], delta: string, event: string): void {
     const part = this.#parts.find((one) => one.kind === kind) ?? this.#openPart(kind)
     part.text.add(delta)
-    this.#output.emit(event, { ...this.#place(part), delta })
+    this.#output.emitDelta(event, part.place, delta)
   }
 
   #openPart(kind: Part['kind']): Part {
@@ -57,10 +57,11 @@ export class MessageItem {
       const item = { id: this.#itemId, type: 'message', status: 'in_progress', role: 'assistant', content: [] }
       this.#output.addItem(this.#outputIndex, item)
     }
-    const part = { kind, contentIndex: this.#parts.length, text: new GatheredText() }
+    const place = { item_id: this.#itemId, output_index: this.#outputIndex, content_index: this.#parts.length }
+    const part = { kind, place, text: new GatheredText() }
     this.#parts.push(part)
     const empty = kind === 'refusal' ? { type: kind, refusal: '' } : { type: kind, text: '', annotations: [] }
-    this.#output.emit('response.content_part.added', { ...this.#place(part), part: empty })
+    this.#output.emit('response.content_part.added', { ...part.place, part: empty })
     return part
   }
 
@@ -68,21 +69,15 @@ export class MessageItem {
     const text = part.text.toString()
     if (part.kind === 'refusal') {
       const whole = { type: 'refusal', refusal: text }
-      this.#output.emit('response.refusal.done', { ...this.#place(part), refusal: text })
-      this.#output.emit('response.content_part.done', { ...this.#place(part), part: whole })
+      this.#output.emit('response.refusal.done', { ...part.place, refusal: text })
+      this.#output.emit('response.content_part.done', { ...part.place, part: whole })
       return whole
     }
     const whole = { type: 'output_text', text, annotations: [...this.#annotations.values()] }
-    this.#output.emit('response.output_text.done', { ...this.#place(part), text })
-    this.#output.emit('response.content_part.done', { ...this.#place(part), part: whole })
+    this.#output.emit('response.output_text.done', { ...part.place, text })
+    this.#output.emit('response.content_part.done', { ...part.place, part: whole })
     return whole
   }
-
-  #place = (part: Part) => ({
-    item_id: this.#itemId,
-    output_index: this.#outputIndex,
-    content_index: part.contentIndex,
-  })
 }
 
 export function annotationsFrom(annotations: unknown): JsonObject[] {

@@ -1,10 +1,8 @@
 import { itemId } from '../shared/itemIds'
-import type { JsonObject } from '../types'
-import { GatheredText, type ResponseOutput } from './output'
+import { GatheredText, type ResponseOutput, summaryText, type TextPlace } from '../shared/responseOutput'
 
 interface ReasoningItem {
-  readonly outputIndex: number
-  readonly itemId: string
+  readonly place: TextPlace
   readonly text: GatheredText
 }
 
@@ -20,7 +18,7 @@ export class ReasoningItems {
   add(delta: string): void {
     const item = this.#open ?? this.#start()
     item.text.add(delta)
-    this.#output.emit('response.reasoning_summary_text.delta', { ...place(item), delta })
+    this.#output.emitDelta('response.reasoning_summary_text.delta', item.place, delta)
   }
 
   close(): void {
@@ -29,9 +27,9 @@ export class ReasoningItems {
     this.#open = undefined
     const text = item.text.toString()
     const part = summaryText(text)
-    this.#output.emit('response.reasoning_summary_text.done', { ...place(item), text })
-    this.#output.emit('response.reasoning_summary_part.done', { ...place(item), part })
-    this.#output.finishItem(item.outputIndex, { id: item.itemId, type: 'reasoning', summary: [part] })
+    this.#output.emit('response.reasoning_summary_text.done', { ...item.place, text })
+    this.#output.emit('response.reasoning_summary_part.done', { ...item.place, part })
+    this.#output.finishItem(item.place.output_index, { id: item.place.item_id, type: 'reasoning', summary: [part] })
   }
 
   /** An item that shows nothing and that only its own service can read again. */
@@ -46,13 +44,11 @@ export class ReasoningItems {
   #start(): ReasoningItem {
     const outputIndex = this.#output.takeIndex()
     const id = itemId('rs', this.#output.responseId, outputIndex)
-    const item = { outputIndex, itemId: id, text: new GatheredText() }
+    const place = { item_id: id, output_index: outputIndex, summary_index: 0 }
+    const item = { place, text: new GatheredText() }
     this.#open = item
     this.#output.addItem(outputIndex, { id, type: 'reasoning', status: 'in_progress', summary: [] })
-    this.#output.emit('response.reasoning_summary_part.added', { ...place(item), part: summaryText('') })
+    this.#output.emit('response.reasoning_summary_part.added', { ...item.place, part: summaryText('') })
     return item
   }
 }
-
-const place = (item: ReasoningItem) => ({ item_id: item.itemId, output_index: item.outputIndex, summary_index: 0 })
-const summaryText = (text: string): JsonObject => ({ type: 'summary_text', text })

@@ -1,4 +1,4 @@
-import { instructionsText } from '../responsesToAnthropic/request'
+import { instructionsText } from '../shared/instructions'
 import { isObject, isText, objectsOf, textOr } from '../shared/json'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'

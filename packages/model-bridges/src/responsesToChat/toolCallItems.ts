@@ -1,9 +1,9 @@
-import { type CallStatus, callItemPrefix, outputCallItem } from '../responsesToAnthropic/outputItems'
-import type { ToolEntry } from '../responsesToAnthropic/toolNames'
 import { itemId } from '../shared/itemIds'
 import { isObject, isText, jsonText, parseJson } from '../shared/json'
+import { type CallStatus, callItemPrefix, outputCallItem } from '../shared/outputItems'
+import { GatheredText, type ResponseOutput } from '../shared/responseOutput'
+import type { ToolEntry } from '../shared/toolMapping'
 import type { JsonObject } from '../types'
-import { GatheredText, type ResponseOutput } from './output'
 import type { ToolContext } from './tools'
 
 interface ToolCall {
@@ -98,7 +98,7 @@ export class ToolCallItems {
   #emitArguments(call: ToolCall, delta: string): void {
     // The arguments of the other kinds only wrap what the agent wants.
     if (!call.item || call.item.entry.kind === 'custom' || call.item.entry.kind === 'tool_search') return
-    this.#output.emit('response.function_call_arguments.delta', { ...place(call), delta })
+    this.#output.emitDelta('response.function_call_arguments.delta', place(call), delta)
   }
 
   #finish(call: ToolCall): void {
@@ -125,4 +125,4 @@ export class ToolCallItems {
 /** After a limit even a call without arguments may miss them. */
 const isWhole = (call: ToolCall) => parseJson(call.arguments.toString()) !== undefined
 
-const place = (call: ToolCall) => ({ item_id: call.item?.id, output_index: call.outputIndex })
+const place = (call: ToolCall) => ({ item_id: call.item?.id ?? '', output_index: call.outputIndex })

@@ -1,12 +1,12 @@
+import { functionTools } from '../shared/functionTools'
+import { isObject, isText, objectsOf } from '../shared/json'
 import {
   namedTool,
   responseNameForMapping,
   type ToolEntry,
   type ToolKind,
   type ToolMapping,
-} from '../responsesToAnthropic/toolNames'
-import { convertTools } from '../responsesToAnthropic/tools'
-import { isObject, isText, objectsOf } from '../shared/json'
+} from '../shared/toolMapping'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 
@@ -28,7 +28,7 @@ export function createToolContext(mapping: ToolMapping): ToolContext {
 }
 
 export function convertChatTools(body: JsonObject): { tools: JsonObject[]; mapping: ToolMapping } {
-  const { tools, mapping } = convertTools(body)
+  const { tools, mapping } = functionTools(body)
   return {
     mapping,
     tools: tools.map(({ name, description, input_schema }) => ({

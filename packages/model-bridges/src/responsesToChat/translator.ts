@@ -1,9 +1,9 @@
 import { isObject, isText, objectsOf, textOr } from '../shared/json'
+import { ResponseOutput } from '../shared/responseOutput'
 import type { JsonObject } from '../types'
 import { failureCode } from './failures'
 import { InlineThinking } from './inlineThinking'
 import { annotationsFrom, MessageItem } from './messageItem'
-import { ResponseOutput } from './output'
 import { ReasoningItems } from './reasoningItems'
 import { ToolCallItems } from './toolCallItems'
 import type { ToolContext } from './tools'
@@ -113,10 +113,12 @@ export class ChatSseTranslator {
       this.#beginVisible()
       this.#message.addRefusal(delta.refusal)
     }
-    this.#message.annotate(annotationsFrom(delta.annotations))
-    const calls = objectsOf(delta.tool_calls)
-    if (calls.length) this.#beginVisible()
-    for (const call of calls) this.#calls.add(call)
+    if (delta.annotations) this.#message.annotate(annotationsFrom(delta.annotations))
+    if (delta.tool_calls) {
+      const calls = objectsOf(delta.tool_calls)
+      if (calls.length) this.#beginVisible()
+      for (const call of calls) this.#calls.add(call)
+    }
     if (this.#options.acceptsEncryptedReasoning && isText(delta.encrypted_reasoning)) {
       this.#flushInline()
       this.#reasoning.addEncrypted(delta.encrypted_reasoning)

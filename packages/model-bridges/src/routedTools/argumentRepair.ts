@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { EventRepair } from '../responsesRepairs/blocks'
-import { withField, withList } from '../responsesRepairs/copyOnWrite'
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText, parseJson } from '../shared/json'
+import type { EventRepair } from '../sse/blocks'
 import type { JsonObject } from '../types'
 import { type DeclaredTool, declaredTools } from './naming'
 

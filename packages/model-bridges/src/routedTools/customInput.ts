@@ -14,19 +14,11 @@ export function unwrapArguments(call: JsonObject): string {
 
 const WRAPPER = /^\s*\{\s*"input"\s*:\s*"/
 
-/** What is known of the text while its wrapper still streams; nothing before it begins. */
-export function partialCustomToolInput(argumentText: string): string | undefined {
-  const reader = createInputReader()
-  const text = reader.push(argumentText)
-  return reader.hasBegun() ? text : undefined
-}
-
 /** Reads the text out of its wrapper piece by piece. */
 export function createInputReader() {
   let rest = ''
   let state: 'before' | 'inside' | 'after' = 'before'
   return {
-    hasBegun: () => state !== 'before',
     push(piece: string): string {
       if (state === 'after') return ''
       rest += piece

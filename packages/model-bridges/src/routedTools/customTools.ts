@@ -1,4 +1,4 @@
-import { mapObjects, withField, withList } from '../responsesRepairs/copyOnWrite'
+import { mapObjects, withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText, objectsOf } from '../shared/json'
 import { CUSTOM_TOOL_PARAMETERS, wrapCustomToolInput } from '../shared/toolArguments'
 import type { JsonObject } from '../types'

@@ -5,11 +5,6 @@ import { createRoutedToolsRewrite, type RoutedNames, restoreRoutedCalls } from '
 import { routeToolSearch } from './toolSearch'
 
 export { createArgumentRepair } from './argumentRepair'
-export { partialCustomToolInput, unwrapArguments } from './customInput'
-export { type CustomToolRoute, rewriteRoutedCustomToolsForUpstream } from './customTools'
-export { flattenNamespaces, restoreRoutedNamespaceCalls } from './namespaces'
-export { createRoutedToolsRewrite, type RoutedNames, restoreRoutedCalls } from './restore'
-export { routeToolSearch } from './toolSearch'
 
 /** What the upstream of a route takes as the agent says it. */
 export interface ToolRoute extends CustomToolRoute {

@@ -1,4 +1,4 @@
-import { mapObjects, withField, withList } from '../responsesRepairs/copyOnWrite'
+import { mapObjects, withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText } from '../shared/json'
 import type { JsonObject } from '../types'
 import {

@@ -1,5 +1,6 @@
 import { isText, objectsOf } from '../shared/json'
-import { shortName } from '../shared/shortHash'
+import { shortToolName } from '../shared/shortHash'
+import { toolHolders, toolsOf } from '../shared/toolHolders'
 import type { JsonObject } from '../types'
 
 /** Its tools are the agent's plain ones and go by their bare names. */
@@ -7,8 +8,6 @@ export const BUILTIN_FUNCTIONS_NAMESPACE = 'functions'
 
 /** The one tool of an agent in code mode. Its name is too common to stand for a tool of some other namespace. */
 export const CODE_MODE_EXEC_TOOL_NAME = 'exec'
-
-const MAX_NAME_LENGTH = 64
 
 export interface DeclaredTool {
   readonly kind: string
@@ -20,7 +19,7 @@ export interface DeclaredTool {
 export const isBuiltin = (namespace: unknown): boolean => namespace === BUILTIN_FUNCTIONS_NAMESPACE
 
 export function toolWireName(name: string, namespace?: unknown): string {
-  return isText(namespace) && !isBuiltin(namespace) ? shortName(`${namespace}__${name}`, MAX_NAME_LENGTH) : name
+  return isText(namespace) && !isBuiltin(namespace) ? shortToolName(`${namespace}__${name}`) : name
 }
 
 /** A field that says something else than a namespace's name. Such selectors are left to the upstream. */
@@ -34,15 +33,11 @@ export function namespaceChildren(tool: JsonObject): JsonObject[] {
 /** Every tool that the request offers, those inside namespaces one by one. */
 export function declaredTools(body: JsonObject): DeclaredTool[] {
   return toolHolders(body).flatMap((holder) =>
-    objectsOf(holder.tools).flatMap((tool): DeclaredTool[] => {
+    toolsOf(holder).flatMap((tool): DeclaredTool[] => {
       if (tool.type !== 'namespace') return named(tool)
       return namespaceChildren(tool).flatMap((child) => named(child, String(tool.name)))
     }),
   )
-}
-
-export function toolHolders(body: JsonObject): JsonObject[] {
-  return [body, ...objectsOf(body.input).filter((item) => item.type === 'additional_tools')]
 }
 
 const named = (tool: JsonObject, namespace?: string): DeclaredTool[] =>
@@ -71,11 +66,6 @@ export function collectAmbiguousDottedAliases(body: JsonObject): ReadonlySet<str
 function claimedNames({ name, namespace }: DeclaredTool): string[] {
   if (!namespace || isBuiltin(namespace)) return [name]
   return [`${namespace}.${name}`, toolWireName(name, namespace), name]
-}
-
-export function collectDeclaredWireToolNames(body: JsonObject): ReadonlySet<string> {
-  const ambiguous = collectAmbiguousDottedAliases(body)
-  return new Set(declaredTools(body).flatMap((tool) => acceptedNames(tool, ambiguous)))
 }
 
 /** The names under which a call may mean this tool. */

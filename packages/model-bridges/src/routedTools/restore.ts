@@ -1,6 +1,6 @@
-import { blockData, parseEvent, withBlockData } from '../responsesRepairs/blocks'
 import { isObject, isText } from '../shared/json'
 import { customToolInput } from '../shared/toolArguments'
+import { blockData, parseEvent, withBlockData } from '../sse/blocks'
 import type { JsonObject, MemoryBudget, SseBlockRewrite } from '../types'
 import { createInputReader, unwrapArguments } from './customInput'
 import { withId } from './customTools'
@@ -110,7 +110,7 @@ export function createRoutedToolsRewrite(names: RoutedNames, budget?: MemoryBudg
 
   function rewrite(block: string): string[] {
     // Most events are pieces of text, which need no look inside.
-    const data = /function_call|custom_tool_call/.test(block) ? blockData(block) : undefined
+    const data = hasCalls(block) ? blockData(block) : undefined
     const event = data === undefined ? undefined : parseEvent(data)
     if (!event) return [block]
     const { type, item, response } = event
@@ -131,12 +131,15 @@ export function createRoutedToolsRewrite(names: RoutedNames, budget?: MemoryBudg
   }
 
   return Object.assign(rewrite, {
+    concerns: hasCalls,
     dispose() {
       release(() => true)
       open.clear()
     },
   })
 }
+
+const hasCalls = (blocks: string | Buffer) => blocks.includes('function_call') || blocks.includes('custom_tool_call')
 
 /** By its id where there is one, else by its place. */
 function keysOf(event: JsonObject, id: unknown): string[] {

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { rewriteEvents } from '../responsesRepairs/blocks'
+import { rewriteEvents } from '../sse/blocks'
 import type { JsonObject, SseBlockRewrite } from '../types'
 import { createArgumentRepair } from './argumentRepair'
-import { partialCustomToolInput, unwrapArguments } from './customInput'
+import { createInputReader, unwrapArguments } from './customInput'
 import { toolChoiceAllowsRoutedCustomTool } from './customTools'
 import { routeTools, type ToolRoute } from './index'
-import { collectDeclaredWireToolNames } from './naming'
+import { acceptedNames, collectAmbiguousDottedAliases, declaredTools } from './naming'
 
 const plain: ToolRoute = { supportsCustomTools: false, supportsNamespaces: false, supportsToolSearch: false }
 const everything: ToolRoute = { supportsCustomTools: true, supportsNamespaces: true, supportsToolSearch: true }
@@ -208,17 +208,18 @@ test.each<[unknown, boolean]>([
 test('the names that a declaration accepts', () => {
   const tools = [space('a', fn('find'), fn('exec')), space('b', fn('find')), space('functions', fn('run'))]
   const names = ['a__find', 'a__exec', 'a.exec', 'b__find', 'run']
-  expect([...collectDeclaredWireToolNames({ tools })]).toEqual(names)
+  const ambiguous = collectAmbiguousDottedAliases({ tools })
+  expect(declaredTools({ tools }).flatMap((tool) => acceptedNames(tool, ambiguous))).toEqual(names)
 })
 
 test.each([
-  ['{"inp', undefined],
+  ['{"inp', ''],
   ['{"input":"', ''],
   [' { "input" : "a\\t\\u00e9\\"b', 'a\té"b'],
   ['{"input":"a\\u00', 'a'],
   ['{"input":"a","b":"c"}', 'a'],
 ])('what is known of %s', (text, expected) => {
-  expect(partialCustomToolInput(text)).toBe(expected)
+  expect(createInputReader().push(text)).toBe(expected)
 })
 
 test.each([

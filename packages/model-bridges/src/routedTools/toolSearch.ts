@@ -1,9 +1,10 @@
-import { withField, withList } from '../responsesRepairs/copyOnWrite'
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText, jsonText, objectsOf } from '../shared/json'
 import { toolSearchArguments } from '../shared/toolArguments'
+import { toolHolders, toolsOf } from '../shared/toolHolders'
 import type { JsonObject } from '../types'
 import { withId } from './customTools'
-import { declaredTools, toolHolders, toolWireName } from './naming'
+import { declaredTools, toolWireName } from './naming'
 
 const NAME = 'tool_search'
 const DESCRIPTION = 'Searches for tools that are not listed yet. Tools that it finds can be called afterwards.'
@@ -22,7 +23,7 @@ export function routeToolSearch(body: JsonObject): { body: JsonObject; name?: st
   const history = objectsOf(body.input)
   const isSearch = (item: JsonObject) => item.type === 'tool_search'
   const isUsed =
-    toolHolders(body).some((holder) => objectsOf(holder.tools).some(isSearch)) ||
+    toolHolders(body).flatMap(toolsOf).some(isSearch) ||
     history.some((item) => item.type === 'tool_search_call' || item.type === 'tool_search_output')
   if (!isUsed) return { body }
   const name = freeName(collectToolDeclarationNames(body))

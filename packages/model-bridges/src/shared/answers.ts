@@ -1,6 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import type { SseEvent } from '../sse/reader'
-import { formatSseEvent } from '../sse/writer'
+import { formatEvent } from '../sse/writer'
 import type { JsonObject, UpstreamResponse } from '../types'
 
 const KEEP_ALIVE_INTERVAL_MS = 15_000
@@ -38,15 +37,15 @@ export function startEventStream(res: ServerResponse): void {
 }
 
 /** Agents give up on a stream that stays silent, and models may think for long. Gives the function that stops it. */
-export function keepStreamAlive(res: ServerResponse, event: SseEvent): () => void {
+export function keepStreamAlive(res: ServerResponse, type: string): () => void {
   const timer = setInterval(() => {
-    if (!res.writableNeedDrain && !res.destroyed) res.write(formatSseEvent(event))
+    if (!res.writableNeedDrain && !res.destroyed) res.write(formatEvent({ type }))
   }, KEEP_ALIVE_INTERVAL_MS)
   return () => clearInterval(timer)
 }
 
 /** What a refused request may tell the agent about trying again. */
-export function retryHeaders(upstream: UpstreamResponse): Record<string, string> {
+export function retryHeaders(upstream: Pick<UpstreamResponse, 'headers'>): Record<string, string> {
   const value = upstream.headers.get('retry-after')
   return value ? { 'retry-after': value } : {}
 }

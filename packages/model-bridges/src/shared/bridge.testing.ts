@@ -1,7 +1,6 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { readSseEvents } from '../sse/reader'
-import { formatSseEvent } from '../sse/writer'
 import type { BridgeLogger, FetchFunction, JsonObject, LocalHandler, UpstreamResponse } from '../types'
 
 export const silentLogger: BridgeLogger = { debug() {}, info() {}, warn() {}, error() {} }
@@ -34,7 +33,8 @@ export async function ask(
     const text = await answer.text()
     const events: JsonObject[] = []
     if (answer.headers.get('content-type')?.startsWith('text/event-stream')) {
-      for await (const event of readSseEvents(pieces(text, 1000))) events.push(JSON.parse(event.data))
+      for await (const some of readSseEvents(pieces(text, 1000)))
+        events.push(...some.map(({ data }) => JSON.parse(data)))
     }
     return { status: answer.status, headers: answer.headers, text, events }
   } finally {
@@ -68,7 +68,7 @@ export function upstream(...answers: readonly Partial<UpstreamAnswer>[]): Upstre
       } = answers[Math.min(requests.length, answers.length - 1)] ?? {}
       requests.push({ address, headers, body: JSON.parse(String(body)) })
       const known = new Headers({ 'content-type': type, ...extra })
-      const whole = text ?? events.map((data) => formatSseEvent({ data: JSON.stringify(data) })).join('')
+      const whole = text ?? events.map((data) => `data: ${JSON.stringify(data)}\n\n`).join('')
       return { status, headers: known, body: pieces(whole, 7, failure) } satisfies UpstreamResponse
     },
   }

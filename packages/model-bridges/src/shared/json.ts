@@ -1,8 +1,8 @@
+import { isRecord } from '@marnu/maker-shared/records'
 import type { JsonObject } from '../types'
 
-export function isObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
+/** Translators build objects piece by piece, so theirs can be written to. */
+export const isObject = isRecord as (value: unknown) => value is JsonObject
 
 /** The objects of a list; anything else counts as an empty list. */
 export function objectsOf(value: unknown): JsonObject[] {

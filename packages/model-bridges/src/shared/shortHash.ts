@@ -1,8 +1,12 @@
 import { createHash } from 'node:crypto'
 
+/** The longest name of a tool that all services take. */
+export const MAX_TOOL_NAME_LENGTH = 64
+
 export const shortHash = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 8)
 
-/** A name within a service's limit. Long ones keep their beginning and stay distinct. */
-export function shortName(name: string, maxLength: number): string {
-  return name.length <= maxLength ? name : `${name.slice(0, maxLength - 10)}__${shortHash(name)}`
+/** Long names keep their beginning and stay distinct. */
+export function shortToolName(name: string): string {
+  if (name.length <= MAX_TOOL_NAME_LENGTH) return name
+  return `${name.slice(0, MAX_TOOL_NAME_LENGTH - 10)}__${shortHash(name)}`
 }

@@ -1,3 +1,4 @@
+import { StringDecoder } from 'node:string_decoder'
 import { createParser } from 'eventsource-parser'
 
 /** How some services say that the stream is complete. It arrives as the data of an ordinary event. */
@@ -22,14 +23,15 @@ export interface SseReaderOptions {
 const MAX_EVENT_CHARS = 64 * 1024 * 1024
 
 /**
- * Reads server-sent events from the body of an answer, one piece at a time: the source is asked for more only when every
- * event has been taken. Leaving the loop cancels the source. An event without its closing blank line at the end of the
- * stream counts, since some services leave that out; whether an answer is complete only its protocol can say.
+ * Reads server-sent events from the body of an answer: one list for each piece that arrives with finished events, so that
+ * whoever passes them on writes once for each. The source is asked for more only when the list has been taken; leaving the
+ * loop cancels it. An event without its closing blank line at the end of the stream counts, since some services leave that
+ * out; whether an answer is complete only its protocol can say.
  */
 export async function* readSseEvents(
   source: AsyncIterable<Uint8Array>,
   { maxEventChars = MAX_EVENT_CHARS }: SseReaderOptions = {},
-): AsyncGenerator<SseEvent, void, void> {
+): AsyncGenerator<readonly SseEvent[], void, void> {
   let events: SseEvent[] = []
   const parser = createParser({
     maxBufferSize: maxEventChars,
@@ -41,12 +43,19 @@ export async function* readSseEvents(
       }
     },
   })
-  const decoder = new TextDecoder()
+  // Its texts take one byte for each character where that will do, unlike those of TextDecoder: all that follows is faster.
+  const decoder = new StringDecoder('utf8')
+  let hasBegun = false
   const take = (text: string) => {
     events = []
-    if (text) parser.feed(text)
+    if (text) parser.feed(hasBegun ? text : text.replace(/^\uFEFF/, ''))
+    hasBegun ||= text !== ''
     return events
   }
-  for await (const bytes of source) yield* take(decoder.decode(bytes, { stream: true }))
-  yield* take(`${decoder.decode()}\n\n`)
+  for await (const bytes of source) {
+    const finished = take(decoder.write(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)))
+    if (finished.length) yield finished
+  }
+  const last = take(`${decoder.end()}\n\n`)
+  if (last.length) yield last
 }

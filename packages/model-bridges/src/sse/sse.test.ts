@@ -1,14 +1,14 @@
 import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
 import { readSseEvents, type SseEvent, SseEventTooLongError } from './reader'
-import { createSseWriter, formatSseEvent } from './writer'
+import { formatEvent, writeEvents } from './writer'
 
 async function* inPieces(bytes: Uint8Array, size: number) {
   for (let at = 0; at < bytes.length; at += size) yield bytes.subarray(at, at + size)
 }
 
 async function read(text: string, size: number): Promise<SseEvent[]> {
-  return collect(readSseEvents(inPieces(Buffer.from(text), size)))
+  return (await collect(readSseEvents(inPieces(Buffer.from(text), size)))).flat()
 }
 
 async function collect<T>(source: AsyncIterable<T>): Promise<T[]> {
@@ -33,14 +33,10 @@ test.each([
   }
 })
 
-test('what is written is read back, line breaks in the data included', async () => {
-  const events: SseEvent[] = [
-    { event: 'message_start', data: '{"text":"a"}', id: '7' },
-    { data: 'one\ntwo\n\n three' },
-    { event: 'forged\ndata: x', data: '' },
-  ]
-  const back = await read(events.map(formatSseEvent).join(''), 5)
-  expect(back).toEqual([events[0], events[1], { event: 'forged data: x', data: '' }])
+test('what is written is read back, whatever the texts hold', async () => {
+  const events = [{ type: 'message_start', text: 'one\ntwo\r\n\ndata: x' }, { type: 'ping' }]
+  const back = await read(events.map(formatEvent).join(''), 5)
+  expect(back.map(({ event, data }) => [event, JSON.parse(data)])).toEqual(events.map((event) => [event.type, event]))
 })
 
 test('an event without end fails instead of filling the memory', async () => {
@@ -72,25 +68,24 @@ test('the source is asked only for what is wanted, and told when nothing more is
   )
   let taken = 0
   for await (const _ of readSseEvents(source)) {
-    expect(pulled).toBe(Math.ceil(++taken / 2))
+    expect(pulled).toBe(++taken)
     if (taken === 5) break
   }
   expect(cancelled).toBe(true)
 })
 
-test('the writer waits for a slow reader and learns when it is gone', async () => {
+test('writing waits for a slow reader and fails when it is gone', async () => {
   const out = new PassThrough({ highWaterMark: 10 })
-  const writer = createSseWriter(out)
-  let written = false
-  const slow = writer.write({ data: 'more than ten bytes' }).then(() => {
-    written = true
+  let isWritten = false
+  const slow = writeEvents(out, [{ type: 'ping' }]).then(() => {
+    isWritten = true
   })
   await new Promise((resolve) => setTimeout(resolve, 5))
-  expect(written).toBe(false)
+  expect(isWritten).toBe(false)
   out.read()
   await slow
-  const lost = writer.comment('more than ten bytes')
+  const lost = writeEvents(out, [{ type: 'ping' }])
   out.destroy()
   await expect(lost).rejects.toThrow('gone')
-  await expect(writer.write({ data: 'a' })).rejects.toThrow('gone')
+  await expect(writeEvents(out, [{ type: 'ping' }])).rejects.toThrow('gone')
 })

@@ -1,39 +1,15 @@
 import type { Writable } from 'node:stream'
-import type { SseEvent } from './reader'
+import type { JsonObject } from '../types'
 
-export interface SseWriter {
-  /** Resolves when the reader at the other end keeps up again; rejects when it is gone. */
-  write(event: SseEvent): Promise<void>
-  /** Keeps an idle connection open. Readers pass over it. */
-  comment(text: string): Promise<void>
-}
+/** An event under the name that its "type" says. Written as JSON it has no line break that could end it early. */
+export const formatEvent = (event: JsonObject): string => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`
 
-export function createSseWriter(out: Writable): SseWriter {
-  return {
-    write: (event) => send(out, formatSseEvent(event)),
-    comment: (text) => send(out, `${fieldLines('', text)}\n`),
-  }
-}
-
-export function formatSseEvent({ event, data, id }: SseEvent): string {
-  const head = (event ? `event: ${oneLine(event)}\n` : '') + (id === undefined ? '' : `id: ${oneLine(id)}\n`)
-  return `${head}${fieldLines('data', data)}\n`
-}
-
-/** A line break inside the text would end the field, so every line gets a field of its own. */
-function fieldLines(name: string, text: string): string {
-  if (!/[\r\n]/.test(text)) return `${name}: ${text}\n`
-  return text
-    .split(/\r\n|\r|\n/)
-    .map((line) => `${name}: ${line}\n`)
-    .join('')
-}
-
-const oneLine = (text: string) => text.replace(/[\r\n]+/g, ' ')
-
-async function send(out: Writable, text: string): Promise<void> {
+/** Writes all events at once. Resolves when the reader at the other end keeps up again; rejects when it is gone. */
+export async function writeEvents(out: Writable, events: readonly JsonObject[]): Promise<void> {
+  let text = ''
+  for (const event of events) text += formatEvent(event)
   if (out.destroyed) throw gone()
-  if (out.write(text)) return
+  if (!text || out.write(text)) return
   await new Promise<void>((resolve, reject) => {
     const settle = (finish: () => void) => () => {
       out.off('drain', drained).off('close', closed)

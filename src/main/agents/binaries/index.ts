@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AgentBinaryVersion } from '@marnu/maker-shared/channels'
 import { errorText } from '../../foundation/errorCode'
 import { withCrossProcessLock } from '../../foundation/locks'
 import { createLogger } from '../../foundation/logger'
@@ -32,17 +33,6 @@ export interface AgentBinariesOptions {
 export type AgentBinaryStatus =
   | { readonly binaryReady: true; readonly binaryPath: string }
   | { readonly binaryReady: false; readonly binaryPath?: undefined }
-
-export interface AgentBinaryVersion {
-  readonly kind: AgentKind
-  readonly binaryPath: string | null
-  readonly version: string | null
-  /** "binary_not_ready", or why the program did not answer. */
-  readonly error?: string
-  readonly latestVersion: string | null
-  readonly updateAvailable: boolean
-  readonly latestCheckFailed: boolean
-}
 
 export interface AgentBinaries {
   /** Whether the agent could start at once. Cheap; looks at no program and fetches nothing. */

@@ -7,11 +7,14 @@ import {
   isTerminalTurnEvent,
 } from '@marnu/maker-shared/agentEvents'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, onTestFinished } from 'vitest'
 import { closedEnvironment, freshHome, until } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
+import { testCertificate } from '../../foundation/network/testCertificate'
+import { startHttpProxy, startTarget } from '../../foundation/network/testServers'
 import { createAgentBinaries } from '../binaries'
+import { createNetworkBridge } from '../environment'
 import { createAgentProcesses } from '../processes'
 import { type ClaudeSession, createClaudeCodeAgent } from '.'
 
@@ -45,13 +48,14 @@ interface Conversation {
 interface Setting extends Partial<AgentStartOptions> {
   readonly home?: string
   readonly env?: Readonly<Record<string, string>>
+  readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
   /** The user's settings of Claude Code. */
   readonly settings?: (modelUrl: string) => unknown
   readonly answer?: (request: InteractionRequest) => InteractionDecision | Promise<InteractionDecision>
 }
 
 async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<Conversation> {
-  const { home = freshHome(), env, settings, answer, ...start } = setting
+  const { home = freshHome(), env, networkEnvironment, settings, answer, ...start } = setting
   const workingDir = path.join(home, 'work')
   fs.mkdirSync(workingDir, { recursive: true })
   const server = await modelServer(rules)
@@ -62,6 +66,7 @@ async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<
     binary: () => installed.ensure('claude-code'),
     environment: () => ({ ...closedEnvironment(home), CLAUDE_CODE_MAX_RETRIES: '0', ...env }),
     registerProcess: processes.register,
+    ...(networkEnvironment && { networkEnvironment }),
     modelRoute: {
       prepareClaudeCode: async ({ model }) => ({
         env: { ANTHROPIC_BASE_URL: server.url, ANTHROPIC_API_KEY: 'dummy-key' },
@@ -265,6 +270,52 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     ])
   })
 
+  it('keeps a plan, and says when it has forgotten everything', async () => {
+    const todos = [{ content: 'Look around', status: 'in_progress', activeForm: 'Looking around' }]
+    const { turn, server, session } = await converse([{ user: 'PLAN', times: 1, answer: tool('TodoWrite', { todos }) }])
+    const planned = await turn('PLAN')
+    expect(dataOf(planned, 'tool_use')).toMatchObject([{ toolName: 'TodoWrite', input: { todos } }])
+    expect(dataOf(planned, 'tool_result_full')).toMatchObject([{ isError: false }])
+    const before = session.requestSessionId
+    expect(dataOf(await turn('/clear'), 'compact_boundary')).toEqual([{ trigger: 'clear' }])
+    expect(session.requestSessionId).not.toBe(before)
+    await turn('and now')
+    expect(JSON.stringify(server.requests.at(-1)?.body.messages)).not.toContain('PLAN')
+  })
+
+  it('reads extra folders, and asks before it writes there by whatever way', async () => {
+    const home = freshHome()
+    const extra = path.join(home, 'e[x]t*ra (1) ü')
+    fs.mkdirSync(path.join(home, 'work'))
+    fs.mkdirSync(extra)
+    fs.writeFileSync(path.join(extra, 'old.txt'), 'inner words')
+    fs.symlinkSync(extra, path.join(home, 'work/link'))
+    const calls = [
+      ['Read', { file_path: path.join(extra, 'old.txt') }, false],
+      ['Bash', { command: `cat "${extra}/old.txt"` }, false],
+      ['Write', { file_path: path.join(extra, 'new.txt'), content: '' }, true],
+      ['Write', { file_path: path.join(home, 'work/link/new.txt'), content: '' }, true],
+      ['Bash', { command: 'touch link/new.txt' }, true],
+      ['Bash', { command: 'touch own.txt' }, false],
+    ] as const
+    let asked = 0
+    const rules = calls.map(([name, input], index) => ({ user: `CALL${index}`, times: 1, answer: tool(name, input) }))
+    const { turn } = await converse(rules, {
+      home,
+      permissionMode: 'acceptEdits',
+      extraDirs: [extra],
+      answer() {
+        asked++
+        return { kind: 'permission', behavior: 'deny' }
+      },
+    })
+    for (const [index, [name, input, asks]] of calls.entries()) {
+      asked = 0
+      const [result] = dataOf(await turn(`CALL${index}`), 'tool_result_full')
+      expect([name, input, asked > 0, result?.isError]).toEqual([name, input, asks, asks])
+    }
+  })
+
   it('asks once for what is allowed for the session, and again under another mode', async () => {
     const asked: string[] = []
     const run = (file: string) => ({ user: file, times: 1, answer: tool('Bash', { command: `touch ${file}` }) })
@@ -339,6 +390,35 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     })
     await turn('hello')
     expect(server.requests[0]?.headers.authorization).toBe('Bearer login-token')
+  })
+
+  it("goes to Anthropic through the desktop's proxy, and to the model proxy directly", async () => {
+    const home = freshHome()
+    logIn(home)
+    const certificate = path.join(home, 'certificate.pem')
+    fs.writeFileSync(certificate, testCertificate)
+    const paths: (string | undefined)[] = []
+    const anthropic = await startTarget((request, response) => {
+      paths.push(request.url)
+      response.writeHead(400, { 'content-type': 'application/json' })
+      response.end(JSON.stringify({ type: 'error', error: { type: 'invalid_request_error', message: 'reached' } }))
+    }, true)
+    const proxy = await startHttpProxy(anthropic)
+    const resolveProxy = async () => `http://127.0.0.1:${proxy.port}`
+    const log = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+    const bridge = createNetworkBridge({ network: { resolveProxy }, log, env: {} })
+    onTestFinished(bridge.dispose)
+    const network = { env: { NODE_EXTRA_CA_CERTS: certificate }, networkEnvironment: bridge.environment }
+    const own = await converse([], {
+      home,
+      providerId: null,
+      settings: () => ({ env: { ANTHROPIC_BASE_URL: 'https://service.test' } }),
+      ...network,
+    })
+    expect((await own.turn('hello')).at(-1)).toMatchObject({ data: { message: expect.stringContaining('reached') } })
+    expect(proxy.seen).toContain('service.test:443')
+    expect(paths).toContainEqual(expect.stringContaining('/v1/messages'))
+    expect(readText(await (await converse([], network)).turn('hello'))).toEqual(['ok'])
   })
 
   it('lets no settings file send a session elsewhere', async () => {
@@ -459,7 +539,10 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     const from = events.length
     await session.send({ type: 'user', content: 'SLOW' })
     process.kill(pids()[0] ?? 0, 'SIGKILL')
-    expect((await ended(from)).at(-1)).toMatchObject({ type: 'error', data: { reason: 'process_exit' } })
+    expect((await ended(from)).at(-1)).toMatchObject({
+      type: 'error',
+      data: { reason: 'process_exit', message: expect.stringContaining('SIGKILL') },
+    })
     expect(readText(await turn('and now'))).toEqual(['ok'])
     expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('REMEMBER')
   })

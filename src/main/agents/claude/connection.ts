@@ -4,7 +4,7 @@ import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorText } from '../../foundation/errorCode'
 import type { RegisterAgentProcess } from '../processes'
 import { EventQueue } from '../shared/eventQueue'
-import { EXIT_LIMIT_MS, MAX_ERROR_OUTPUT } from './limits'
+import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT } from './limits'
 import { spawnObservedClaudeProcess } from './process'
 import type { ClaudeMessage, ClaudeQuery, ClaudeUserMessage, StartClaudeQuery } from './protocol'
 
@@ -52,6 +52,16 @@ export class ClaudeConnection {
     void this.#read()
   }
 
+  async #interrupt(): Promise<void> {
+    let late: NodeJS.Timeout | undefined
+    const tooLong = new Promise<void>((resolve) => {
+      late = setTimeout(resolve, CLOSING_INTERRUPT_LIMIT_MS)
+    })
+    // One that has ended, or does not listen, is ended all the same.
+    await Promise.race([this.query.interrupt().catch(() => {}), tooLong])
+    clearTimeout(late)
+  }
+
   send(message: ClaudeUserMessage): void {
     this.#input.push(message)
   }
@@ -60,8 +70,7 @@ export class ClaudeConnection {
     let failure = ''
     try {
       for await (const message of this.query) {
-        if (this.#isClosed) return
-        this.#request.onMessage(message)
+        if (!this.#isClosed) this.#request.onMessage(message)
       }
     } catch (error) {
       failure = errorText(error)
@@ -70,13 +79,19 @@ export class ClaudeConnection {
     this.#isClosed = true
     this.#input.end()
     this.#request.release()
-    this.#request.onEnd(redactSensitiveText(this.#errorOutput.trim() || failure))
+    // What one printed that was killed from outside does not explain its end.
+    const printed = this.#child?.signalCode ? '' : this.#errorOutput.trim()
+    this.#request.onEnd(redactSensitiveText(printed || failure))
   }
 
-  /** Ends the process. Nothing more is reported. */
-  async close(): Promise<void> {
+  /**
+   * Ends the process. Nothing more is reported. One that works would go on until its input is read to the end; interrupted,
+   * it writes down how far it came.
+   */
+  async close(isWorking = false): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
+    if (isWorking) await this.#interrupt()
     this.#input.end()
     this.query.close()
     this.#request.release()

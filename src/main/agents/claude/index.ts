@@ -3,7 +3,7 @@ import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStopped
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import { legacyToSdkModelString } from '../../modelProxy'
-import { CLAUDE_CODE_CAPABILITIES } from './capabilities'
+import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
 import { createClaudeLogin } from './login'
 import { listClaudeModels } from './models'
@@ -42,8 +42,10 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
     binaryPath = await deps.binary()
     const [systemPrompt, mcpServers] = await Promise.all([deps.systemPrompt?.(start), deps.mcpServers?.(start)])
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model })
+    const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
     const window = windowToTell(deps, providerId, model)
-    const options = queryOptions(deps, { start, settings, events, route, window, binaryPath, systemPrompt, mcpServers })
+    const parts = { start, settings, events, route, networkEnvironment, window, binaryPath, systemPrompt, mcpServers }
+    const options = queryOptions(deps, parts)
     const { onMessage, onEnd } = events
     const { registerProcess } = deps
     const { release } = route
@@ -59,6 +61,7 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
     let running = { providerId, model }
     return {
       connection,
+      usesOwnLogin: route.usesOwnLogin,
       isOutdated: () => windowToTell(deps, running.providerId, running.model) !== window,
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
@@ -73,7 +76,7 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
   return {
     kind: 'claude-code',
     get capabilities() {
-      return { ...CLAUDE_CODE_CAPABILITIES, availableModels: deps.availableModels?.() ?? [] }
+      return claudeCodeCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
     },
 
     async startSession(start) {
@@ -104,11 +107,12 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
 }
 
 /** The models of the user's own login. */
-export async function listModelsOfClaudeLogin(
-  deps: Pick<ClaudeCodeAgentOptions, 'binary' | 'environment'>,
-): Promise<readonly DiscoveredModel[]> {
-  const [startQuery, binaryPath] = await Promise.all([loadSdk(), deps.binary()])
-  return listClaudeModels({ startQuery, binaryPath, environment: deps.environment() })
+export async function listModelsOfClaudeLogin(deps: {
+  readonly binary: () => Promise<string>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
+}): Promise<readonly DiscoveredModel[]> {
+  const [startQuery, binaryPath, environment] = await Promise.all([loadSdk(), deps.binary(), deps.environment()])
+  return listClaudeModels({ startQuery, binaryPath, environment })
 }
 
 /** It is large, and many runs of the app never need it. */

@@ -3,6 +3,8 @@ import type { ClaudeConnection } from './connection'
 /** A process together with its way to the models. */
 export interface OpenConnection {
   readonly connection: ClaudeConnection
+  /** The models are paid for by the user's login with Claude Code. */
+  readonly usesOwnLogin: boolean
   /** False: these models can only be reached by a new process. */
   setModel(model: string, providerId: string | null): Promise<boolean>
   /** It was told something of its model that holds no more. */
@@ -19,6 +21,8 @@ export class ProcessLink {
   readonly #open: (isCurrent: () => boolean) => Promise<OpenConnection>
   #link: Link | undefined
   #isStale = false
+  /** Until then an earlier process may still write to the record of the conversation. */
+  #dropped: Promise<unknown> = Promise.resolve()
 
   constructor(open: (isCurrent: () => boolean) => Promise<OpenConnection>) {
     this.#open = open
@@ -53,18 +57,20 @@ export class ProcessLink {
     this.#isStale = false
     const isCurrent = () => this.#link === link
     const link: Link = {
-      opened: this.#open(isCurrent).then(
-        async (open) => {
-          link.open = open
-          if (isCurrent()) return open
-          await open.connection.close()
-          throw new DOMException('aborted', 'AbortError')
-        },
-        (error) => {
-          if (isCurrent()) this.#link = undefined
-          throw error
-        },
-      ),
+      opened: this.#dropped
+        .then(() => this.#open(isCurrent))
+        .then(
+          async (open) => {
+            link.open = open
+            if (isCurrent()) return open
+            await open.connection.close()
+            throw new DOMException('aborted', 'AbortError')
+          },
+          (error) => {
+            if (isCurrent()) this.#link = undefined
+            throw error
+          },
+        ),
     }
     // Whoever waits for it hears of the failure.
     link.opened.catch(() => undefined)
@@ -76,10 +82,12 @@ export class ProcessLink {
     this.#link = undefined
   }
 
-  /** Ends it, also one that is just being started. */
-  async drop(): Promise<void> {
+  /** Ends it, also one that is just being started, or one that works. */
+  async drop(isWorking: boolean): Promise<void> {
     const link = this.#link
     this.#link = undefined
-    await link?.open?.connection.close()
+    const closed = link?.open?.connection.close(isWorking)
+    this.#dropped = Promise.allSettled([this.#dropped, closed])
+    await closed
   }
 }

@@ -46,6 +46,9 @@ export interface ClaudeMessage {
   readonly tasks?: readonly { readonly task_id: string }[]
   readonly patch?: { readonly status?: string; readonly description?: string; readonly error?: string }
 
+  // rate_limit_event: of a subscription
+  readonly rate_limit_info?: { readonly status?: string; readonly resetsAt?: number }
+
   // result
   readonly is_error?: boolean
   readonly result?: string
@@ -84,6 +87,8 @@ export interface ClaudeModelUsage {
   readonly cacheCreationInputTokens?: number
   readonly contextWindow?: number
   readonly costUSD?: number
+  /** "unknown": Claude Code has no price for this model and took another one's. */
+  readonly costBasis?: string
 }
 
 export interface ClaudeBlock {
@@ -104,7 +109,12 @@ export interface ClaudeStreamEvent {
   readonly index?: number
   readonly message?: ClaudeModelMessage
   readonly content_block?: ClaudeBlock
-  readonly delta?: { readonly type?: string; readonly text?: string; readonly thinking?: string }
+  readonly delta?: {
+    readonly type?: string
+    readonly text?: string
+    readonly thinking?: string
+    readonly partial_json?: string
+  }
   readonly usage?: ClaudeRequestUsage
 }
 

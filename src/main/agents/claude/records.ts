@@ -59,7 +59,10 @@ export function summarizeToolResult({ fullText }: ToolResultText): string {
 /** What was used since the result before, subagents included. Sums over the process also count what it resumed. */
 export function readUsage(message: ClaudeMessage, mainModel: string | undefined): TurnTokenUsage {
   const since = Object.values(message.model_usage_since_last_result ?? {})
-  const sum = (field: keyof ClaudeModelUsage) => since.reduce((total, usage) => total + (usage[field] ?? 0), 0)
+  const sum = (field: Exclude<keyof ClaudeModelUsage, 'costBasis'>) =>
+    since.reduce((total, usage) => total + (usage[field] ?? 0), 0)
+  const models = Object.entries(message.modelUsage ?? {})
+  const isPriced = !models.some(([, { costBasis }]) => costBasis === 'unknown')
   const { input_tokens = 0, output_tokens = 0, ...cache } = message.usage ?? {}
   const used = message.model_usage_since_last_result
     ? {
@@ -67,7 +70,7 @@ export function readUsage(message: ClaudeMessage, mainModel: string | undefined)
         outputTokens: sum('outputTokens'),
         cacheReadTokens: sum('cacheReadInputTokens'),
         cacheCreationTokens: sum('cacheCreationInputTokens'),
-        costUsd: sum('costUSD'),
+        ...(isPriced && { costUsd: sum('costUSD') }),
       }
     : {
         inputTokens: input_tokens,
@@ -75,7 +78,6 @@ export function readUsage(message: ClaudeMessage, mainModel: string | undefined)
         cacheReadTokens: cache.cache_read_input_tokens ?? 0,
         cacheCreationTokens: cache.cache_creation_input_tokens ?? 0,
       }
-  const models = Object.entries(message.modelUsage ?? {})
   const [, main] = models.find(([id]) => mainModel && id.startsWith(mainModel)) ?? models[0] ?? []
   return main?.contextWindow ? { ...used, contextWindow: main.contextWindow } : used
 }

@@ -11,6 +11,7 @@ import type {
   AgentStartOptions,
   AgentUserMessage,
   CloseReason,
+  CompactionResult,
   InteractionResolver,
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
@@ -49,7 +50,9 @@ export interface ClaudeSessionSettings {
   readonly providerId: string | null
   readonly effort: ClaudeEffort | undefined
   readonly permissionMode: ClaudePermissionMode
+  /** Beside the working directory: folders to read, and folders to work in. */
   readonly extraDirs: readonly string[]
+  readonly writableDirs: readonly string[]
   readonly resume: ClaudeResume | undefined
 }
 
@@ -103,6 +106,11 @@ export class ClaudeSession implements AgentSessionHandle {
   /** The names of those that are connected. */
   #mcpServers: readonly string[] = []
   #hasSessionGrants = false
+  #contextTokens = 0
+  /** While the subscription's usage is used up. */
+  #limitResetAtMs: number | undefined
+  /** As Claude Code reports it at the end of a turn. */
+  #contextWindow: number | undefined
   #model: string
   #providerId: string | null
   #effort: string | null
@@ -288,9 +296,10 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#turn = undefined
     const usage = turn.usage && { usage: turn.usage }
     const durationMs = Date.now() - turn.startedAt
-    if (turn.isCancelled) this.#emit('done', { status: 'cancelled', ...usage, durationMs })
+    const meta = turn.model ? { model: turn.model } : undefined
+    if (turn.isCancelled) this.#emit('done', { status: 'cancelled', ...usage, durationMs }, meta)
     else if (error) this.#emit('error', { ...error, isTerminal: true })
-    else this.#emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs })
+    else this.#emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs }, meta)
     turn.end()
     this.#modes.sync().catch((failure) => {
       this.#log.warn('plan turn end setPermissionMode failed', { error: errorText(failure) })
@@ -306,14 +315,24 @@ export class ClaudeSession implements AgentSessionHandle {
     } else if (message.type === 'assistant') this.#onAssistant(message, isMain)
     else if (message.type === 'user') this.#onUser(message)
     else if (message.type === 'system') this.#onSystem(message)
+    else if (message.type === 'conversation_reset') this.#onReset()
     else if (message.type === 'command_lifecycle') this.#onInputState(message.command_uuid, message.state)
+    else if (message.type === 'rate_limit_event') this.#onRateLimit(message.rate_limit_info ?? {})
     else if (message.type === 'result') this.#onResult(message)
+  }
+
+  #onRateLimit({ status, resetsAt }: NonNullable<ClaudeMessage['rate_limit_info']>): void {
+    this.#limitResetAtMs = status === 'rejected' && resetsAt ? resetsAt * 1000 : undefined
   }
 
   #onStreamEvent(event: ClaudeStreamEvent): void {
     if (event.type === 'message_start') this.#onActivity()
     this.#awaitModel()
     this.#decoder.streamEvent(event)
+    const speed = this.#turn?.speed
+    if (!speed?.observe(event)) return
+    const { outputTokens, tokenSpeed } = speed
+    this.#emit('status', { status: 'Generating...', isRunning: true, outputTokens, tokenSpeed })
   }
 
   #onUser(message: ClaudeMessage): void {
@@ -379,7 +398,13 @@ export class ClaudeSession implements AgentSessionHandle {
 
   #onCompacted({ trigger, pre_tokens: preTokens, post_tokens }: NonNullable<ClaudeMessage['compact_metadata']>): void {
     if (this.#turn) this.#turn.compacted = { tokensBefore: preTokens, estimatedTokensAfter: post_tokens }
+    if (post_tokens) this.#tellContextUse(post_tokens)
     this.#emit('compact_boundary', { ...(trigger && { trigger }), ...(preTokens && { preTokens }) })
+  }
+
+  #onReset(): void {
+    this.#tellContextUse(0)
+    this.#emit('compact_boundary', { trigger: 'clear' })
   }
 
   #onAssistant(message: ClaudeMessage, isMain: boolean): void {
@@ -394,14 +419,19 @@ export class ClaudeSession implements AgentSessionHandle {
     const { usage, model } = message.message ?? {}
     if (!turn || !usage) return
     turn.model = model
-    const { output_tokens: outputTokens } = usage
+    this.#tellContextUse(contextTokens(usage))
+    this.#awaitModel()
+  }
+
+  #tellContextUse(tokens: number): void {
+    this.#contextTokens = tokens
+    if (!this.#turn) return
     this.#emit('status', {
       status: 'Generating...',
       isRunning: true,
-      contextTokens: contextTokens(usage),
-      ...(outputTokens !== undefined && { outputTokens }),
+      contextTokens: tokens,
+      ...(this.#contextWindow && { contextWindow: this.#contextWindow }),
     })
-    this.#awaitModel()
   }
 
   /** The model may not be silent for ever. Tools and the user take the time that they need. */
@@ -414,7 +444,7 @@ export class ClaudeSession implements AgentSessionHandle {
     if (isResumeTargetMissing(message)) return void this.#onInvalidResume(message.errors?.join('\n') ?? '')
     const turn = this.#turn
     if (!turn) return
-    const error = message.is_error ? turnError(message, turn.sdkError) : undefined
+    const error = message.is_error ? turnError(message, turn.sdkError, this.#limitResetAtMs) : undefined
     if (error && !turn.isTaken) {
       // It could not even start, and is about to end.
       this.#conversation.forgetPlace()
@@ -424,7 +454,12 @@ export class ClaudeSession implements AgentSessionHandle {
     for (const input of turn.inputs) {
       if (message.user_message_uuids?.includes(input.uuid)) input.take('started')
     }
-    turn.add(readUsage(message, turn.model))
+    const usage = readUsage(message, turn.model)
+    turn.add({ ...usage, ...(this.#link.current?.usesOwnLogin && { isCostEstimate: true }) })
+    if (usage.contextWindow && usage.contextWindow !== this.#contextWindow) {
+      this.#contextWindow = usage.contextWindow
+      this.#tellContextUse(this.#contextTokens)
+    }
     this.#conversation.noteWritten()
     turn.heldEnd = () => this.#finish(turn, error, message.result)
     this.#endWhenNothingWaits(turn)
@@ -454,7 +489,8 @@ export class ClaudeSession implements AgentSessionHandle {
         providerId: this.#providerId,
         effort: toSdkEffort(this.#effort),
         permissionMode,
-        extraDirs: [...new Set([...this.#extraDirs, ...this.#writableDirs])],
+        extraDirs: this.#extraDirs,
+        writableDirs: this.#writableDirs,
         resume: this.#conversation.resume,
       },
       {
@@ -476,18 +512,20 @@ export class ClaudeSession implements AgentSessionHandle {
   }
 
   /** The next message starts another one. */
-  #dropProcess(): Promise<void> {
-    const dropped = this.#link.drop()
-    this.#forgetWork()
+  #dropProcess(reason = 'process_exit'): Promise<void> {
+    const dropped = this.#link.drop(this.#turn?.isTaken ?? false)
+    this.#forgetWork(reason)
     return dropped
   }
 
   /** What a process did ends with it. */
-  #forgetWork(): void {
-    this.#interactions.dismissAll('deny', 'process_exit')
+  #forgetWork(reason = 'process_exit'): void {
+    this.#interactions.dismissAll('deny', reason)
     this.#decoder.finish('process')
-    for (const taskId of this.#backgroundTasks) {
-      this.#emit('agent_task_update', { provider: 'claude-code', taskId, status: 'stopped' })
+    for (const taskId of new Set([...this.#taskParents.keys(), ...this.#backgroundTasks])) {
+      const parentToolUseId = this.#taskParents.get(taskId)
+      const call = parentToolUseId && { parentToolUseId }
+      this.#emit('agent_task_update', { provider: 'claude-code', taskId, status: 'stopped', ...call })
     }
     this.#backgroundTasks.clear()
     this.#taskParents.clear()
@@ -524,8 +562,7 @@ export class ClaudeSession implements AgentSessionHandle {
   async close({ reason }: CloseReason): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
-    this.#interactions.dismissAll('deny', 'session_closed')
-    const dropped = this.#dropProcess()
+    const dropped = this.#dropProcess('session_closed')
     const turn = this.#turn
     if (turn) {
       turn.isCancelled = true
@@ -626,7 +663,7 @@ export class ClaudeSession implements AgentSessionHandle {
     await this.#link.current?.connection.query.stopTask(taskId)
   }
 
-  async compactSession(instructions?: string): Promise<NonNullable<Turn['compacted']> | { readonly noop: true }> {
+  async compactSession(instructions?: string): Promise<CompactionResult> {
     this.#requireIdle()
     if (!this.#conversation.resume) return { noop: true }
     const sent = this.send({ type: 'user', content: instructions ? `/compact ${instructions}` : '/compact' })

@@ -34,12 +34,17 @@ export async function toClaudeMessage(
   return { type: 'user', uuid, parent_tool_use_id: null, message }
 }
 
-export function turnError(message: ClaudeMessage, sdkError: string | undefined): AgentErrorData {
+export function turnError(
+  message: ClaudeMessage,
+  sdkError: string | undefined,
+  limitResetAtMs?: number,
+): AgentErrorData {
   const { result, errors, api_error_status: status } = message
   return {
     message: result || errors?.join('\n') || 'Claude Code failed.',
     ...(sdkError && { sdkError }),
     ...(status && { errorStatus: status }),
+    ...(sdkError === 'rate_limit' && limitResetAtMs && { resetAtMs: limitResetAtMs }),
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
 import type { ClaudeUserMessage } from './protocol'
+import { ClaudeTokenSpeed } from './tokenSpeed'
 
 /** What has become of a message: Claude Code first has it in its queue, then comes to it. */
 type InputState = 'sent' | 'queued' | 'started' | 'refused'
@@ -48,6 +49,7 @@ export class TurnInput {
 export class Turn {
   readonly startedAt = Date.now()
   readonly inputs: TurnInput[] = []
+  readonly speed = new ClaudeTokenSpeed()
   /** Claude Code works on it: it can be interrupted. */
   isTaken = false
   isCancelled = false

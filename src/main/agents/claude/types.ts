@@ -15,6 +15,8 @@ export interface ClaudeCodeAgentOptions {
   readonly modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>
   /** What every agent process starts with. */
   readonly environment: () => Readonly<Record<string, string>>
+  /** What a program that goes to Anthropic itself needs beside it, on the network of this moment. */
+  readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
   /** Missing: Claude Code is asked for its own login. */
   readonly login?: ClaudeLogin
   readonly registerProcess?: RegisterAgentProcess

@@ -4,7 +4,7 @@ import net from 'node:net'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { askpassHelperScript, assessModelSwitchContext, createAgentEnvironment, createSystemProcessProbe } from '.'
+import { askpassHelperScript, createAgentEnvironment, createSystemProcessProbe } from '.'
 
 it('passes on what an agent needs, and no secret that stands in the environment of the app', () => {
   const env = {
@@ -59,23 +59,4 @@ it('asks the owner for a password over a socket with an odd name', async () => {
   await new Promise((resolve) => server.once('listening', resolve))
   expect(ask({})).toThrow()
   server.close()
-})
-
-it('rates how full a smaller context window would be', () => {
-  const cases = [
-    [0, 100_000, undefined, 'ok', 0],
-    [150_000, 100_000, undefined, 'overflow', 150],
-    [59_000, 100_000, undefined, 'ok', 59],
-    [79_000, 100_000, undefined, 'warn', 79],
-    [79_000, 100_000, 70, 'danger', 79],
-    [79_000, 100_000, 5, 'warn', 79],
-  ] as const
-  for (const [contextTokens, targetContextWindow, autoCompactThresholdPct, level, projectedPct] of cases) {
-    const conversation = {
-      contextTokens,
-      targetContextWindow,
-      ...(autoCompactThresholdPct && { autoCompactThresholdPct }),
-    }
-    expect(assessModelSwitchContext(conversation)).toEqual({ level, projectedPct })
-  }
 })

@@ -5,7 +5,7 @@ export {
   loopbackWithoutProxy,
 } from './agentEnvironment'
 export { askpassHelperScript, INPUT_HANDOFF_ROUTE_ENV, PID_HEADER, ROUTE_HEADER } from './askpass'
-export { assessModelSwitchContext, type ModelSwitchContextAssessment } from './modelSwitchContext'
+export { createNetworkBridge, type NetworkBridge } from './networkBridge'
 export { createSystemProcessProbe, type ProcessFacts, type ProcessProbe } from './processProbe'
 export { type CredentialMode, createSubagentModelResolver, type SubagentModelSources } from './subagentModel'
 export { computeToolchainThreadCapEnv } from './toolchainThreads'

@@ -2,6 +2,7 @@ import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { IdleWatchdog } from './idleWatchdog'
 import { PendingInteractions } from './pendingInteractions'
+import { TokenSpeedMeter } from './tokenSpeed'
 
 describe('pending interactions', () => {
   const request = (requestId: string): PermissionRequest => ({
@@ -84,4 +85,24 @@ describe('the idle watchdog', () => {
     vi.advanceTimersByTime(1000)
     expect(onIdle).toHaveBeenCalledOnce()
   })
+})
+
+it('measures how fast an agent writes, and counts what it has written', () => {
+  let time = 0
+  const meter = new TokenSpeedMeter(() => time)
+  const write = (seconds: number) => {
+    for (let piece = 0; piece < seconds * 10; piece++) {
+      meter.add('x'.repeat(40))
+      time += 100
+    }
+  }
+  write(3)
+  expect([meter.outputTokens, meter.tokenSpeed]).toEqual([300, 100])
+  meter.finish(320)
+  time += 60_000 // a tool runs
+  expect([meter.outputTokens, meter.tokenSpeed]).toEqual([320, 0])
+  write(2)
+  meter.begin() // the stream broke off
+  write(2)
+  expect([meter.outputTokens, meter.tokenSpeed]).toEqual([520, 100])
 })

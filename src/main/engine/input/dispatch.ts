@@ -33,7 +33,8 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   assertCurrent(dispatch)
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
-    await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
+    const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))
+    if (row === 'withdrawn') state.undelivered = state.undelivered.filter((entry) => entry !== earlier)
   }
   const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, item))
   if (row === 'withdrawn') return row
@@ -48,7 +49,7 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   assertCurrent(dispatch)
 
   turn.dispatchLifecycle = 'sending'
-  const session = await openSession(dispatch)
+  const session = await openSession(dispatch, sessionId)
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
@@ -56,8 +57,11 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   return 'taken'
 }
 
-async function openSession({ state, host, records, isDirectory }: DispatchTurn): Promise<LiveSession> {
-  const options = await step('HOST_NOT_READY', () => records.readCreateOptions(state.sessionId))
+export async function openSession(
+  { host, records, isDirectory }: Pick<DispatchDeps, 'host' | 'records' | 'isDirectory'>,
+  sessionId: string,
+): Promise<LiveSession> {
+  const options = await step('HOST_NOT_READY', () => records.readCreateOptions(sessionId))
   if (!options) throw new DispatchFailure('SESSION_NOT_FOUND', 'This session no longer exists.')
   await assertWorkingDir(options, isDirectory)
   return step(options.resumeSessionId ? 'REHYDRATE_FAILED' : 'LAZY_CREATE_FAILED', () => host.createSession(options))

@@ -18,5 +18,5 @@ export function explainDrainBlockGate(state: AgentInputState, isSessionRunning: 
   if (state.queuePaused) return state.queuePausedByRestore ? 'queue-paused-by-restore' : 'queue-paused'
   if (state.queueAbortPending) return 'abort-pending'
   if (state.recovery) return 'recovery-pending'
-  return state.activeTurn || isSessionRunning() ? 'dispatch-boundary-busy' : null
+  return state.activeTurn || state.isCompacting || isSessionRunning() ? 'dispatch-boundary-busy' : null
 }

@@ -28,6 +28,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
   }
   const queues = new Map<string, SessionQueue>()
   const listeners = new Listeners<[InputQueueProjection]>('input queue projection', log)
+  let isDisposed = false
   const onChange = (projection: InputQueueProjection) => listeners.call(projection)
 
   function queueOf(sessionId: string): SessionQueue {
@@ -45,7 +46,11 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
       // One queue that can't be read is tried again when its session is used.
       await Promise.allSettled(sessionIds.map((sessionId) => queueOf(sessionId).ensureQueueRestored()))
     },
-    enqueue: (sessionId, input) => queueOf(sessionId).enqueue(input),
+    enqueue(sessionId, input) {
+      // Nothing is stored any more.
+      if (isDisposed) throw new Error('The app is closing.')
+      queueOf(sessionId).enqueue(input)
+    },
     shouldQueueNewTurn: (sessionId) => queueOf(sessionId).shouldQueueNewTurn(),
     ensureQueueRestored: (sessionId) => queueOf(sessionId).ensureQueueRestored(),
     whenStored: (sessionId) => queueOf(sessionId).whenStored(),
@@ -56,11 +61,13 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     resume: (sessionId) => queueOf(sessionId).resume(),
     clearError: (sessionId) => queueOf(sessionId).clearError(),
     retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),
+    compact: (sessionId) => queueOf(sessionId).compact(),
     stop: (sessionId) => queueOf(sessionId).stop(),
     onTurnEnded: (sessionId, outcome) => queues.get(sessionId)?.onTurnEnded(outcome),
     onSessionClosed: (sessionId) => queues.get(sessionId)?.onSessionClosed(),
     getActiveInputClientIds: (sessionId) => queues.get(sessionId)?.getActiveInputClientIds() ?? [],
     async dispose() {
+      isDisposed = true
       await Promise.all([...queues.values()].map((queue) => queue.dispose()))
       listeners.clear()
     },

@@ -72,6 +72,8 @@ test('an input stopped while its agent starts never runs, but the next one bring
   expect(app.received()).toEqual([
     expect.stringMatching(/context only[\s\S]*delete everything[\s\S]*now[\s\S]*no, only the logs$/),
   ])
+  app.agent.handle.emit(done())
+  await settled()
   expect(app.disk).toEqual({ rows: ['delete everything', 'no, only the logs'], queue: [] })
 })
 
@@ -125,20 +127,35 @@ test('a vanished folder is named, and a new message goes on once it is back', as
   await settled()
   expect(app.shown()).toEqual({ retry: 'one', error: expect.stringContaining('/work') })
   expect(app.coordinator.getProjection('s1').errorReason).toBe('WORKDIR_MISSING')
-  app.folders.add('/work')
-  app.coordinator.enqueue('s1', inputOf('two'))
-  await settled()
-  expect([app.received(), app.shown()]).toEqual([['one'], { active: 'one', waiting: ['two'] }])
+  const restarted = startApp({ disk: app.disk })
+  await restarted.coordinator.restoreQueues()
+  expect(restarted.shown()).toEqual(app.shown())
+  for (const { folders, coordinator, received, shown } of [app, restarted]) {
+    folders.add('/work')
+    coordinator.enqueue('s1', inputOf('two'))
+    await settled()
+    expect([received(), shown()]).toEqual([['one'], { active: 'one', waiting: ['two'] }])
+  }
 })
 
-test('an agent that dies fails its turn once, and the next input gets a new one', async () => {
+test('an agent that dies fails its turn once; the next one is told of what it may have forgotten', async () => {
   const app = await appWith({}, 'one')
   app.agent.handle.die()
   await app.clock.advance(2000)
   expect(app.shown()).toEqual({ retry: 'one', error: expect.stringContaining('ended before it finished') })
   app.coordinator.enqueue('s1', inputOf('two'))
   await settled()
-  expect([app.agent.handles.length, app.received(), app.shown()]).toEqual([2, ['one', 'two'], { active: 'two' }])
+  const both = expect.stringMatching(/context only[\s\S]*one[\s\S]*now[\s\S]*two$/)
+  expect([app.agent.handles.length, app.received(), app.shown()]).toEqual([2, ['one', both], { active: 'two' }])
+
+  // The whole app is gone before the second agent has written anything down.
+  const restarted = startApp({ disk: app.disk })
+  await restarted.coordinator.restoreQueues()
+  await settled()
+  expect([restarted.received(), restarted.shown()]).toEqual([[], {}])
+  restarted.coordinator.enqueue('s1', inputOf('three'))
+  await settled()
+  expect(restarted.received()).toEqual([expect.stringMatching(/one[\s\S]*two[\s\S]*now[\s\S]*three$/)])
 })
 
 test('an input waits for a turn that the agent began by itself, and for one whose end was never reported', async () => {

@@ -3,7 +3,7 @@ import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { Logger } from '../../foundation/types'
 import type { TurnOutcome } from '../contracts'
 import type { SessionClock } from '../session/clock'
-import { type DispatchDeps, dispatchActiveTurn } from './dispatch'
+import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
 import { SESSION_RUNNING_RETRY_DELAY_MS } from './limits'
@@ -25,6 +25,9 @@ export interface SessionQueueDeps extends DispatchDeps {
   readonly log: Logger
   readonly onChange: (projection: InputQueueProjection) => void
 }
+
+/** Why a turn failed whose agent may have ended before it wrote the input down. */
+const AGENT_ENDED = new Set(['agent_process_ended', 'process_exit', 'turn_stalled'])
 
 /** The inputs of one session: which go to the agent, when, and what becomes of those that fail. */
 export class SessionQueue {
@@ -92,6 +95,27 @@ export class SessionQueue {
   clearError(): InputQueueProjection {
     dismissError(this.#state)
     return this.#changedAndDrained()
+  }
+
+  /** True when the agent has summarized its context. What is sent meanwhile waits. */
+  async compact(): Promise<boolean> {
+    await this.ensureQueueRestored()
+    const state = this.#state
+    if (state.activeTurn || state.isCompacting || this.#isSessionRunning()) return false
+    state.isCompacting = true
+    try {
+      const session = await openSession(this.#deps, state.sessionId)
+      return await session.compactSession()
+    } catch (error) {
+      const { code, message } = toDispatchFailure(error, 'SEND_FAILED')
+      state.error = message
+      state.errorReason = code
+      return false
+    } finally {
+      state.isCompacting = false
+      this.#changed()
+      this.#drain()
+    }
   }
 
   async stop(): Promise<void> {
@@ -296,12 +320,16 @@ export class SessionQueue {
   ) {
     const state = this.#state
     const wasStopped = state.queueAbortPending
+    const isForgotten = AGENT_ENDED.has(reason ?? '')
     state.activeTurn = null
     state.queueAbortPending = false
+    if (isForgotten) state.undelivered.push(...turn.earlier)
     if (!wasStopped && kind === 'error') {
       state.error = redactSensitiveText(message || 'Turn ended with an error')
       state.errorReason = reason ?? null
-      state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true }
+      state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
+    } else if (isForgotten) {
+      state.undelivered.push(turn.entry)
     } else if (!wasStopped && kind === 'cancelled') {
       // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
       state.queuePaused = state.pendingQueue.length > 0
@@ -326,7 +354,8 @@ export class SessionQueue {
     if (activeTurn?.dispatchLifecycle !== 'dispatched' || this.#isSessionRunning()) return
     this.#deps.log.warn('a turn ended without telling the input queue', { sessionId })
     const isAlive = this.#deps.host.getSession(sessionId)?.instanceId === activeTurn.sessionInstanceId
-    const lost = { kind: 'error', message: 'The agent ended before it finished.' } as const
+    const message = 'The agent ended before it finished.'
+    const lost = { kind: 'error', message, reason: 'agent_process_ended' } as const
     this.#settleActiveTurn(activeTurn, isAlive ? { kind: 'done' } : lost)
   }
 

@@ -27,8 +27,13 @@ export interface ActiveInputTurn {
 
 export type Recovery =
   | { readonly kind: 'queue-head'; readonly clientId: string }
-  /** `wasTaken`: the agent has the input, its turn failed. */
-  | { readonly kind: 'active-turn'; readonly entry: QueueEntry; readonly wasTaken: boolean }
+  /** `wasTaken`: the agent has the input, its turn failed. `isForgotten`: and it may not remember. */
+  | {
+      readonly kind: 'active-turn'
+      readonly entry: QueueEntry
+      readonly wasTaken: boolean
+      readonly isForgotten?: boolean
+    }
 
 /** Everything that is known of one session's inputs. */
 export interface AgentInputState {
@@ -36,7 +41,9 @@ export interface AgentInputState {
   restore: 'not-attempted' | 'running' | 'failed' | 'restored'
   pendingQueue: QueueEntry[]
   activeTurn: ActiveInputTurn | null
-  /** Inputs in the history that were stopped or given up before the agent had them. The next one brings them along. */
+  /** The agent summarizes its context, or is being started for that. */
+  isCompacting: boolean
+  /** Inputs in the history that the agent never had, or may not remember. The next one brings them along. */
   undelivered: QueueEntry[]
   recovery: Recovery | null
   queuePaused: boolean
@@ -54,6 +61,7 @@ export function createInitialInputState(sessionId: string): AgentInputState {
     restore: 'not-attempted',
     pendingQueue: [],
     activeTurn: null,
+    isCompacting: false,
     undelivered: [],
     recovery: null,
     queuePaused: false,
@@ -85,18 +93,26 @@ export function hasKnownClientId(state: AgentInputState, clientId: string): bool
   )
 }
 
-/** What must survive a crash: every input that the agent does not have for certain, in order. */
+/**
+ * What must survive a crash: every input that the agent does not have for certain, in order. While a turn runs, its agent
+ * may not have written down yet what it was asked.
+ */
 export function computeQueueSnapshotItems(state: AgentInputState): readonly StoredQueuedInput[] {
-  const { activeTurn, recovery } = state
-  const items = state.undelivered.map(({ item }): StoredQueuedInput => ({ ...item, delivery: 'stopped' }))
-  if (recovery?.kind === 'active-turn' && !recovery.wasTaken) items.push(toStored(recovery.entry, true))
-  if (activeTurn && activeTurn.dispatchLifecycle !== 'dispatched') {
-    items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
-  }
+  const { activeTurn, recovery, error: message, errorReason: reason } = state
+  const items = state.undelivered.map(toContext)
+  if (recovery?.kind === 'active-turn' && !recovery.wasTaken) {
+    const { item, mayHaveArrived } = recovery.entry
+    items.push({ ...item, delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } })
+  } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) items.push(toContext(recovery.entry))
+  if (activeTurn?.dispatchLifecycle === 'dispatched') {
+    items.push(...[...activeTurn.earlier, activeTurn.entry].map(toContext))
+  } else if (activeTurn) items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
   items.push(...state.pendingQueue.map((entry) => toStored(entry)))
   // A schedule makes its inputs anew.
   return items.filter(({ origin }) => origin?.kind !== 'scheduler')
 }
+
+const toContext = ({ item }: QueueEntry): StoredQueuedInput => ({ ...item, delivery: 'stopped' })
 
 function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): StoredQueuedInput {
   return mayHaveArrived || isOnItsWay ? { ...item, delivery: 'unknown' } : item

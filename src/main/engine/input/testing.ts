@@ -92,8 +92,10 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
     if (event.turnScope === 'background' || !isTerminalTurnEvent(event)) return
     const turnGeneration = event.sessionTurnGeneration ?? 0
     const about = { turnGeneration, sessionInstanceId }
-    if (event.type === 'error') coordinator.onTurnEnded('s1', { kind: 'error', message: event.data.message, ...about })
-    else if (event.type === 'done') {
+    if (event.type === 'error') {
+      const { message, reason } = event.data
+      coordinator.onTurnEnded('s1', { kind: 'error', message, ...(reason && { reason }), ...about })
+    } else if (event.type === 'done') {
       coordinator.onTurnEnded('s1', { kind: event.data.status === 'cancelled' ? 'cancelled' : 'done', ...about })
     }
   }

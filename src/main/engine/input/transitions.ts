@@ -8,7 +8,7 @@ export function goOn(state: AgentInputState, { repeatFailedTurn = false } = {}):
   if (recovery?.kind === 'active-turn' && (repeatFailedTurn || !recovery.wasTaken)) {
     const { entry, wasTaken } = recovery
     state.pendingQueue.unshift({ ...entry, mayHaveArrived: wasTaken || entry.mayHaveArrived === true })
-  }
+  } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) state.undelivered.push(recovery.entry)
   clearFailure(state)
   unpause(state)
 }
@@ -19,7 +19,7 @@ export function dismissError(state: AgentInputState): void {
   state.error = null
   state.errorReason = null
   if (recovery?.kind === 'active-turn') {
-    if (!recovery.wasTaken) state.undelivered.push(recovery.entry)
+    if (!recovery.wasTaken || recovery.isForgotten) state.undelivered.push(recovery.entry)
     state.recovery = null
   } else if (recovery) {
     // The failed input stands in the queue: the user resumes the queue or drops the input.
@@ -37,20 +37,30 @@ export function removeWaiting(state: AgentInputState, clientId: string): QueueEn
   return entry
 }
 
+const APP_ENDED = {
+  message: 'The app ended while this message was on its way to the agent.',
+  reason: 'DISPATCH_INTERRUPTED',
+}
+
 /** Puts the stored inputs before those that came meanwhile. */
 export function installStoredQueue(state: AgentInputState, stored: readonly StoredQueuedInput[]): void {
   const goesOn = state.pendingQueue.some(({ item }) => isUserInput(item))
   const waiting: QueueEntry[] = []
-  for (const { delivery, ...item } of stored) {
+  for (const { delivery, failure = APP_ENDED, ...item } of stored) {
     if (hasKnownClientId(state, item.clientId)) continue
     rememberClientId(state, item.clientId)
-    const entry = { item, isRestored: true, isPersisted: delivery === 'unknown' }
+    const entry = {
+      item,
+      isRestored: true,
+      isPersisted: delivery === 'unknown' || delivery === 'failed',
+      mayHaveArrived: delivery === 'unknown',
+    }
     if (delivery === 'stopped') state.undelivered.push(entry)
-    else if (delivery === 'unknown' && !state.recovery) {
-      state.recovery = { kind: 'active-turn', entry: { ...entry, mayHaveArrived: true }, wasTaken: false }
-      state.error = 'The app ended while this message was on its way to the agent.'
-      state.errorReason = 'DISPATCH_INTERRUPTED'
-    } else waiting.push({ ...entry, mayHaveArrived: delivery === 'unknown' })
+    else if (delivery && !state.recovery) {
+      state.recovery = { kind: 'active-turn', entry, wasTaken: false }
+      state.error = failure.message
+      state.errorReason = failure.reason
+    } else waiting.push(entry)
   }
   state.pendingQueue.unshift(...waiting)
   // No agent begins to work by itself because the app was started.

@@ -84,6 +84,14 @@ export class Maker implements SessionHost {
     return this.#activeSessions.get(id)
   }
 
+  async findUsableSession(id: string): Promise<Session | undefined> {
+    // A creation that fails leaves nothing to change; its caller has the error.
+    await this.#inFlightSessionCreations.get(id)?.catch(() => {})
+    const session = this.#activeSessions.get(id)
+    if (session?.getStatus() === 'aborting') await nextStatus(session)
+    return session && isUsable(session) ? session : undefined
+  }
+
   listActiveSessions(): readonly Session[] {
     return [...this.#activeSessions.values()]
   }
@@ -294,6 +302,15 @@ export class Maker implements SessionHost {
       this.#pendingLifecycleSteps.add(step)
     }
   }
+}
+
+function nextStatus(session: Session): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = session.onStatusChange(() => {
+      stop()
+      resolve()
+    })
+  })
 }
 
 function isUsable(session: Session): boolean {

@@ -16,7 +16,6 @@ const incomingInput = z.object({
     content: z.string(),
     createdAt: z.string(),
     persistedContent: z.string().optional(),
-    localSendPrecedingClientIds: z.array(id).optional(),
   }),
   createOpts: z.object({
     agentKind: z.enum(AGENT_KINDS),

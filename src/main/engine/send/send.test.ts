@@ -55,6 +55,13 @@ test('a stop also counts for what was sent right before it, and for nothing afte
   expect(shown()).toEqual({ active: 'two' })
 })
 
+test('what is sent while the app closes stays with its sender', async () => {
+  const { ask, coordinator } = serve()
+  const closed = coordinator.dispose()
+  expect(await ask(maker.send, 's1', inputOf('late'))).toMatchObject({ accepted: false, code: 'HOST_NOT_READY' })
+  await closed
+})
+
 test('what only the host may say falls away; a malformed input is refused', async () => {
   const { ask, coordinator } = serve()
   await ask(maker.send, 's1', inputOf('one'))
@@ -96,6 +103,23 @@ test.each(['load', 'save'])(
     expect([app.received(), app.shown()]).toEqual([['one'], {}])
   },
 )
+
+test('neither one message nor the whole queue grows without end', async () => {
+  const { ask, coordinator } = serve()
+  const send = (id: string, length: number) => ask(maker.send, 's1', { ...inputOf(id), text: 'x'.repeat(length) })
+  expect(await send('endless', 9e6)).toMatchObject({ accepted: false, message: expect.stringContaining('too long') })
+  const answers = []
+  for (const id of ['running', 'a', 'b', 'c', 'd', 'e']) answers.push(await send(id, 7e6))
+  expect(answers.map((answer) => (answer as { accepted: boolean }).accepted)).toEqual([
+    true,
+    true,
+    true,
+    true,
+    true,
+    false,
+  ])
+  expect(coordinator.getProjection('s1').pendingQueue).toHaveLength(4)
+})
 
 test('a background task is stopped, and an agent that can not do it is named', async () => {
   const { ask } = serve()

@@ -13,7 +13,7 @@ export interface SendRequestDeps {
   readonly router: Pick<Router, 'handle' | 'push'>
   readonly coordinator: InputCoordinator
   readonly transaction: SendTransaction
-  readonly host: Pick<SessionHost, 'getSession' | 'closeSession'>
+  readonly host: Pick<SessionHost, 'findUsableSession' | 'closeSession'>
   /** Whose data the pushes are. */
   readonly ownerStamp?: () => DataOwnerPushStamp | undefined
 }
@@ -34,14 +34,20 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
       return coordinator.getProjection(id)
     }),
     router.handle(maker.stopAgentTask, async (_, sessionId, taskId) => {
-      const session = host.getSession(requireSessionId(sessionId))
+      const id = requireSessionId(sessionId)
       const task = requireId(taskId, 'taskId required')
+      const session = await host.findUsableSession(id)
       await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
       return { ok: true } as const
     }),
     router.handle(maker.stopSessionBackgroundTasks, async (_, sessionId) => {
       await host.closeSession(requireSessionId(sessionId))
       return { ok: true } as const
+    }),
+    router.handle(maker.compact, async (_, sessionId) => {
+      const id = requireSessionId(sessionId)
+      const compacted = await coordinator.compact(id)
+      return { compacted, projection: coordinator.getProjection(id) }
     }),
     router.handle(input.getProjection, async (_, sessionId) => {
       const id = requireSessionId(sessionId)

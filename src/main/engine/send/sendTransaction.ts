@@ -4,7 +4,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputRecords } from '../contracts'
-import { MAX_WAITING_INPUTS } from './limits'
+import { MAX_INPUT_SIZE, MAX_QUEUE_SIZE, MAX_WAITING_INPUTS } from './limits'
 import { createSendLocks, type SendLocks } from './sendLocks'
 
 export interface SendTransactionDeps {
@@ -35,10 +35,15 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
     if (input.files?.some(({ path }) => path === undefined)) {
       return refuse('SEND_FAILED', 'An attachment has no file on this computer. Remove it or attach it again.')
     }
+    const size = JSON.stringify(input).length
+    if (size > MAX_INPUT_SIZE) {
+      return refuse('SEND_FAILED', 'The message is too long. Save its text as a file and attach that instead.')
+    }
     await coordinator.ensureQueueRestored(sessionId)
     const row = await records.readCreateOptions(sessionId)
     if (!row) return refuse('SESSION_NOT_FOUND', 'This session no longer exists.')
-    if (coordinator.getProjection(sessionId).pendingQueue.length >= MAX_WAITING_INPUTS) {
+    const { pendingQueue } = coordinator.getProjection(sessionId)
+    if (pendingQueue.length >= MAX_WAITING_INPUTS || JSON.stringify(pendingQueue).length + size > MAX_QUEUE_SIZE) {
       return refuse('SEND_FAILED', 'Too many messages are waiting in this session.')
     }
     const { extraDirs = row.extraDirs, writableDirs = row.writableDirs } = input.createOpts

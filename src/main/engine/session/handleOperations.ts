@@ -82,10 +82,12 @@ export abstract class HandleOperations {
     await requireOperation('stopBackgroundTask', this.handle.stopBackgroundTask).call(this.handle, taskId)
   }
 
-  async compactSession(instructions?: string): Promise<unknown> {
+  async compactSession(instructions?: string): Promise<boolean> {
     this.ensureActive()
     requireCapability('manualCompact', this.capabilities.manualCompact)
-    return requireOperation('manualCompact', this.handle.compactSession).call(this.handle, instructions)
+    const compact = requireOperation('manualCompact', this.handle.compactSession)
+    const { noop = false } = await compact.call(this.handle, instructions)
+    return !noop
   }
 
   async exportSessionHtml(outputPath?: string): Promise<string> {

@@ -1,19 +1,13 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { canBrowserShow } from '@marnu/maker-shared/browserFiles'
 import type { OpenPathResult } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { ShellOpener } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import type { Logger } from '../types'
 import { PATH_REFUSED_TEXT, type PathGuard } from './pathGuard'
-
-/** What every browser shows by itself. */
-const BROWSER_TYPES = new Set(
-  '.html .htm .xhtml .svg .pdf .xml .json .txt .png .jpg .jpeg .gif .webp .avif .bmp .ico .mp4 .webm .mp3 .wav'.split(
-    ' ',
-  ),
-)
 
 /** Whether an address may be handed to the system's browser. */
 export function isSafeExternalUrl(address: unknown): address is string {
@@ -68,7 +62,7 @@ export function createOpenerRequests(opener: ShellOpener, isAllowed: PathGuard, 
       const { filePath, fileUrl, hasUrlState } = file
       if (!isAllowed(filePath)) throwIpcError('BROWSER_FILE_PATH_NOT_ALLOWED', PATH_REFUSED_TEXT)
       const status = await fs.stat(filePath).catch(() => throwIpcError('BROWSER_FILE_NOT_FOUND', 'File not found'))
-      if (!status.isFile() || !BROWSER_TYPES.has(path.extname(filePath).toLowerCase())) {
+      if (!status.isFile() || !canBrowserShow(filePath)) {
         throwIpcError('BROWSER_FILE_UNSUPPORTED_TYPE', 'browsers do not show this kind of file')
       }
       // The system opens a path as well as its address, but only the address keeps a query or a fragment.

@@ -1,10 +1,9 @@
-import type { AgentResourceSettings, CustomizableSettings } from '@marnu/maker-shared/channels'
+import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
 import { settingsChannels } from '@marnu/maker-shared/channels'
-import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { requireObject } from '../arguments'
-import { createLogger } from '../logger'
-import type { OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
+import { registerSettingsGroup, type SettingsStore } from './settingsGroup'
 import { clampedIntegerOr, membersOf, oneOfOr } from './values'
 
 export const MAX_CONCURRENT_COMMANDS_CAP = 32
@@ -45,51 +44,24 @@ export function validateAgentResourceSettingValue(key: keyof AgentResourceSettin
   } else if (typeof value !== 'boolean') refuse(`${key} must be a boolean`)
 }
 
-type AgentResourceStore = Pick<
-  OverrideSettingsFile<AgentResourceSettings>,
-  'readState' | 'write' | 'reset' | 'invalidateIfChanged'
->
-
 /** The answer takes the handlers away again. */
-export function registerAgentResourceRequests(router: Pick<Router, 'handle'>, store: AgentResourceStore): () => void {
-  const channels = settingsChannels.agentResources
-  const state = (): CustomizableSettings<AgentResourceSettings> => {
-    const { value, ...rest } = store.readState()
-    return { ...value, ...rest }
-  }
-  const stops = [
-    router.handle(channels.get, () => {
-      store.invalidateIfChanged()
-      return state()
-    }),
-    router.handle(channels.set, (_caller, change) => {
+export function registerAgentResourceRequests(
+  router: Pick<Router, 'handle'>,
+  store: SettingsStore<AgentResourceSettings>,
+): () => void {
+  return registerSettingsGroup(router, settingsChannels.agentResources, {
+    label: 'agent resource settings',
+    store,
+    parsePatch(change) {
       const { key, value } = requireObject(change, 'change')
       if (typeof key !== 'string' || !key) throwIpcError('INVALID_PARAMS', 'key required')
       if (!isAgentResourceKey(key)) throwIpcError('INVALID_PARAMS', `unknown key: ${key}`)
       validateAgentResourceSettingValue(key, value)
-      reportFailure('agent resource settings write failed', () => store.write(key, value as never))
-      return state()
-    }),
-    router.handle(channels.reset, () => {
-      reportFailure('agent resource settings reset failed', () => store.reset())
-      return state()
-    }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+      return { [key]: value }
+    },
+  })
 }
 
 function isAgentResourceKey(key: string): key is keyof AgentResourceSettings {
   return Object.hasOwn(AGENT_RESOURCE_DEFAULTS, key)
-}
-
-function reportFailure(message: string, change: () => void): void {
-  try {
-    change()
-  } catch (error) {
-    if (isIpcError(error)) throw error
-    createLogger('agent-resource-settings').error(message, error)
-    throwIpcError('INTERNAL', message)
-  }
 }

@@ -1,5 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { ClaudeCodeCompactionSettings } from '@marnu/maker-shared/channels'
+import { DEFAULT_AUTO_COMPACT_PCT, MAX_AUTO_COMPACT_PCT, MIN_AUTO_COMPACT_PCT } from '@marnu/maker-shared/contextUse'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { atomicWriteFileSync, readAtomicFileSync } from '../atomicFiles'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -7,14 +10,6 @@ import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overri
 import { clampedIntegerOr, membersOf } from './values'
 
 // At which part of the context window the agents compact their context on their own, in percent.
-
-export const DEFAULT_AUTO_COMPACT_PCT = 80
-export const MIN_AUTO_COMPACT_PCT = 20
-export const MAX_AUTO_COMPACT_PCT = 95
-
-export interface ClaudeCodeCompactionSettings {
-  readonly claudeCodeAutoCompactPct: number
-}
 
 export interface PiCompactionSettings {
   readonly piAutoCompactPct: number
@@ -35,6 +30,17 @@ export function createClaudeCodeCompaction(place: CompactionPlace): OverrideSett
     label: 'compaction',
     ...(place.scopeKey ? { scopeKey: place.scopeKey } : {}),
   })
+}
+
+/** What a page wants to change. */
+export function parseCompactionPatch(value: unknown): Partial<ClaudeCodeCompactionSettings> {
+  const { claudeCodeAutoCompactPct: pct } = membersOf(value)
+  const isPercent = typeof pct === 'number' && Number.isInteger(pct)
+  if (!isPercent || pct < MIN_AUTO_COMPACT_PCT || pct > MAX_AUTO_COMPACT_PCT) {
+    const range = `${MIN_AUTO_COMPACT_PCT} to ${MAX_AUTO_COMPACT_PCT}`
+    return throwIpcError('INVALID_PARAMS', `claudeCodeAutoCompactPct must be a whole number from ${range}`)
+  }
+  return { claudeCodeAutoCompactPct: pct }
 }
 
 /** An owner who had set Claude Code's threshold before pi had its own starts with the same one for pi. */

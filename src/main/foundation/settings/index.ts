@@ -1,27 +1,33 @@
 import path from 'node:path'
-import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
+import type {
+  AgentResourceSettings,
+  ClaudeCodeCompactionSettings,
+  SubagentModelSettings,
+} from '@marnu/maker-shared/channels'
+import { settingsChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../logger'
 import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
+import type { Router } from '../router'
 import { AGENT_RESOURCE_DEFAULTS, normalizeAgentResourceSettings } from './agentResources'
 import { type AppLanguageSettings, normalizeAppLanguage } from './appLanguage'
 import {
-  type ClaudeCodeCompactionSettings,
   createClaudeCodeCompaction,
   createPiCompaction,
   type PiCompactionSettings,
+  parseCompactionPatch,
 } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
+import { registerSettingsGroup } from './settingsGroup'
 import {
   normalizeSubagentModelSettings,
+  parseSubagentModelPatch,
   readSubagentModelSettingsState,
   SUBAGENT_MODEL_DEFAULTS,
-  type SubagentModelSettings,
 } from './subagentModels'
 import { booleanOr, membersOf, oneOfOr } from './values'
 
 export { MAX_CONCURRENT_COMMANDS_CAP, registerAgentResourceRequests } from './agentResources'
 export { type AppLanguageSettings, registerAppLanguageRequests } from './appLanguage'
-export { parseSubagentModelPatch, type SubagentModelSettings } from './subagentModels'
 
 export interface AgentSwitchSettings {
   readonly maker: boolean
@@ -81,6 +87,28 @@ export function createSmallSettings({ userDataDir, ownerDir, ownerScopeKey }: Sm
     appLanguage: group<AppLanguageSettings>('app-language', { language: null }, normalizeAppLanguage),
     readSubagentModelSettingsState: () => readSubagentModelSettingsState(subagentModels),
     readLspModeSettings: createLspModeReader(path.join(userDataDir, 'lsp-mode-settings.json')),
+  }
+}
+
+/** How Claude Code works, as the settings page changes it. The answer takes the handlers away again. */
+export function registerClaudeCodeSettings(
+  router: Pick<Router, 'handle'>,
+  settings: Pick<SmallSettings, 'claudeCodeCompaction' | 'subagentModels' | 'readSubagentModelSettingsState'>,
+): () => void {
+  const stops = [
+    registerSettingsGroup(router, settingsChannels.claudeCodeCompaction, {
+      label: 'compaction settings',
+      store: settings.claudeCodeCompaction,
+      parsePatch: parseCompactionPatch,
+    }),
+    registerSettingsGroup(router, settingsChannels.subagentModels, {
+      label: 'subagent model settings',
+      store: { ...settings.subagentModels, readState: settings.readSubagentModelSettingsState },
+      parsePatch: parseSubagentModelPatch,
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
   }
 }
 

@@ -4,7 +4,12 @@ import { settingsChannels } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Router } from '../router'
 import { makeTestDir } from '../testProcesses'
-import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from '.'
+import {
+  createSmallSettings,
+  registerAgentResourceRequests,
+  registerAppLanguageRequests,
+  registerClaudeCodeSettings,
+} from '.'
 
 let directory: string
 beforeEach(() => {
@@ -96,6 +101,19 @@ describe('requests', () => {
     expect(call(reset)).toMatchObject({ maxConcurrentCommands: 0, isCustomized: false })
     stop()
     expect(handlers.size).toBe(0)
+  })
+
+  it('change how Claude Code works', () => {
+    registerClaudeCodeSettings(router, open())
+    const { claudeCodeCompaction, subagentModels } = settingsChannels
+    expect(call(claudeCodeCompaction.set, { claudeCodeAutoCompactPct: 60 })).toMatchObject({ isCustomized: true })
+    for (const pct of [20, 99, 60.5, '60', undefined]) {
+      expect(() => call(claudeCodeCompaction.set, { claudeCodeAutoCompactPct: pct })).toThrow('INVALID_PARAMS')
+    }
+    expect(call(subagentModels.set, { claudeCode: 'm', claudeCodeProviderId: 'p' })).toMatchObject({ claudeCode: 'm' })
+    expect(() => call(subagentModels.set, { claudeCode: 1 })).toThrow('must be a valid string or null')
+    expect(open().claudeCodeCompaction.read()).toEqual({ claudeCodeAutoCompactPct: 60 })
+    expect(call(subagentModels.reset)).toMatchObject({ claudeCode: null, claudeCodeProviderId: null })
   })
 
   it('keep the language of the app', () => {

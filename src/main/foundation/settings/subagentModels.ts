@@ -1,14 +1,8 @@
+import type { SubagentModelSettings } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile, OverrideSettingsState } from '../overrideSettings'
 import { membersOf } from './values'
-
-export interface SubagentModelSettings {
-  /** The model of Claude Code's subagents; null leaves the choice to the agent. */
-  readonly claudeCode: string | null
-  readonly claudeCodeProviderId: string | null
-  readonly codexSmartSubagentRouting: boolean
-}
 
 export const SUBAGENT_MODEL_DEFAULTS: SubagentModelSettings = {
   claudeCode: null,

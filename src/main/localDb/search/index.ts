@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { registerAuthorityProjection } from '../rows/authorityProjection'
 import { assertCjkSegRegistered, registerCjkSeg } from './cjkSeg'
+import { registerMatchingPassage } from './matchingPassage'
 import { registerMessageSearchText } from './messageSearchText'
 
 export { cjkSeg, cjkSegAligned } from './cjkSeg'
@@ -19,6 +20,7 @@ export { askUserVisibleText, extractText, messageSearchText } from './messageSea
 export function registerSqlFunctions(connection: Database): void {
   registerCjkSeg(connection)
   registerMessageSearchText(connection)
+  registerMatchingPassage(connection)
   registerAuthorityProjection(connection)
   assertCjkSegRegistered(connection)
 }

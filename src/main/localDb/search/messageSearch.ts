@@ -5,6 +5,7 @@ export interface MessageSearchRequest {
   /** The matches that are ranked: the newest ones. A common word has far too many to rank them all. */
   readonly poolLimit: number
   readonly sessionIds?: readonly string[]
+  readonly excludedSessionIds?: readonly string[]
   readonly sessionStatuses?: readonly string[]
   readonly sessionSources?: readonly string[]
   readonly workingDir?: string
@@ -15,6 +16,8 @@ export interface MessageSearchRequest {
   readonly toMs?: number
   /** Leaves out what was cleared from its session. */
   readonly excludeCleared?: boolean
+  /** Leaves out sessions that no list shows. */
+  readonly excludeHidden?: boolean
 }
 
 export interface MessageSearchHit {
@@ -44,8 +47,10 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
   sessions.add('source IN (SELECT value FROM json_each(?))', request.sessionSources)
   sessions.add('working_dir = ?', request.workingDir)
   sessions.add('agent_kind = ?', request.agentKind)
+  if (request.excludeHidden) sessions.sql.push("hidden_at IS NULL AND orca_role IS NOT 'worker'")
   // What the index itself can tell comes first: it spares the look-up of the message.
   index.add('messages_fts.session_id IN (SELECT value FROM json_each(?))', request.sessionIds)
+  index.add('messages_fts.session_id NOT IN (SELECT value FROM json_each(?))', request.excludedSessionIds)
   index.add('messages_fts.role IN (SELECT value FROM json_each(?))', request.roles)
   if (sessions.sql.length) {
     index.sql.push(`messages_fts.session_id IN (SELECT id FROM sessions WHERE ${sessions})`)

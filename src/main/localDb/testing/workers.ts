@@ -37,3 +37,35 @@ export async function buildWorkers(...more: string[]): Promise<string> {
   })
   return directory
 }
+
+/**
+ * Lets a test end the database worker in the middle of its work: before the next named transaction runs, or when it has
+ * run and only the answer is missing.
+ */
+export function makeWorkerBreakable(workersDir: string): (when: 'before' | 'after') => void {
+  const inDir = (name: string) => path.join(workersDir, name)
+  fs.renameSync(inDir('database.js'), inDir('soundDatabase.js'))
+  fs.writeFileSync(inDir('database.js'), "import './breaker.js'\nimport './soundDatabase.js'\n")
+  fs.writeFileSync(
+    inDir('breaker.js'),
+    `import fs from 'node:fs'
+    import { parentPort } from 'node:worker_threads'
+    const order = ${JSON.stringify(inDir('end-worker'))}
+    const endWhenOrdered = (when) => {
+      if (!fs.existsSync(order) || fs.readFileSync(order, 'utf8') !== when) return
+      fs.rmSync(order)
+      process.exit(1)
+    }
+    let op
+    parentPort.on('message', (request) => {
+      op = request.op
+      if (op === 'tx') endWhenOrdered('before')
+    })
+    const post = parentPort.postMessage.bind(parentPort)
+    parentPort.postMessage = (message) => {
+      if (op === 'tx' && 'result' in message) endWhenOrdered('after')
+      post(message)
+    }`,
+  )
+  return (when) => fs.writeFileSync(inDir('end-worker'), when)
+}

@@ -116,7 +116,10 @@ function storeUserInput(connection: Database, args: unknown): StoredInput {
     startTurn.run(at, sessionId)
     const isFirstTitle = title !== null && session.title === ''
     connection
-      .prepare('UPDATE sessions SET title = ?, user_send_at = ?, updated_at = max(updated_at, ?) WHERE id = ?')
+      .prepare(
+        // Who writes in an archived session works with it again.
+        `UPDATE sessions SET title = ?, status = 'active', user_send_at = ?, updated_at = max(updated_at, ?) WHERE id = ?`,
+      )
       .run(isFirstTitle ? title : session.title, at, at, sessionId)
     countOneMore(connection, sessionId, 'user')
     if (preview) setPreview(connection, sessionId, preview)

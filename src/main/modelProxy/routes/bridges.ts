@@ -74,7 +74,9 @@ export function createBridge(route: BridgeRoute, spoken: WireProtocol, modelId: 
     ...(isChatGpt(upstreamBase) ? { fastServiceTier: 'priority' } : {}),
     buildHeaders: () => headers,
   } as const
-  return createResponsesHandler({ providers: [configuration], logger, fetch: atPath(fetch, route) })
+  const { TOVRA_WIRE_DIAGNOSTICS: logs, TOVRA_WIRE_DIAGNOSTICS_STRICT: isStrict } = process.env
+  const diagnostics = { wireDiagnostics: logs === '1', wireDiagnosticsStrict: isStrict === '1' }
+  return createResponsesHandler({ providers: [configuration], logger, fetch: atPath(fetch, route), ...diagnostics })
 }
 
 export const upstreamModelId = (id: string, prefix: string): string => {

@@ -1,13 +1,18 @@
+import { adaptToResponsesUpstream, takesOnlyFunctions } from '@marnu/model-bridges/compatibility/index'
 import {
   annotateEmptyResponsesToolOutputs,
   backfillWebSearchQueries,
   composeSseBlockRewrites,
+  createItemIdRewrite,
+  createNamespaceScrub,
   createSnapshotRewrite,
   createStatusBackfill,
+  dropUnnamedImages,
+  repairResponsesEventNullArrays,
   rewriteEvents,
   stripCanonicalOnlyToolFields,
 } from '@marnu/model-bridges/responsesRepairs/index'
-import { routeTools } from '@marnu/model-bridges/routedTools/index'
+import { createArgumentRepair, routeTools } from '@marnu/model-bridges/routedTools/index'
 import type { JsonObject, SseBlockRewrite } from '@marnu/model-bridges/types'
 
 export interface Repaired {
@@ -18,18 +23,36 @@ export interface Repaired {
 
 const OFFICIAL_HOSTS = new Set(['api.openai.com', 'chatgpt.com'])
 
-/** Codex uses more of the Responses API than most services beside OpenAI's own know, and relies on more in the answers. */
-export function repairCodexRequest(body: JsonObject, upstream: string, takesCustomTools: boolean): Repaired {
-  if (OFFICIAL_HOSTS.has(new URL(upstream).hostname)) return { body }
-  const repairs = [stripCanonicalOnlyToolFields, annotateEmptyResponsesToolOutputs, backfillWebSearchQueries]
-  const tools = routeTools(
-    repairs.reduce((repaired, repair) => repair(repaired), body),
-    { supportsCustomTools: takesCustomTools, supportsNamespaces: false, supportsToolSearch: false },
-  )
+const REPAIRS = [
+  stripCanonicalOnlyToolFields,
+  annotateEmptyResponsesToolOutputs,
+  backfillWebSearchQueries,
+  dropUnnamedImages,
+]
+
+/**
+ * Codex uses more of the Responses API than most services beside OpenAI's own know, and relies on more in the answers.
+ * `address` is where the request goes.
+ */
+export function repairCodexRequest(body: JsonObject, address: string, takesCustomTools: boolean): Repaired {
+  if (OFFICIAL_HOSTS.has(new URL(address).hostname)) return { body }
+  const tools = routeTools(body, {
+    supportsCustomTools: takesCustomTools && !takesOnlyFunctions(address, body.model),
+    supportsNamespaces: false,
+    supportsToolSearch: false,
+  })
+  const adapted = adaptToResponsesUpstream(tools.body, address)
+  const repaired = REPAIRS.reduce((changed, repair) => repair(changed), adapted)
   const rewrite = composeSseBlockRewrites(
-    createSnapshotRewrite(tools.body),
-    rewriteEvents([createStatusBackfill()]),
+    createItemIdRewrite({ repairInvalidIds: true }),
+    createSnapshotRewrite(repaired),
+    rewriteEvents([
+      repairResponsesEventNullArrays,
+      createStatusBackfill(),
+      createNamespaceScrub(body),
+      createArgumentRepair(repaired),
+    ]),
     tools.createRewrite(),
   )
-  return { body: tools.body, rewrite }
+  return { body: repaired, rewrite }
 }

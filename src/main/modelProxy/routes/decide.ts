@@ -3,6 +3,7 @@ import type { CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCat
 import { isObject, isText } from '@marnu/model-bridges/shared/json'
 import type { BridgeLogger, FetchFunction, JsonObject, RouteDecision } from '@marnu/model-bridges/types'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
+import type { ImageRoute } from '../imagesInWords'
 import type { ModelProxyOptions, SessionRoute } from '../types'
 import { createBridge, upstreamModelId } from './bridges'
 import { readRouteHeaders } from './credentials'
@@ -15,7 +16,8 @@ import {
   unroutableModelDecision,
   updatingProviderRouteDecision,
 } from './localErrors'
-import { defaultProviderForModel, providerRoutingForModel } from './providerRouting'
+import { defaultProviderForModel, findModel, providerRoutingForModel } from './providerRouting'
+import { describeMissingModel, describeMissingProvider } from './rejections'
 
 export interface RoutedRequest {
   readonly agent: AgentKind
@@ -34,6 +36,8 @@ export interface Decided extends RouteDecision {
   /** The name under which the upstream knows the requested model, where it differs. */
   readonly upstreamModel?: string
   readonly takesCustomTools?: boolean
+  /** Set for a model that is known to see no images. */
+  readonly withoutImages?: ImageRoute
 }
 
 export interface DecideOptions extends Pick<ModelProxyOptions, 'accounts' | 'providers' | 'catalog'> {
@@ -61,8 +65,14 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
 
   const spoken = routing.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
   const headers = await readRouteHeaders({ provider, agent, routing, protocol: spoken }, options)
-  const shared = { providerId: id, upstreamBase: routing.upstream, dispatchGenerationValid: () => !isChanging() }
   const fetch = options.fetchFor(id, agent)
+  const isBlind = modelId !== undefined && findModel(provider, agent, modelId)?.supportsImageInput === false
+  const shared = {
+    providerId: id,
+    upstreamBase: routing.upstream,
+    dispatchGenerationValid: () => !isChanging(),
+    ...(isBlind ? { withoutImages: { provider, agent, fetch } } : {}),
+  }
   const route = { agent, provider, routing, protocol: spoken, headers, fetch, log: options.log }
   const localHandler = createBridge(route, protocol, modelId ?? '')
   if (localHandler) return { ...shared, localHandler }
@@ -87,13 +97,13 @@ function findProvider(
   if (wanted) {
     const isUsable = wanted !== 'pelim' || accounts.getAppCapabilities().canUseMarnuGateway
     const provider = isUsable ? providers.find(({ id }) => id === wanted) : undefined
-    return provider ? { provider } : { refusal: missingRoute(agent, `provider '${wanted}' is not available`) }
+    return provider ? { provider } : { refusal: missingRoute(agent, describeMissingProvider(wanted)) }
   }
   if (!modelId) return { refusal: missingRoute(agent, 'the request names neither a provider nor a model') }
   const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, modelId)
   if (implicit.kind === 'provider') return implicit
   if (implicit.kind === 'ambiguous') return { refusal: refuseAmbiguousImplicitProviderRoute(modelId) }
-  return { refusal: missingRoute(agent, `no provider offers model '${modelId}'`) }
+  return { refusal: missingRoute(agent, describeMissingModel(catalog.getActiveCatalog(), agent, modelId)) }
 }
 
 const missingRoute = (agent: AgentKind, detail: string): Decided =>

@@ -1,6 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogModel, CatalogProvider, ModelCatalog, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
+import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi, resolvePiModelRoute } from '@marnu/model-providers/wireProtocols'
 
 /** Claude Code marks the variant with the large context window so; the catalog knows the plain id. */
@@ -53,6 +54,9 @@ export function defaultProviderForModel(catalog: ModelCatalog, agent: AgentKind,
   const offering = catalog.providers.filter(
     (provider) => provider.routing[agent] && !provider.routing[agent]?.disabled && findModel(provider, agent, modelId),
   )
+  // A model that only xAI has is reached there, whoever else resells it.
+  const exclusive = exclusiveXaiCatalogModelId(withoutContextMark(modelId)) && offering.find(({ id }) => id === 'xai')
+  if (exclusive) return { kind: 'provider', provider: exclusive }
   const [provider, ...others] = offering
   if (!provider) return { kind: 'none' }
   return others.length && agent === 'claude-code' ? { kind: 'ambiguous' } : { kind: 'provider', provider }

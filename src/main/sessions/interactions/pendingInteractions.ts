@@ -94,6 +94,9 @@ export class PendingInteractions {
     this.#entries.delete(entry)
     clearTimeout(entry.timeoutId)
     this.#storeDecision(entry, decision, dismissedBy)
+    // The agent goes on to carry the plan out.
+    const isPlanApproved = decision.kind === 'plan_review' && decision.behavior === 'allow'
+    if (isPlanApproved) this.#persister.leavePlanMode(entry.sessionId, entry.owner)
     entry.resolve(decision)
   }
 

@@ -5,6 +5,7 @@ import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared
 import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueuedInput } from '../../engine'
 import type { Logger } from '../../foundation/types'
+import { repeatAfterLoss } from '../../localDb'
 import type { CaptureOwner, OwnerWork } from '../ownerWork'
 import { toSessionMessage } from '../rows/messageRow'
 import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
@@ -106,13 +107,17 @@ export class StoredInputs implements InputRecords {
   async saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void> {
     const { db } = this.#captureOwner()
     if (!inputs.length) {
-      await db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
+      await repeatAfterLoss(() =>
+        db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId]),
+      )
       return
     }
-    await db.exec(
-      `INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)
-       ON CONFLICT (session_id) DO UPDATE SET payload = excluded.payload`,
-      [sessionId, JSON.stringify(inputs)],
+    await repeatAfterLoss(() =>
+      db.exec(
+        `INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)
+         ON CONFLICT (session_id) DO UPDATE SET payload = excluded.payload`,
+        [sessionId, JSON.stringify(inputs)],
+      ),
     )
   }
 
@@ -168,7 +173,7 @@ export class StoredInputs implements InputRecords {
       sessionId,
       patch: {
         turnStartedAt: at,
-        ...(isNew && { lastUserSendAt: at, updatedAt: at }),
+        ...(isNew && { status: 'active', lastUserSendAt: at, updatedAt: at }),
         ...(isNew && preview && { preview }),
         ...(stored.title && { title: stored.title }),
       },

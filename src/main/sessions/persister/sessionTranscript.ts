@@ -1,9 +1,9 @@
-import type { AgentEventData, AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentEventData, AgentMeta, AgentTaskUpdate, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
-import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
+import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
-import { MAX_INLINE_IMAGE_CHARS, MAX_KNOWN_ROWS } from '../limits'
+import { MAX_KNOWN_ROWS } from '../limits'
 import { BoundedMap } from './boundedMap'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
@@ -23,7 +23,8 @@ interface KnownRow {
 export interface TranscriptWrites {
   /** The text has changed; whoever stores it reads it when its turn comes. */
   textChanged(text: StreamedText): void
-  store(message: Omit<MessageWrite, 'sessionId'>): void
+  /** A picture becomes the message's content once it is kept. */
+  store(message: Omit<MessageWrite, 'sessionId'>, picture?: AgentEventData['image']): void
   /** Adds to the metadata of the latest call of this id. */
   patchToolMeta(toolUseId: string, patch: AgentMeta): void
 }
@@ -33,6 +34,8 @@ export class SessionTranscript {
   readonly texts: StreamedTexts
   /** When the open turn began, or null between turns. */
   turnStartedAt: number | null = null
+  /** Subagents and commands that work beside the turns, by their id. */
+  readonly runningTasks = new Map<string, AgentTaskUpdate>()
   readonly #writes: TranscriptWrites
   readonly #tools = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
   readonly #results = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
@@ -187,18 +190,22 @@ export class SessionTranscript {
   }
 
   #persistImage(data: AgentEventData['image'], meta: AgentMeta): PersistedEvent {
-    if (!data.url || data.url.length > MAX_INLINE_IMAGE_CHARS) return {}
+    if (!data.url) return {}
     const row = { clientId: createId(), createdAt: this.now() }
-    const content = JSON.stringify(data)
-    this.#writes.store({ ...row, role: 'image', content, toolUseId: data.toolUseId, agentMeta: meta })
+    this.#writes.store({ ...row, role: 'image', content: '', toolUseId: data.toolUseId, agentMeta: meta }, data)
     return placeOf(row)
   }
 
-  /** How a background task ended stands on the call that started it. */
-  #noteTask({ toolUseId, status }: AgentEventData['agent_task_update']): void {
-    if (toolUseId && status !== 'running' && status !== 'pending') {
-      this.#writes.patchToolMeta(toolUseId, { agentTaskStatus: status })
+  /** How a task ended stands on the call that started it. */
+  #noteTask(update: AgentEventData['agent_task_update']): void {
+    const { taskId, status, parentToolUseId, toolUseId = parentToolUseId } = update
+    const known = this.runningTasks.get(taskId)
+    if (isRunningTask(update)) {
+      this.runningTasks.set(taskId, { ...known, ...update })
+      return
     }
+    this.runningTasks.delete(taskId)
+    if (toolUseId) this.#writes.patchToolMeta(toolUseId, { agentTaskStatus: status })
   }
 
   #forgetCall(toolUseId: string): void {

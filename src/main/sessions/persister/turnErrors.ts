@@ -10,11 +10,19 @@ export function redactTurnError(data: AgentErrorData): AgentErrorData {
   }
 }
 
-export function turnErrorContent({ message, reason, sdkError, toolLoop, isTerminal = true }: AgentErrorData): string {
+export function turnErrorContent({
+  message,
+  reason,
+  sdkError,
+  resetAtMs,
+  toolLoop,
+  isTerminal = true,
+}: AgentErrorData): string {
   return JSON.stringify({
     message,
     ...(reason && { reason }),
     ...(sdkError && { sdkError }),
+    ...(resetAtMs && { resetAtMs }),
     ...(toolLoop && { toolLoop }),
     isTerminal,
   })

@@ -1,4 +1,4 @@
-import type { AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentEventData, AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
@@ -6,6 +6,7 @@ import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import { STREAM_STORE_MS } from '../limits'
 import type { OwnerWork } from '../ownerWork'
 import { SESSION_COLUMNS, type StoredSession, toSessionRow } from '../rows/sessionRow'
+import { keepPicture, type StorePicture } from './pictures'
 import { type PersistedEvent, SessionTranscript } from './sessionTranscript'
 import { type MessageWrite, storeMessage } from './storeMessage'
 import type { StreamedText } from './streamedTexts'
@@ -28,14 +29,16 @@ interface OwnedTranscript {
  */
 export class TurnPersister {
   readonly #chain: WriteChain
+  readonly #storePicture: StorePicture | undefined
   readonly #sessions = new Map<string, OwnedTranscript>()
   /** Streaming texts that have grown since they were stored. */
   readonly #grown = new Map<StreamedText, string>()
   #storeTimer: NodeJS.Timeout | undefined
   #isFrozen = false
 
-  constructor(chain: WriteChain) {
+  constructor(chain: WriteChain, storePicture?: StorePicture) {
     this.#chain = chain
+    this.#storePicture = storePicture
   }
 
   transcriptOf(sessionId: string, owner: OwnerWork): SessionTranscript {
@@ -43,7 +46,7 @@ export class TurnPersister {
     if (known?.owner.isCurrent()) return known.transcript
     const transcript = new SessionTranscript({
       textChanged: (text) => this.#textChanged(sessionId, text),
-      store: (message) => this.#store({ ...message, sessionId }),
+      store: (message, picture) => this.#store({ ...message, sessionId }, picture),
       patchToolMeta: (toolUseId, patch) => this.patchToolMeta(sessionId, toolUseId, patch),
     })
     this.#sessions.set(sessionId, { transcript, owner })
@@ -101,6 +104,17 @@ export class TurnPersister {
         )
         if (!stored) return
         push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: afterTurn(toSessionRow(stored)) })
+      },
+      owner,
+    )
+  }
+
+  leavePlanMode(sessionId: string, owner: OwnerWork): void {
+    this.#chain.enqueueWrite(
+      `plan-mode:${sessionId}`,
+      async ({ db, push }) => {
+        await db.exec('UPDATE sessions SET plan_mode_enabled = 0 WHERE id = ?', [sessionId])
+        push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { planMode: false } })
       },
       owner,
     )
@@ -165,9 +179,13 @@ export class TurnPersister {
     return this.#sessions.get(sessionId)?.owner
   }
 
-  #store(message: MessageWrite): void {
+  #store(message: MessageWrite, picture?: AgentEventData['image']): void {
     const label = `${message.role}:${message.sessionId}:${message.clientId}`
-    this.#chain.enqueueWrite(label, (owner) => storeMessage(owner, message), this.#ownerOf(message.sessionId))
+    const write = async (owner: OwnerWork) => {
+      const kept = picture && { content: JSON.stringify(await keepPicture(picture, this.#storePicture)) }
+      await storeMessage(owner, { ...message, ...kept })
+    }
+    this.#chain.enqueueWrite(label, write, this.#ownerOf(message.sessionId))
   }
 
   #textChanged(sessionId: string, text: StreamedText): void {

@@ -1,17 +1,18 @@
 import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { repeatAfterLoss } from '../../localDb'
 import { STORAGE_RETRY_LIMIT_MS, STORAGE_RETRY_MS } from '../limits'
 import { type CaptureOwner, OwnerScopeSupersededError, type OwnerWork } from '../ownerWork'
 
 type Write<T> = (owner: OwnerWork) => Promise<T>
 
 /** The disk is full, or somebody else holds the file: the same write can work a little later. */
-const PASSING_FAILURE = /^SQLITE_(?:FULL|IOERR|BUSY|LOCKED|READONLY|CANTOPEN)/
+const PASSING_FAILURE = /^(?:SQLITE_(?:FULL|IOERR|BUSY|LOCKED|READONLY|CANTOPEN)|ENOSPC|EDQUOT|EIO)/
 
 /**
  * Runs all writes of messages and turn markers one at a time, in the order they were queued. A write belongs to the owner
  * under whom it was queued and is skipped when its turn comes under another. Nothing that runs inside may queue here and
- * wait for it.
+ * wait for it. It has to bear being applied twice: the database can be lost before it has answered.
  *
  * What a turn says exists nowhere else: while the disk takes nothing, the chain waits with it. Durable writes have a caller
  * who can try again, so these fail at once.
@@ -90,7 +91,7 @@ export class WriteChain {
   #append<T>(owner: OwnerWork, write: Write<T>): Promise<T> {
     const turn = this.#last.then(() => {
       if (!owner.isCurrent()) throw new OwnerScopeSupersededError()
-      return write(owner)
+      return repeatAfterLoss(() => write(owner))
     })
     this.#last = turn.catch(() => {})
     return turn

@@ -98,7 +98,20 @@ export class SessionEventPipeline {
 function usageOf(event: SessionEvent): TurnUsageInput {
   if (event.type !== 'done') return {}
   const { usage, durationMs } = event.data
-  return { ...usage, cacheCreateTokens: usage?.cacheCreationTokens, durationMs, model: event.agentMeta?.model }
+  const model = event.agentMeta?.model
+  const money = usage?.costUsd && {
+    amount: usage.costUsd,
+    currency: 'USD',
+    approximate: usage.isCostEstimate === true,
+    kind: usage.isCostEstimate ? 'value-estimate' : 'actual-cost',
+  }
+  return {
+    ...usage,
+    cacheCreateTokens: usage?.cacheCreationTokens,
+    durationMs,
+    model,
+    ...(money && { perModelCost: [{ model, money }] }),
+  }
 }
 
 function outcomeOf(session: LiveSession, event: SessionEvent): TurnOutcome {

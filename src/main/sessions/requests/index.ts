@@ -3,7 +3,7 @@ import { type ActiveSession, type MessagePage, sessionChannels } from '@marnu/ma
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
-import { requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
+import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { Router } from '../../foundation/router'
 import type { PendingInteractions } from '../interactions/pendingInteractions'
 import { MAX_MESSAGE_PAGE, MAX_RECENT_WORKDIRS, MAX_SESSION_PAGE, SESSION_READ_BATCH_LIMIT } from '../limits'
@@ -14,11 +14,15 @@ import { selectMessagePage } from '../rows/messageQueries'
 import { toSessionMessage } from '../rows/messageRow'
 import { selectSession, selectSessionListRows, selectSessionsByIds } from '../rows/sessionQueries'
 import { type CreateSessionDeps, createStoredSession } from './createSession'
+import type { LeftoverDeps } from './deletedSession'
+import { listErrorTailPendingRows } from './errorTails'
+import { searchConversations } from './searchConversations'
+import { pinSession } from './sessionPins'
 import { changeSessionSettings, parseSettingsPatch, type SettingsSide } from './sessionSettings'
 import { changeSessionStatus, type LiveSide } from './sessionStatus'
 import { renameSession } from './sessionTitle'
 
-export interface SessionRequestDeps extends CreateSessionDeps {
+export interface SessionRequestDeps extends CreateSessionDeps, LeftoverDeps {
   readonly router: Pick<Router, 'handle'>
   readonly captureOwner: CaptureOwner
   readonly persister: TurnPersister
@@ -35,7 +39,7 @@ const STATUSES = ['active', 'archived', 'deleted'] as const satisfies readonly S
 export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   const { router, captureOwner, interactions, live, restartAfterTurn } = deps
   const { maker, localDb } = sessionChannels
-  const { sessions, messages, recentWorkdirs } = localDb
+  const { sessions, conversations, messages, recentWorkdirs } = localDb
   const requireHost = () => live()?.host ?? throwIpcError('PRECONDITION_FAILED', 'the agents are not ready yet')
 
   const registered = [
@@ -70,8 +74,14 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
         live(),
         requireString(id, 'sessionId'),
         requireEnum(status, STATUSES, 'status'),
+        deps,
       ),
     ),
+    router.handle(sessions.setPinned, (_, id, isPinned) =>
+      pinSession(captureOwner(), requireString(id, 'sessionId'), requireBoolean(isPinned, 'isPinned')),
+    ),
+    router.handle(sessions.errorTailPending, () => listErrorTailPendingRows(captureOwner().db)),
+    router.handle(conversations.search, (_, request) => searchConversations(captureOwner(), request)),
     router.handle(messages.list, (_, id, options) => listMessages(deps, requireString(id, 'sessionId'), options)),
 
     router.handle(recentWorkdirs.list, async () => {
@@ -104,6 +114,7 @@ function listActiveSessions({ live, persister, delivery }: SessionRequestDeps): 
       agentKind: session.agentKind,
       isTurnRunning: session.isTurnRunning(),
       turnStartedAtMs: transcript?.turnStartedAt ?? null,
+      runningTasks: [...(transcript?.runningTasks.values() ?? [])],
       openText: answer ? { persistId: answer.clientId, text: answer.text } : null,
     }
   })

@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, realpath, rm, symlink } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { type CreateSessionRequest, sessionChannels } from '@marnu/maker-shared/channels'
@@ -12,10 +13,15 @@ const { maker, localDb } = sessionChannels
 let database: TestDatabase
 let folder: string
 let app: ReturnType<typeof startTestRecords>
+let removed: string[]
 beforeEach(async () => {
   database = await createTestDatabase()
   folder = await realpath(await mkdtemp(path.join(os.tmpdir(), 'marnu-sessions-')))
-  app = startTestRecords(database.client, path.join(folder, 'dialogues'))
+  removed = []
+  app = startTestRecords(database.client, {
+    dialogueRoot: () => path.join(folder, 'dialogues'),
+    removeAttachments: async (paths) => void removed.push(...paths),
+  })
 })
 afterEach(async () => {
   database.close()
@@ -76,6 +82,31 @@ test('a picked folder is writable once, and only as long as it is the same one',
   expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ writableDirs: [first] })
   await app.ask(localDb.sessions.get, 'new')
   await expect(app.ask(maker.createSession, request({ id: 'b', writableDirs: [first] }))).rejects.toThrow('PERMISSION')
+})
+
+test('with a session go its empty folder and the attachments that nothing else names', async () => {
+  const { connection } = database
+  const attach = (...names: string[]) => {
+    const files = names.map((name) => ({ path: path.join(folder, name), name }))
+    return JSON.stringify({ text: '', images: [], files })
+  }
+  const talk = { workspaceKind: 'dialogue', workingDir: '' } as const
+  for (const id of ['empty', 'full']) await app.ask(maker.createSession, request({ id, ...talk }))
+  const dirs = await app.ask(localDb.sessions.getMany, ['empty', 'full'])
+  const [emptyDir = '', fullDir = ''] = dirs.map(({ workingDir }) => workingDir)
+  await writeFile(path.join(fullDir, 'result.md'), 'made by the agent')
+  const waiting = [{ persistedContent: attach('waiting.bin') }]
+  addMessage(connection, 'empty', 'm1', { content: attach('own.bin', 'shared.bin', 'waits elsewhere.bin') })
+  addMessage(connection, 'full', 'm2', { content: attach('shared.bin') })
+  const addQueue = connection.prepare('INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)')
+  addQueue.run('empty', JSON.stringify(waiting))
+  addQueue.run('full', JSON.stringify([{ persistedContent: attach('waits elsewhere.bin') }]))
+
+  await app.ask(localDb.sessions.setStatus, 'empty', 'deleted')
+  expect(removed.map((file) => path.basename(file))).toEqual(['own.bin', 'waiting.bin'])
+  await app.ask(localDb.sessions.setStatus, 'full', 'deleted')
+  expect(removed.map((file) => path.basename(file)).slice(2)).toEqual(['shared.bin', 'waits elsewhere.bin'])
+  expect([existsSync(emptyDir), existsSync(path.join(fullDir, 'result.md'))]).toEqual([false, true])
 })
 
 test('lists page without gaps, leave out what is hidden, and work out what a row lacks', async () => {

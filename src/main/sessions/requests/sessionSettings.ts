@@ -34,8 +34,8 @@ export async function changeSessionSettings(
   sessionId: string,
   patch: SessionSettingsPatch,
 ): Promise<SessionRow> {
+  const live = await host?.findUsableSession(sessionId)
   const before = await requireSession(owner, sessionId)
-  const live = host?.getSession(sessionId)
   const mustRestart = live ? await applyToLiveSession(live, before, patch) : false
   const { model, providerId, effort, permissionMode, fastMode, planMode } = patch
   const columns = {

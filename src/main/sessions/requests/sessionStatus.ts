@@ -3,6 +3,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { InputCoordinator, SessionHost } from '../../engine'
 import type { OwnerWork } from '../ownerWork'
+import { type LeftoverDeps, removeLeftovers } from './deletedSession'
 import { requireSession } from './sessionSettings'
 
 export interface LiveSide {
@@ -16,6 +17,7 @@ export async function changeSessionStatus(
   live: LiveSide | undefined,
   sessionId: string,
   status: SessionStatus,
+  leftovers: LeftoverDeps,
 ): Promise<SessionRow> {
   const condition = status === 'deleted' ? '' : "AND status <> 'deleted'"
   const { changes } = await owner.db.exec(`UPDATE sessions SET status = ? WHERE id = ? ${condition}`, [
@@ -32,6 +34,7 @@ export async function changeSessionStatus(
   }
   if (status === 'deleted') {
     await live?.coordinator.whenStored(sessionId).catch(() => {}) // it goes in any case
+    await removeLeftovers(owner.db, session, leftovers)
     await owner.db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
   }
   return session

@@ -39,7 +39,7 @@ function contentOf({ role, content }: StoredMessageRow): Pick<SessionMessage, 'c
 }
 
 /** What the user typed; null when the content is not in the form that the composer writes. */
-export function readUserText(content: string): string | null {
+function readUserText(content: string): string | null {
   const text = parseJsonRecord(content)?.text
   return typeof text === 'string' ? text : null
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { markdownPreviewText, titleFromMessage } from './previewText'
+import { extractMessagePreview, markdownPreviewText, titleFromMessage } from './previewText'
 
 test.each([
   ['a **strong** word and `code`', 'a strong word and code'],
@@ -24,6 +24,14 @@ test.each([
   ['   ', ''],
 ])('the title of %j', (text, title) => {
   expect(titleFromMessage(JSON.stringify({ text }))).toBe(title)
+})
+
+test('what the user refers to is none of his words, and names a message without any', () => {
+  const tab = { kind: 'browser-tab', tabId: 't', url: 'https://a.test', title: 'The docs', start: 0, end: 4 }
+  const asks = JSON.stringify({ text: '@tab what is this?', agentReferences: [tab] })
+  expect([titleFromMessage(asks), extractMessagePreview(asks, 'user')]).toEqual(['what is this?', 'what is this?'])
+  const only = JSON.stringify({ text: '@tab', agentReferences: [tab] })
+  expect([titleFromMessage(only), extractMessagePreview(only, 'user')]).toEqual(['The docs', 'The docs'])
 })
 
 test('a message that holds only a file is named after it', () => {

@@ -1,19 +1,24 @@
+import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { describeAgentInputReference, projectLiteralUserText } from '@marnu/maker-shared/references/agentReferences'
+import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { MAX_AUTO_TITLE_CHARS, MAX_PREVIEW_CHARS } from '../limits'
-import { readUserText } from './messageRow'
 
 /** So much of a message is looked at for one line. */
 const SCANNED_CHARS = 2000
 
 /** The one line that lists show of a message. */
 export function extractMessagePreview(content: string, role: string): string {
-  const text = role === 'user' ? (readUserText(content) ?? content) : content
-  return cutText(markdownPreviewText(text), MAX_PREVIEW_CHARS)
+  const written = role === 'user' ? readPersistedUserContent(content) : null
+  const line = markdownPreviewText(written ? projectLiteralUserText(written) : content)
+  return cutText(line || (written ? describeAttached(written) : ''), MAX_PREVIEW_CHARS)
 }
 
 /** A session's first title: the first words of its first message. Empty when there is nothing to go by. */
 export function titleFromMessage(content: string): string {
-  const text = (readUserText(content) ?? '').slice(0, SCANNED_CHARS)
-  const line = text.split('\n').map(markdownPreviewText).find(Boolean) ?? firstFileName(content)
+  const written = readPersistedUserContent(content)
+  if (!written) return ''
+  const text = projectLiteralUserText(written).slice(0, SCANNED_CHARS)
+  const line = text.split('\n').map(markdownPreviewText).find(Boolean) ?? describeAttached(written)
   const words = line.replace(/^["'「『]+|["'」』]+$/g, '').trim()
   if (words.length <= MAX_AUTO_TITLE_CHARS) return words
   const cut = cutText(words, MAX_AUTO_TITLE_CHARS)
@@ -23,14 +28,10 @@ export function titleFromMessage(content: string): string {
   return (isInsideWord && lastBlank > cut.length / 2 ? cut.slice(0, lastBlank) : cut).replace(/[\s,;:，、；：]+$/u, '')
 }
 
-function firstFileName(content: string): string {
-  try {
-    const { files = [], images = [] } = JSON.parse(content) as Record<string, { name?: unknown }[] | undefined>
-    const name = [...files, ...images].find((file) => typeof file?.name === 'string')?.name
-    return typeof name === 'string' ? name : ''
-  } catch {
-    return ''
-  }
+/** For a message without words: what it refers to, or the name of a file. */
+function describeAttached({ agentReferences = [], files, images }: PersistedUserContent): string {
+  const labels = [...agentReferences.map(describeAgentInputReference), ...[...files, ...images].map(({ name }) => name)]
+  return labels.find((label) => typeof label === 'string' && label !== '') ?? ''
 }
 
 /** Never ends inside a character of two units. */

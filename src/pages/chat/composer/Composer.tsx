@@ -5,6 +5,7 @@ import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, use
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
+import { ContextMeter } from '../contextMeter'
 import { ModelControls, PermissionControl, type SessionSettings } from '../modelSelector'
 import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
@@ -67,7 +68,12 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         onSend={send}
         onStop={isRunning ? stop : undefined}
         leading={<PermissionControl {...controls} onChange={change} />}
-        trailing={<ModelControls {...controls} agents={agents} onChange={({ agent: _, ...patch }) => change(patch)} />}
+        trailing={
+          <>
+            <ContextMeter sessionId={sessionId} />
+            <ModelControls {...controls} agents={agents} onChange={({ agent: _, ...patch }) => change(patch)} />
+          </>
+        }
       />
     </div>
   )

@@ -13,10 +13,11 @@ import { ComposerEditor } from './editor/ComposerEditor'
 import type { MentionTrigger } from './editor/commands'
 import { MentionMenu, type MentionMenuHandle } from './MentionMenu'
 import { type ComposerMessage, messageOf } from './queuedInput'
-import { usePastedTextLabel } from './usePastedTextLabel'
 
 export interface ComposerBoxHandle {
   focus(): void
+  /** Puts a passage that the message is about where the caret stands. */
+  quote(text: string): void
 }
 
 export interface ComposerBoxProps {
@@ -46,7 +47,6 @@ export function ComposerBox(props: ComposerBoxProps) {
   const { ref, draftId, placeholder, workingDir, isBusy = false, onSend, onStop, leading, trailing } = props
   const { blockedBy, onBlockedSend } = props
   const t = useText()
-  const labelPastedText = usePastedTextLabel()
   const draft = useDraft(draftId)
   const editor = useRef<ComposerEditor>(undefined)
   const place = useRef<HTMLDivElement>(null)
@@ -61,7 +61,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const canSend = !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
 
   const focus = () => editor.current?.focus()
-  useImperativeHandle(ref, () => ({ focus }))
+  useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
 
   const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
@@ -99,7 +99,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     onSubmit: () => void send(),
     onFiles: attach,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
-    labelPastedText,
+    labelPastedText: (text: string) => t('composer.pasted', { lines: text.split('\n').length }),
   }
   const latest = useRef(events)
   latest.current = events
@@ -126,6 +126,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop files; the button beside the text does the same.
     <div
       className={classNames(styles.box, isDropTarget && styles.dropTarget)}
+      data-empty={isEmpty || undefined}
       onMouseDown={(event) => {
         // A click beside the text means the text.
         const isControl = (event.target as Element).closest('button, input, a, [role], [data-attachment]')

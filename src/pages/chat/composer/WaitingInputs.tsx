@@ -8,13 +8,11 @@ import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { draftOf } from './queuedInput'
-import { usePastedTextLabel } from './usePastedTextLabel'
 import styles from './WaitingInputs.module.css'
 
 /** The messages that wait for the agent, in their order. */
 export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
-  const labelPastedText = usePastedTextLabel()
   const waiting = useSession(sessionId, ({ pendingQueue }) => pendingQueue)
   const isPaused = useSession(sessionId, ({ queuePaused }) => queuePaused)
   if (!waiting.length) return null
@@ -24,7 +22,7 @@ export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
       const dropped = await sessionStore.dropQueued(sessionId, input.clientId)
       if (!dropped) return notices.info(t('composer.waiting.tooLate'))
       const putBack = () => {
-        const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input, labelPastedText)])
+        const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input)])
         composerDrafts.setComposerDraft(sessionId, back)
       }
       if (isEmptyDraft(composerDrafts.get(sessionId))) putBack()

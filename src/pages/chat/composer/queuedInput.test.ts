@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 vi.hoisted(() => Object.assign(globalThis, { window: { hostBridge: {} } }))
 const { createQueuedInput, draftOf, messageOf } = await import('./queuedInput')
 
+const quote = (text: string) => ({ type: 'quoteChip', attrs: { text } })
 const options = { agentKind: 'codex', workingDir: '/w', model: 'm', effort: null, permissionMode: 'ask' } as const
 
 test('a message that comes back from the queue is the draft that it was', () => {
@@ -13,6 +14,9 @@ test('a message that comes back from the queue is the draft that it was', () => 
       content: [
         { type: 'paragraph', content: [{ type: 'text', text: '  Look:' }] },
         { type: 'paragraph', content: [{ type: 'pastedTextChip', attrs: { text: pasted, display: 'folded' } }] },
+        { type: 'paragraph', content: [quote('one\n\n  two'), quote('three'), { type: 'text', text: ' why?' }] },
+        { type: 'paragraph', content: [{ type: 'text', text: '> typed by hand' }] },
+        { type: 'paragraph', content: [quote('last')] },
       ],
     },
     attachments: [
@@ -22,12 +26,22 @@ test('a message that comes back from the queue is the draft that it was', () => 
   }
   const message = messageOf(draft)
   if (!message) throw new Error('the draft says something')
-  expect(message.text).toBe(`Look:\n${pasted}`)
-  const back = draftOf(createQueuedInput(message, options), () => 'folded')
+  const input = createQueuedInput(message, options)
+  expect(input.text).toBe(
+    `Look:\n${pasted}\n\n\n> one\n> \n>   two\n\n\n\n> three\n\n why?\n> typed by hand\n\n\n> last`,
+  )
+  const back = draftOf(input)
+  expect(JSON.stringify(back.text?.content)).toBe(JSON.stringify(draft.text.content).replace('  Look', 'Look'))
   expect(messageOf(back)).toEqual({
     ...message,
     attachments: message.attachments.map((attachment) => ({ ...attachment, id: expect.any(String) })),
   })
+})
+
+test('a message stored without the words of its folded text comes back as the text that it is', () => {
+  const stored = { text: 'a long text', images: [], files: [], pastedTextRanges: [{ start: 2, end: 6 }] }
+  const back = draftOf({ text: '', persistedContent: JSON.stringify(stored) })
+  expect(messageOf(back)).toMatchObject({ text: 'a long text', pastedTextRanges: [] })
 })
 
 test('blanks alone are no message, a picture alone is one', () => {

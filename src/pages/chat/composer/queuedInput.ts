@@ -1,5 +1,6 @@
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { createId } from '@paralleldrive/cuid2'
 import type { ComposerAttachment, ComposerDraft } from '../../stores/composerDrafts'
 import { fromQueuedFiles, toPersisted, toQueuedFiles } from './attachments'
@@ -18,17 +19,17 @@ export function messageOf({ text, attachments }: ComposerDraft): ComposerMessage
 
 /** The input as it goes to the host, under a new client id. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
-  const { text, pastedTextRanges, attachments } = message
+  const { attachments, ...written } = message
   const clientId = createId()
-  const persistedContent = encodePersistedUserContent({ text, pastedTextRanges, ...toPersisted(attachments) })
+  const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {
     clientId,
-    text,
+    text: agentTextOf(written),
     persistedContent,
     chatMessage: {
       clientId,
       role: 'user',
-      content: text,
+      content: written.text,
       createdAt: new Date().toISOString(),
       persistedContent,
       isPendingPersist: true,
@@ -39,11 +40,11 @@ export function createQueuedInput(message: ComposerMessage, createOpts: SessionC
 }
 
 /** The draft behind an input that has not gone to the agent. */
-export function draftOf(
-  { text, persistedContent, files = [] }: Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'files'>,
-  labelPastedText: (text: string) => string,
-): ComposerDraft {
-  const content = readPersistedUserContent(persistedContent) ?? { text, images: [], files: [] }
-  const document = documentFromText(content, labelPastedText)
+export function draftOf({
+  text,
+  persistedContent,
+  files = [],
+}: Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'files'>): ComposerDraft {
+  const document = documentFromText(readPersistedUserContent(persistedContent) ?? { text })
   return { ...(document ? { text: document } : {}), attachments: fromQueuedFiles(files) }
 }

@@ -1,6 +1,6 @@
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import { useCallback, useEffect, useRef } from 'react'
-import { sessionStore, useSession } from '../../stores/sessions'
+import { type AnswerDraft, sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { MarkdownPlaceProvider } from '../markdown'
@@ -8,6 +8,8 @@ import styles from './interactions.module.css'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { QuestionCard } from './QuestionCard'
+
+const NO_DRAFT: AnswerDraft = {}
 
 interface PendingInteractionsProps {
   readonly sessionId: string
@@ -33,8 +35,11 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
     },
     [sessionId, requestId],
   )
+  const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? NO_DRAFT
+  const onDraft = (patch: AnswerDraft) => sessionStore.draftAnswer(sessionId, requestId, patch)
   const place = useRequestFocus(requestId, focusText)
   if (!request) return null
+  const card = { answer, draft, onDraft }
   return (
     <MarkdownPlaceProvider value={{ workingDir }}>
       <section
@@ -50,9 +55,9 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
           event.currentTarget.focus()
         }}
       >
-        {request.kind === 'permission' && <PermissionCard key={requestId} request={request} answer={answer} />}
-        {request.kind === 'ask_user_question' && <QuestionCard key={requestId} request={request} answer={answer} />}
-        {request.kind === 'plan_review' && <PlanReviewCard key={requestId} request={request} answer={answer} />}
+        {request.kind === 'permission' && <PermissionCard key={requestId} request={request} {...card} />}
+        {request.kind === 'ask_user_question' && <QuestionCard key={requestId} request={request} {...card} />}
+        {request.kind === 'plan_review' && <PlanReviewCard key={requestId} request={request} {...card} />}
         {interactions.length > 1 && (
           <p className={styles.more}>{t('chat.interaction.more', { count: interactions.length - 1 })}</p>
         )}

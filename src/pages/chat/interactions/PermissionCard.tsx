@@ -1,30 +1,25 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { CodeLines, useMarkdownPlace } from '../markdown'
 import { fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
 import styles from './interactions.module.css'
-import { type Answer, useAnswer } from './useAnswer'
-
-interface PermissionCardProps {
-  readonly request: PermissionRequest
-  readonly answer: Answer
-}
+import { type RequestCardProps, useAnswer } from './useAnswer'
 
 /** A tool that may only run when the user says so: exactly what it would do, and the choice. */
-export function PermissionCard({ request, answer }: PermissionCardProps) {
+export function PermissionCard({ request, answer, draft, onDraft }: RequestCardProps<PermissionRequest>) {
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
-  const [reason, setReason] = useState('')
-  const [isDenying, setDenying] = useState(false)
+  const { reason } = draft
+  const closeReason = () => onDraft({ reason: undefined })
   const { suggestions = [] } = request
   const always = suggestions.length > 0 && request.metadata?.supportsAlways !== false
-  const deny = () => send({ kind: 'permission', behavior: 'deny', ...(reason.trim() && { reason: reason.trim() }) })
+  const deny = () => send({ kind: 'permission', behavior: 'deny', ...(reason?.trim() && { reason: reason.trim() }) })
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
@@ -35,7 +30,7 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
       <div className={styles.subject}>
         <Subject request={request} />
       </div>
-      {isDenying ? (
+      {reason !== undefined ? (
         <form
           className={styles.reason}
           onSubmit={(event) => {
@@ -49,12 +44,12 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
             value={reason}
             aria-label={t('chat.permission.reason')}
             placeholder={t('chat.permission.reason')}
-            onChange={(event) => setReason(event.currentTarget.value)}
+            onChange={(event) => onDraft({ reason: event.currentTarget.value })}
             onKeyDown={(event) => {
-              if (event.key === 'Escape' && !event.nativeEvent.isComposing) setDenying(false)
+              if (event.key === 'Escape' && !event.nativeEvent.isComposing) closeReason()
             }}
           />
-          <Button size="small" variant="quiet" onClick={() => setDenying(false)}>
+          <Button size="small" variant="quiet" onClick={closeReason}>
             {t('ui.cancel')}
           </Button>
           <Button size="small" type="submit" busy={isSending}>
@@ -79,7 +74,7 @@ export function PermissionCard({ request, answer }: PermissionCardProps) {
             </Button>
           )}
           <Button onClick={() => void deny()}>{t('chat.permission.deny')}</Button>
-          <Button variant="quiet" onClick={() => setDenying(true)}>
+          <Button variant="quiet" onClick={() => onDraft({ reason: '' })}>
             {t('chat.permission.denyWithReason')}
           </Button>
         </div>

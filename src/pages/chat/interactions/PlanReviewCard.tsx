@@ -1,23 +1,18 @@
 import type { PlanReviewRequest } from '@marnu/maker-shared/interactions'
 import { ListChecks } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Markdown } from '../markdown'
 import styles from './interactions.module.css'
-import { type Answer, useAnswer } from './useAnswer'
-
-interface PlanReviewCardProps {
-  readonly request: PlanReviewRequest
-  readonly answer: Answer
-}
+import { type RequestCardProps, useAnswer } from './useAnswer'
 
 /** A plan that the agent follows once the user agrees, or changes by what they write. */
-export function PlanReviewCard({ request, answer }: PlanReviewCardProps) {
+export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardProps<PlanReviewRequest>) {
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
-  const [feedback, setFeedback] = useState('')
+  const { reason: feedback = '' } = draft
   const wish = feedback.trim()
   return (
     <form
@@ -40,7 +35,7 @@ export function PlanReviewCard({ request, answer }: PlanReviewCardProps) {
         value={feedback}
         aria-label={t('chat.planReview.feedback')}
         placeholder={t('chat.planReview.feedback')}
-        onChange={(event) => setFeedback(event.currentTarget.value)}
+        onChange={(event) => onDraft({ reason: event.currentTarget.value })}
       />
       <div className={styles.actions}>
         {wish ? (

@@ -1,28 +1,25 @@
 import type { UserQuestion, UserQuestionRequest } from '@marnu/maker-shared/interactions'
 import { MessageCircleQuestionMark } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId } from 'react'
+import type { QuestionDraft } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import styles from './interactions.module.css'
-import { answerOf, answersOf, choose, EMPTY_DRAFT, type QuestionDraft, type } from './questionAnswers'
-import { type Answer, useAnswer } from './useAnswer'
-
-interface QuestionCardProps {
-  readonly request: UserQuestionRequest
-  readonly answer: Answer
-}
+import { answerOf, answersOf, choose, EMPTY_DRAFT, type } from './questionAnswers'
+import { type RequestCardProps, useAnswer } from './useAnswer'
 
 /** Questions of the agent, one after the other, with a way back. */
-export function QuestionCard({ request, answer }: QuestionCardProps) {
+export function QuestionCard({ request, answer, draft: entered, onDraft }: RequestCardProps<UserQuestionRequest>) {
   const t = useText()
   const [send, isSending] = useAnswer(answer)
   const { questions } = request
-  const [step, setStep] = useState(0)
-  const [drafts, setDrafts] = useState<readonly QuestionDraft[]>(() => questions.map(() => EMPTY_DRAFT))
+  const { step = 0, questions: drafts = [] } = entered
+  const setStep = (next: number) => onDraft({ step: next })
   const question = questions[step]
   const draft = drafts[step] ?? EMPTY_DRAFT
   const isLast = step >= questions.length - 1
-  const change = (next: QuestionDraft) => setDrafts(drafts.map((one, index) => (index === step ? next : one)))
+  const change = (next: QuestionDraft) =>
+    onDraft({ questions: questions.map((_, index) => (index === step ? next : (drafts[index] ?? EMPTY_DRAFT))) })
   const finish = (given: readonly QuestionDraft[] = drafts) =>
     void send({ kind: 'ask_user_question', answers: answersOf(questions, given) })
   const dismiss = () => void send({ kind: 'ask_user_question', answers: {}, dismissed: true })

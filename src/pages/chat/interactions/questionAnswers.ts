@@ -1,10 +1,5 @@
 import type { UserQuestion } from '@marnu/maker-shared/interactions'
-
-/** What the user has chosen and typed so far for one question. */
-export interface QuestionDraft {
-  readonly chosen: readonly string[]
-  readonly typed: string
-}
+import type { QuestionDraft } from '../../stores/sessions'
 
 export const EMPTY_DRAFT: QuestionDraft = { chosen: [], typed: '' }
 

@@ -1,8 +1,8 @@
 import { Check, Copy, WrapText } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
+import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { CodeLines } from './CodeLines'
@@ -76,7 +76,7 @@ export function CopyButton({ text, className }: { readonly text: string; readonl
   }, [copied])
   const copy = async () => {
     try {
-      await hostBridge.copyText({ text })
+      await copyText(text)
       setCopied(true)
     } catch {
       notices.error(t('chat.copyFailed'))

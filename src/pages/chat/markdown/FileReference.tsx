@@ -1,26 +1,35 @@
+import { canBrowserShow } from '@marnu/maker-shared/browserFiles'
+import type { PathResolution } from '@marnu/maker-shared/channels'
+import { Copy, FileText, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { type Translate, useText } from '../../texts'
+import { copyText } from '../../ui/copyText'
+import { ContextMenu, type MenuEntry } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
-import { fileExists } from './fileExistence'
-import { openFile } from './fileViewer'
-import { classifyInlineCodeReference, type PathLocation, resolveLocalPath } from './links'
+import { isPage, openAsText, openFile, openInBrowser } from './fileViewer'
+import { classifyInlineCodeReference, type PathLocation, resolveLocalPath, showInFolder } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
+import { resolveLinkPath } from './resolveLinkPath'
 
-/** Inline code; a link when it names a file that is there. */
+/** Inline code; a link when it names a file or folder that is there. */
 export function InlineCode({ text, isGrowing }: { readonly text: string; readonly isGrowing: boolean }) {
   const { workingDir } = useMarkdownPlace()
-  const location = isGrowing || workingDir === null ? undefined : classifyInlineCodeReference(text)
-  const path = location && resolveLocalPath(location.href, workingDir ?? '')
-  const [found, setFound] = useState<string | null>(null)
-  useEffect(() => {
-    if (!path) return
-    let isCurrent = true
-    void fileExists(path).then((exists) => isCurrent && exists && setFound(path))
-    return () => {
-      isCurrent = false
-    }
-  }, [path])
-  if (!location || !path || found !== path) return <code>{text}</code>
+  const location = isGrowing ? undefined : classifyInlineCodeReference(text)
+  if (!location || workingDir === null) return <code>{text}</code>
+  return <CodeReference key={text} text={text} location={location} workingDir={workingDir} />
+}
+
+interface ReferenceProps {
+  readonly location: PathLocation
+  readonly workingDir: string
+}
+
+function CodeReference({ text, location, workingDir }: ReferenceProps & { readonly text: string }) {
+  const found = useResolution(location.href, workingDir)
+  const [path] = found?.status === 'unique' ? found.candidates : []
+  if (path === undefined) return <code>{text}</code>
   return (
     <FileLink path={path} location={location}>
       <code>{text}</code>
@@ -28,18 +37,81 @@ export function InlineCode({ text, isGrowing }: { readonly text: string; readonl
   )
 }
 
+/** A link of a text to a file. It stays a link where nothing is found: whoever follows it learns that. */
+export function LocalLink({ location, workingDir, children }: ReferenceProps & { readonly children: ReactNode }) {
+  const written = resolveLocalPath(location.href, workingDir)
+  const found = useResolution(/^file:/i.test(location.href) ? written : location.href, workingDir)
+  return (
+    <FileLink path={found?.candidates[0] ?? written} location={location}>
+      {children}
+    </FileLink>
+  )
+}
+
+const ASK_AGAIN_MS = 4000
+
+/** What the host finds. Agents also name what they are about to write, so a missing file is looked for once more. */
+function useResolution(href: string, workingDir: string): PathResolution | undefined {
+  const [found, setFound] = useState<PathResolution>()
+  useEffect(() => {
+    let isCurrent = true
+    let timer = 0
+    const ask = async (again?: () => void) => {
+      const answer = await resolveLinkPath(href, workingDir)
+      if (!isCurrent) return
+      setFound(answer)
+      if (answer.status === 'none' && again) timer = window.setTimeout(again, ASK_AGAIN_MS)
+    }
+    void ask(ask)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [href, workingDir])
+  return found
+}
+
 interface FileLinkProps {
   readonly path: string
   readonly location: PathLocation
+  readonly className?: string
   readonly children: ReactNode
 }
 
-export function FileLink({ path, location, children }: FileLinkProps) {
+export function FileLink({ path, location, className = styles.fileLink, children }: FileLinkProps) {
+  const t = useText()
   return (
-    <Tooltip text={path} side="top">
-      <button type="button" className={styles.fileLink} onClick={() => void openFile(path, location)}>
-        {children}
-      </button>
-    </Tooltip>
+    <ContextMenu entries={fileActions(path, location, t)}>
+      <span>
+        <Tooltip text={path} side="top">
+          <button type="button" className={className} onClick={() => void openFile(path, location)}>
+            {children}
+          </button>
+        </Tooltip>
+      </span>
+    </ContextMenu>
   )
+}
+
+function fileActions(path: string, location: PathLocation, t: Translate): readonly MenuEntry[] {
+  const openHere = () => void (isPage(path) ? openAsText(path, location.line) : openFile(path, location))
+  const copy = () => copyText(path).catch(() => notices.error(t('chat.copyFailed')))
+  return [
+    ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),
+    ...(canBrowserShow(path)
+      ? [
+          {
+            label: t('chat.file.openInBrowser'),
+            icon: <Globe size={14} />,
+            onSelect: () => void openInBrowser(path),
+          },
+        ]
+      : []),
+    {
+      label: t('chat.file.showInFolder'),
+      icon: <FolderOpen size={14} />,
+      onSelect: () => void showInFolder(path),
+    },
+    { label: t('chat.file.copyPath'), icon: <Copy size={14} />, onSelect: () => void copy() },
+  ]
 }

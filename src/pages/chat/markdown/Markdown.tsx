@@ -5,13 +5,14 @@ import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { classNames } from '../../ui/classNames'
 import { CodeBlock } from './CodeBlock'
 import { Diagram } from './Diagram'
-import { FileLink, InlineCode } from './FileReference'
+import { InlineCode, LocalLink } from './FileReference'
 import { Formula } from './Formula'
-import { classifyLinkTarget, openLink, parsePathLocation, resolveLocalPath } from './links'
+import { classifyLinkTarget, openLink, parsePathLocation } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
-import { MarkdownImage } from './MarkdownImage'
 import styles from './markdown.module.css'
+import { InsideLink, Picture } from './Picture'
 import { parseMarkdown } from './parseMarkdown'
+import { pictureAt, resolveMarkdownImageSrc } from './pictures'
 import { linkDefinitions, type MarkdownBlock, splitBlocks } from './splitBlocks'
 
 interface MarkdownProps {
@@ -66,7 +67,7 @@ type WithNode = { readonly node?: Element; readonly children?: ReactNode }
 
 const componentsFor = (isGrowing: boolean): Partial<Components> => ({
   a: Link as Components['a'],
-  img: ({ src, alt }) => <Picture src={typeof src === 'string' ? src : ''} alt={alt ?? ''} />,
+  img: ({ src, alt }) => <NamedPicture src={String(src ?? '')} alt={alt ?? ''} isPending={isGrowing} />,
   pre: ({ node }: WithNode) => <Preformatted node={node} isGrowing={isGrowing} />,
   code: ({ node }: WithNode) => {
     const text = textOf(node)
@@ -137,23 +138,30 @@ function Link({
           void openLink(href)
         }}
       >
-        {children}
+        <InsideLink value={true}>{children}</InsideLink>
       </a>
     )
   }
   const location = parsePathLocation(href.replace(/#L(\d+).*$/, ':$1'))
   if (workingDir === null || classifyLinkTarget(location.href) === 'external') return children
   return (
-    <FileLink path={resolveLocalPath(location.href, workingDir)} location={location}>
-      {children}
-    </FileLink>
+    <LocalLink location={location} workingDir={workingDir}>
+      <InsideLink value={true}>{children}</InsideLink>
+    </LocalLink>
   )
 }
 
-function Picture({ src, alt }: { readonly src: string; readonly alt: string }) {
-  if (/^(https?:\/\/|data:image\/)/i.test(src)) return <MarkdownImage key={src} src={src} alt={alt} />
-  // A file of this computer, or of a store that pages can't read: its name leads to it.
-  return <Link href={src}>{alt || src}</Link>
+interface NamedPictureProps {
+  readonly src: string
+  readonly alt: string
+  readonly isPending: boolean
+}
+
+function NamedPicture({ src, alt, isPending }: NamedPictureProps) {
+  const { workingDir } = useMarkdownPlace()
+  const address = resolveMarkdownImageSrc(src, workingDir)
+  const picture = address && pictureAt(address, alt)
+  return picture ? <Picture key={picture.src} picture={picture} isPending={isPending} /> : alt || src
 }
 
 /** Puts each word of a growing block into an element of its own, so that new ones can fade in. */

@@ -1,8 +1,11 @@
 import { createContext, useContext } from 'react'
+import type { ShownPicture } from './pictures'
 
 export interface MarkdownPlace {
   /** Relative paths start here; null where nothing local may be opened. */
   readonly workingDir: string | null
+  /** All pictures of the conversation, for whoever looks at one of them. */
+  readonly listPictures?: () => readonly ShownPicture[]
 }
 
 const Context = createContext<MarkdownPlace>({ workingDir: null })

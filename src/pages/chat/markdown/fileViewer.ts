@@ -1,24 +1,64 @@
 import { createHook } from '@marnu/maker-shared/hook'
+import { hostBridge } from '../../host'
 import { Store } from '../../stores/Store'
-import { classifyLinkTarget, type PathLocation, showInFolder } from './links'
+import { translate } from '../../texts'
+import { notices } from '../../ui/notices'
+import { type PathLocation, showInFolder } from './links'
+import { pictureFile, type ShownPicture } from './pictures'
 
-export interface ShownFile {
+export interface ShownText {
+  readonly kind: 'text'
   readonly path: string
+  readonly text: string
   readonly line?: number
 }
 
-class FileViewerStore extends Store<ShownFile | null> {
-  readonly show = (file: ShownFile | null) => this.replace(file)
+export interface ShownPictures {
+  readonly kind: 'pictures'
+  readonly pictures: readonly ShownPicture[]
+  /** The one to begin with. */
+  readonly index: number
 }
 
-/** The file that the text viewer shows now. */
+class FileViewerStore extends Store<ShownText | ShownPictures | null> {
+  readonly show = (shown: ShownText | ShownPictures | null) => this.replace(shown)
+}
+
+/** What the viewer shows now. */
 export const fileViewer = new FileViewerStore(null)
 
+/** Shows a picture large, with the others of its conversation to both sides. */
+export function openPicture(picture: ShownPicture, others: readonly ShownPicture[] = []): void {
+  const index = others.findIndex(({ src }) => src === picture.src)
+  fileViewer.show({ kind: 'pictures', pictures: index < 0 ? [picture] : others, index: Math.max(index, 0) })
+}
+
 /** Where files open. A panel that shows files beside the chat takes its place here. */
-export const openFileHook = createHook(async (path: string, location: PathLocation): Promise<void> => {
-  // What can't be shown as text is shown where it lies; nothing that a text names is ever started.
-  if (classifyLinkTarget(path) !== 'text-local') return showInFolder(path)
-  fileViewer.show({ path, ...(location.line && { line: location.line }) })
+export const openFileHook = createHook(async (path: string, { line }: PathLocation): Promise<void> => {
+  const picture = pictureFile(path)
+  if (line) await openAsText(path, line)
+  else if (picture) openPicture(picture)
+  else if (isPage(path)) await openInBrowser(path)
+  else await openAsText(path)
 })
 
 export const openFile = openFileHook.call
+
+/** Made to be read in a browser. */
+export const isPage = (path: string): boolean => /\.(?:html?|xhtml|pdf)$/i.test(path)
+
+/** What is no text is shown where it lies: nothing that an agent names is ever started. */
+export async function openAsText(path: string, line?: number): Promise<void> {
+  const preview = await hostBridge.readTextPreview({ filePath: path }).catch(() => null)
+  if (preview?.reason === 'not_found') return void notices.error(translate('chat.file.notFound'))
+  if (preview?.data === undefined || preview.data.slice(0, 8000).includes('\0')) return showInFolder(path)
+  fileViewer.show({ kind: 'text', path, text: preview.data, ...(line && { line }) })
+}
+
+export async function openInBrowser(path: string): Promise<void> {
+  try {
+    await hostBridge.openFileInBrowser(path)
+  } catch {
+    notices.error(translate('chat.file.openFailed'))
+  }
+}

@@ -31,10 +31,11 @@ test.each([
   expect(classifyLinkTarget(address)).toBe(expected)
 })
 
-test('inline code is a reference only when it names a file', () => {
-  expect(
-    ['src/a.ts:3', 'Makefile', ' a.ts', 'a.b()', 'npm test', 'x.unknownkind'].map(classifyInlineCodeReference),
-  ).toEqual([{ href: 'src/a.ts', line: 3 }, { href: 'Makefile' }, undefined, undefined, undefined, undefined])
+test('inline code is looked up only when it can name a file or folder', () => {
+  const isReference = (code: string) => classifyInlineCodeReference(code) !== undefined
+  const references = ['src/a.ts:3', 'Makefile', 'src/pages/', 'bin/tool', 'Q3 report.pdf', '/tmp/a.png']
+  const others = [' a.ts', 'a.b()', 'npm test', 'x.unknownkind', 'ls src/pages', 'https://a.b/c.ts', 'src/*.ts']
+  expect([...references, ...others].filter(isReference)).toEqual(references)
   expect(resolveLocalPath('../b/./c%20d.ts', '/work/a/')).toBe('/work/b/c d.ts')
 })
 

@@ -18,6 +18,8 @@ const IMAGE = /\.(png|jpe?g|gif|webp|avif|bmp|svg|ico)$/i
 const MODEL = /\.(glb|gltf|obj|stl|fbx|usdz)$/i
 const TEXT =
   /\.(?:[cm]?[jt]sx?|json[c5l]?|md|mdx|txt|log|csv|tsv|ya?ml|toml|ini|env|conf|lock|xml|html?|css|s[ac]ss|less|vue|svelte|py|pyi|ipynb|rb|go|rs|java|kts?|swift|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|php|pl|lua|r|jl|dart|ex|exs|erl|hs|scala|clj|sql|graphql|proto|tf|sh|bash|zsh|fish|ps1|bat|gradle|cmake|mk|diff|patch)$/i
+const DOCUMENT =
+  /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|epub|zip|tar|t?gz|7z|mp[34]|m4a|wav|webm|mov|sqlite|db|parquet|wasm|woff2?)$/i
 const KNOWN_FILE = /^(Makefile|Dockerfile|README|LICENSE|CHANGELOG|Gemfile|Cargo\.lock|\.gitignore|\.env[\w.]*)$/
 
 /** Splits "src/app.ts:12:3" into the path and its place. */
@@ -46,16 +48,21 @@ export function classifyLinkTarget(address: string): LinkTargetClass {
   return MODEL.test(path) ? 'model-local' : 'text-local'
 }
 
-/** Where inline code leads, when it names a file of a kind that can be shown. */
+/** The place that inline code may name: a file of a known kind, or a way through folders. Whether it is there, the host knows. */
 export function classifyInlineCodeReference(code: string): PathLocation | undefined {
-  if (!code || code !== code.trim() || code.length > 300 || /[\n*?<>|"'`$={}()\s]/.test(code)) return undefined
+  if (!code || code !== code.trim() || code.length > 300 || /[\n\t*?<>|"'`$={}()]/.test(code)) return undefined
   const location = parsePathLocation(code)
-  return !SCHEME.test(location.href) && isFileName(baseName(location.href)) ? location : undefined
+  if (SCHEME.test(location.href)) return undefined
+  return isFileName(baseName(location.href)) || /^[^\s]*[\\/][^\s]*$/.test(location.href) ? location : undefined
 }
 
-/** The path on this computer, with its "." and ".." worked out. */
+/** The path on this computer that a link names. */
 export function resolveLocalPath(href: string, workingDir: string): string {
-  const path = decode(href.replace(/^file:\/\//i, '').replace(/^\/(?=[a-z]:[\\/])/i, ''))
+  return absolutePath(decode(href.replace(/^file:\/\//i, '').replace(/^\/(?=[a-z]:[\\/])/i, '')), workingDir)
+}
+
+/** The path as seen from the working directory, with its "." and ".." worked out. */
+export function absolutePath(path: string, workingDir: string): string {
   const full = /^[\\/]/.test(path) || DRIVE.test(path) ? path : `${workingDir.replace(/[\\/]+$/, '')}/${path}`
   const parts: string[] = []
   for (const part of full.split(/[\\/]/)) {
@@ -77,7 +84,7 @@ export async function showInFolder(filePath: string): Promise<void> {
 }
 
 function isFileName(name: string): boolean {
-  return TEXT.test(name) || IMAGE.test(name) || MODEL.test(name) || KNOWN_FILE.test(name)
+  return [TEXT, IMAGE, MODEL, DOCUMENT, KNOWN_FILE].some((kind) => kind.test(name))
 }
 
 function decode(path: string): string {

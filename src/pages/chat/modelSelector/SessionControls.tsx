@@ -4,11 +4,12 @@ import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { Hand, ListChecks, Pencil, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useAgent } from '../../stores/agents'
-import { rememberModel } from '../../stores/modelMemory'
+import { forgetEffort, modelMemory, rememberedFor, rememberModel } from '../../stores/modelMemory'
+import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
 import { ChoiceMenu } from './ChoiceMenu'
 import { ModelSelector } from './ModelSelector'
-import { effortName } from './modelDefaults'
+import { effortName, modelConfig } from './modelDefaults'
 import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
 
@@ -33,6 +34,9 @@ export interface SessionControlsProps {
   readonly onClosed: () => void
 }
 
+/** Stands for the effort that the catalog proposes. */
+const RECOMMENDED = 'recommended'
+
 export function ModelControls({ settings, agents, onChange, onClosed }: SessionControlsProps) {
   const t = useText()
   const selected: ModelPick | undefined = settings && {
@@ -56,6 +60,16 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
     onChange(patch)
   }
   const named = (effort: string) => effortName(t, entry, effort)
+  const memory = useStore(modelMemory())
+  const recommended = settings && modelConfig(settings.agent, entry, null, false).effort
+  const isRecommended =
+    (settings?.effort ?? recommended) === recommended &&
+    !(settings && rememberedFor(memory, settings.agent, settings.providerId, settings.model).effort)
+  const chooseEffort = (effort: string) => {
+    if (effort !== RECOMMENDED || !settings) return tune({ effort })
+    forgetEffort(settings.agent, settings.model)
+    onChange({ effort: recommended ?? null })
+  }
   const effortText = settings?.effort && efforts.length ? named(settings.effort) : t('composer.effort.standard')
   return (
     <>
@@ -65,9 +79,14 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
           label={t('composer.effort.label')}
           text={settings.fastMode ? `${effortText} · ${t('composer.effort.fast')}` : effortText}
           heading={t('composer.effort.label')}
-          value={settings.effort ?? undefined}
-          choices={efforts.map((value) => ({ value, label: named(value) }))}
-          onChoose={(effort) => tune({ effort })}
+          value={isRecommended ? RECOMMENDED : (settings.effort ?? undefined)}
+          choices={[
+            ...(recommended
+              ? [{ value: RECOMMENDED, label: t('composer.effort.recommended'), hint: named(recommended) }]
+              : []),
+            ...efforts.map((value) => ({ value, label: named(value) })),
+          ]}
+          onChoose={chooseEffort}
           {...(entry?.supportsFastMode
             ? {
                 option: {

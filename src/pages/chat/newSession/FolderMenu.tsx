@@ -1,4 +1,4 @@
-import { Check, ChevronDown, Folder, FolderOpen, MessageSquare } from 'lucide-react'
+import { Check, ChevronDown, Folder, FolderOpen, FolderPen, FolderSearch, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { hostBridge } from '../../host'
@@ -20,12 +20,14 @@ interface FolderMenuProps {
   readonly isOpen: boolean
   readonly onOpenChange: (isOpen: boolean) => void
   readonly onChoose: (folder: string) => void
+  /** Opens one more folder to the agent. Missing where the agent can't use any. */
+  readonly onAddExtra: ((isWritable: boolean) => void) | undefined
   /** Where the focus goes after a choice. */
   readonly onClosed: () => void
 }
 
 /** Where the agent works: the folders of earlier sessions first. */
-export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onClosed }: FolderMenuProps) {
+export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onAddExtra, onClosed }: FolderMenuProps) {
   const t = useText()
   const isUnchosen = folder === undefined
   const text = folder ? fileName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
@@ -79,6 +81,17 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onC
           <Row icon={<MessageSquare size={14} />} isChosen={folder === ''} onSelect={() => onChoose('')}>
             {t('newSession.folder.none')}
           </Row>
+          {onAddExtra && (
+            <>
+              <DropdownMenu.Separator className={popup.separator} />
+              <Row icon={<FolderSearch size={14} />} onSelect={() => onAddExtra(false)}>
+                {t('newSession.extra.addRead')}
+              </Row>
+              <Row icon={<FolderPen size={14} />} onSelect={() => onAddExtra(true)}>
+                {t('newSession.extra.addWrite')}
+              </Row>
+            </>
+          )}
         </DropdownMenu.Content>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>

@@ -2,17 +2,23 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { useAgents } from '../../stores/agents'
+import { extractIpcError } from '../../ipcError'
+import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
 import { modelMemory } from '../../stores/modelMemory'
-import { newSessionDraft, selectionOf, setNewSessionFolder, updateVendorSelection } from '../../stores/newSessionDraft'
+import {
+  changeNewSessionDraft,
+  newSessionDraft,
+  selectionOf,
+  updateVendorSelection,
+} from '../../stores/newSessionDraft'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { sessionStore } from '../../stores/sessions'
 import { useStore } from '../../stores/useStore'
 import { describeFailure, useText } from '../../texts'
+import { notices } from '../../ui/notices'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
-import { usePastedTextLabel } from '../composer/usePastedTextLabel'
 import {
   ModelControls,
   modelDefaults,
@@ -23,9 +29,12 @@ import {
 } from '../modelSelector'
 import { findRow } from '../modelSelector/modelRows'
 import { AgentProgram, useIsProgramMissing } from './AgentProgram'
+import { ExtraFolderList } from './ExtraFolderList'
+import { addExtraFolder, directoryGrants } from './extraFolders'
 import { FolderMenu } from './FolderMenu'
 import styles from './NewSessionView.module.css'
 import { SetupView } from './SetupView'
+import { Suggestions } from './Suggestions'
 import { useRecentFolders } from './useRecentFolders'
 
 /** Where a session begins: what is missing first, then a folder and a wish. */
@@ -43,11 +52,10 @@ function SessionStart() {
   const t = useText()
   const navigate = useNavigate()
   const box = useRef<ComposerBoxHandle>(null)
-  const labelPastedText = usePastedTextLabel()
   const { available } = useAgents()
   const { settings, setPlanMode } = useNewSessionSettings()
   const recent = useRecentFolders()
-  const { workingDir: chosenFolder } = useStore(newSessionDraft())
+  const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft())
   const folder = chosenFolder ?? recent?.[0]
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
@@ -59,6 +67,7 @@ function SessionStart() {
     }
   }, [])
   const isProgramMissing = useIsProgramMissing(settings?.agent)
+  const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
 
   const change = ({ agent = settings?.agent, planMode, ...patch }: SessionSettingsPatch & { agent?: AgentKind }) => {
     if (planMode !== undefined) setPlanMode(planMode)
@@ -71,21 +80,32 @@ function SessionStart() {
       const { agent: agentKind, ...options } = settings
       const createOptions = { agentKind, workingDir: folder, ...options }
       const workspaceKind = folder ? ('project' as const) : ('dialogue' as const)
-      const sessionId = await sessionStore.create({ ...createOptions, workspaceKind })
+      const sessionId = await sessionStore.create({
+        ...createOptions,
+        ...(canOpenFolders ? directoryGrants(extraFolders) : {}),
+        ...(plannedId ? { id: plannedId } : {}),
+        workspaceKind,
+      })
+      changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(folder ? { workingDir: folder } : {}) })
       const input = createQueuedInput(message, createOptions)
       const problem = await sendInput(t, sessionId, input)
       // The session is there: what it refused waits in its own composer.
-      if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input, labelPastedText), problem })
-      if (folder) setNewSessionFolder(folder)
+      if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
       if (isShown.current) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
       return undefined
     } catch (failure) {
-      return describeFailure(failure)
+      // What the user has opened for writing counts for one session, for a while, and until the host ends.
+      const code = extractIpcError(failure)?.code
+      if (code !== 'PERMISSION_DENIED' && code !== 'ALREADY_EXISTS') return describeFailure(failure)
+      changeNewSessionDraft({ extraFolders: extraFolders.filter(({ isWritable }) => !isWritable), sessionId: null })
+      return t('newSession.extra.expired')
     } finally {
       setCreating(false)
     }
   }
 
+  const addFolder = (isWritable: boolean) =>
+    addExtraFolder(t, folder ?? '', isWritable).catch((failure: unknown) => notices.error(describeFailure(failure)))
   const focusText = () => box.current?.focus()
   const controls = { settings, onChange: change, onClosed: focusText }
   const blockedBy =
@@ -101,11 +121,13 @@ function SessionStart() {
               recent={recent ?? []}
               isOpen={isFolderMenuOpen}
               onOpenChange={setFolderMenuOpen}
-              onChoose={setNewSessionFolder}
+              onChoose={(workingDir) => changeNewSessionDraft({ workingDir })}
+              onAddExtra={canOpenFolders ? addFolder : undefined}
               onClosed={focusText}
             />
           )}
         </header>
+        {canOpenFolders && extraFolders.length > 0 && <ExtraFolderList folders={extraFolders} onRemoved={focusText} />}
         {settings && isProgramMissing && <AgentProgram agent={settings.agent} />}
         <ComposerBox
           ref={box}
@@ -120,6 +142,7 @@ function SessionStart() {
           trailing={<ModelControls {...controls} agents={available} />}
         />
         <p className={styles.hint}>{t('newSession.hint')}</p>
+        <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
     </main>
   )

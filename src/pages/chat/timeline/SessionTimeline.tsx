@@ -1,11 +1,14 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { HISTORY_NOT_LOADED, sessionStore, useSession } from '../../stores/sessions'
+import { conversationVisits } from '../../stores/sessions/messagePlaces'
+import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
 import { lastFailure, readFailure } from './model/failures'
+import { collectTimelineGalleryImages } from './model/pictures'
 import {
   currentPlan,
   estimateHeight,
@@ -17,18 +20,22 @@ import {
 import { createTimelineMemo } from './model/timelineMemo'
 import { isLocalUserSend } from './model/unseen'
 import { OpenStateContext } from './openState'
+import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'
 import { ErrorNotice } from './rows/ErrorNotice'
 import { MessageRow } from './rows/MessageRow'
 import { WorkingIndicator } from './rows/WorkingIndicator'
-import { WorkGroup } from './rows/WorkRows'
+import { WorkItem } from './rows/WorkRows'
 import styles from './timeline.module.css'
 import { useFollowing } from './useFollowing'
 import { useLoadOlder } from './useLoadOlder'
+import { useLastPlace, useReadingPlace } from './useReadingPlace'
+import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
 /** The conversation of one session as the user reads it. */
 export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
-  return <Timeline key={sessionId} sessionId={sessionId} />
+  const visit = useStore(conversationVisits)
+  return <Timeline key={`${sessionId} ${visit}`} sessionId={sessionId} />
 }
 
 function Timeline({ sessionId }: { readonly sessionId: string }) {
@@ -39,11 +46,17 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const hasError = useSession(sessionId, (state) => state.error !== null)
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
   const [project] = useState(createTimelineMemo)
-  const [openStates] = useState(() => new Map<string, boolean>())
+  const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
-  const rows = useMemo(() => timelineRows(items, isRunning, hasError), [items, isRunning, hasError])
+  const tasks = useSession(sessionId, (state) => state.tasks)
+  const workingCalls = useMemo(() => workingCallsOf(tasks), [tasks])
+  const hasBackgroundWork = Object.keys(tasks).length > 0
+  const rows = useMemo(
+    () => timelineRows(items, isRunning, hasError, hasBackgroundWork),
+    [items, isRunning, hasError, hasBackgroundWork],
+  )
   const viewport = useRef<HTMLDivElement>(null)
-  const following = useFollowing(viewport)
+  const following = useFollowing(viewport, lastPlace.anchor === null)
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => viewport.current,
@@ -57,75 +70,83 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     scrollEndThreshold: following.isFollowing ? 32 : -1,
   })
   useLoadOlder(sessionId, viewport)
+  useReadingPlace(sessionId, lastPlace, { viewport, virtualizer, rows, historyLoaded, following })
   const isEmpty = rows.length === 0
   // Runs after every commit, and each measured row commits before it is painted: nobody sees the end move away.
   useLayoutEffect(() => {
     const element = viewport.current
-    if (element && following.isFollowing) element.scrollTop = element.scrollHeight
+    if (element && following.isFollowingNow()) element.scrollTop = element.scrollHeight
   })
   const previous = following.isFollowing ? undefined : previousUserMessage(rows, virtualizer.range?.startIndex ?? 0)
   const lastMessage = messages.at(-1)
   const sentId = lastMessage && isLocalUserSend(lastMessage) ? lastMessage.clientId : null
   const { follow } = following
+  const lastSentId = useRef(sentId)
   // Who sends a message wants to see what comes of it.
   useEffect(() => {
-    if (sentId) follow()
+    if (sentId && sentId !== lastSentId.current) follow()
+    lastSentId.current = sentId
   }, [sentId, follow])
-  const place = useMemo(() => ({ workingDir }), [workingDir])
+  const place = useMemo(() => {
+    const listPictures = () => collectTimelineGalleryImages(sessionStore.getSnapshot(sessionId).messages, workingDir)
+    return { workingDir, listPictures }
+  }, [sessionId, workingDir])
   return (
     <MarkdownPlaceProvider value={place}>
-      <OpenStateContext value={openStates}>
-        <div className={styles.frame}>
-          <div
-            ref={viewport}
-            role="log"
-            // Read out when the turn has ended, not with every word; and not what comes into sight by scrolling.
-            aria-busy={isRunning || !historyLoaded}
-            aria-live={following.isFollowing ? 'polite' : 'off'}
-            aria-label={t('chat.conversation')}
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
-            tabIndex={0}
-            className={styles.viewport}
-          >
-            {!historyLoaded && isEmpty && (
-              <div className={styles.loading}>
-                <Spinner size={16} />
-              </div>
-            )}
-            <div className={styles.rows} style={{ height: virtualizer.getTotalSize() }}>
-              {virtualizer.getVirtualItems().map(({ key, index, start }) => {
-                const row = rows[index]
-                return (
-                  row && (
-                    <div
-                      key={key}
-                      ref={virtualizer.measureElement}
-                      data-index={index}
-                      className={styles.row}
-                      style={{ transform: `translateY(${Math.round(start)}px)` }}
-                    >
-                      <div className={styles.column}>
-                        <RowContent row={row} sessionId={sessionId} />
-                      </div>
-                    </div>
-                  )
-                )
-              })}
-            </div>
-          </div>
-          {!following.isFollowing && (
-            <>
-              {previous && (
-                <PrevMessageJumpButton
-                  preview={previous.preview}
-                  onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
-                />
+      <OpenStateContext value={lastPlace.openStates}>
+        <WorkingCallsContext value={workingCalls}>
+          <div className={styles.frame}>
+            <div
+              ref={viewport}
+              role="log"
+              // Read out when the turn has ended, not with every word; and not what comes into sight by scrolling.
+              aria-busy={isRunning || !historyLoaded}
+              aria-live={following.isFollowing ? 'polite' : 'off'}
+              aria-label={t('chat.conversation')}
+              // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+              tabIndex={0}
+              className={styles.viewport}
+            >
+              {!historyLoaded && isEmpty && (
+                <div className={styles.loading}>
+                  <Spinner size={16} />
+                </div>
               )}
-              <LatestJumpButton messages={messages} onClick={following.follow} />
-            </>
-          )}
-        </div>
-        <FileViewer />
+              <div className={styles.rows} style={{ height: virtualizer.getTotalSize() }}>
+                {virtualizer.getVirtualItems().map(({ key, index, start }) => {
+                  const row = rows[index]
+                  return (
+                    row && (
+                      <div
+                        key={key}
+                        ref={virtualizer.measureElement}
+                        data-index={index}
+                        className={styles.row}
+                        style={{ transform: `translateY(${Math.round(start)}px)` }}
+                      >
+                        <div className={styles.column}>
+                          <RowContent row={row} sessionId={sessionId} />
+                        </div>
+                      </div>
+                    )
+                  )
+                })}
+              </div>
+            </div>
+            {!following.isFollowing && (
+              <>
+                {previous && (
+                  <PrevMessageJumpButton
+                    preview={previous.preview}
+                    onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
+                  />
+                )}
+                <LatestJumpButton messages={messages} onClick={following.follow} />
+              </>
+            )}
+          </div>
+          <FileViewer />
+        </WorkingCallsContext>
       </OpenStateContext>
     </MarkdownPlaceProvider>
   )
@@ -139,10 +160,11 @@ const RowContent = memo(function RowContent({
   readonly sessionId: string
 }) {
   if (row.type === 'working') return <Working sessionId={sessionId} />
+  if (row.type === 'background') return <BackgroundWork sessionId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />
   const { item, isFinal } = row
   if (item.type === 'message') return <MessageRow item={item} isFinal={isFinal} />
-  return item.type === 'work_group' ? <WorkGroup group={item} /> : null
+  return <WorkItem item={item} running={false} />
 })
 
 function Working({ sessionId }: { readonly sessionId: string }) {
@@ -170,12 +192,16 @@ function TurnError({ sessionId }: { readonly sessionId: string }) {
   const providerId = useSession(sessionId, (state) => state.row?.providerId ?? null)
   if (!error) return null
   const { message, reason } = error
-  const known = row && reason !== HISTORY_NOT_LOADED ? readFailure(row).codes : []
+  const known = row && reason !== HISTORY_NOT_LOADED ? readFailure(row) : undefined
+  const codes = known?.codes ?? []
   return (
     <ErrorNotice
-      failure={{ message, codes: reason ? [reason, ...known] : known }}
+      failure={{ message, codes: reason ? [reason, ...codes] : codes, resetAtMs: known?.resetAtMs }}
       providerId={providerId}
       onRetry={error.canRetry ? () => sessionStore.retry(sessionId) : undefined}
+      onMakeRoom={async () => {
+        if (await sessionStore.compact(sessionId)) await sessionStore.retry(sessionId)
+      }}
       onDismiss={() => sessionStore.clearError(sessionId)}
     />
   )

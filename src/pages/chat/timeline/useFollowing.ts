@@ -1,16 +1,23 @@
-import { type RefObject, useCallback, useEffect, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 
 const AT_END = 4
 
 export interface Following {
   /** The view stays at the end as the conversation grows. */
   readonly isFollowing: boolean
+  /** The same at this very moment, before the view has rendered again. */
+  readonly isFollowingNow: () => boolean
   readonly follow: () => void
 }
 
 /** Follows the end until the reader scrolls up or opens something, and again once they are back there. */
-export function useFollowing(viewport: RefObject<HTMLElement | null>): Following {
-  const [isFollowing, setFollowing] = useState(true)
+export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial: boolean): Following {
+  const [isFollowing, setState] = useState(isInitial)
+  const latest = useRef(isInitial)
+  const setFollowing = useCallback((next: boolean) => {
+    latest.current = next
+    setState(next)
+  }, [])
   useEffect(() => {
     const element = viewport.current
     if (!element) return
@@ -35,14 +42,19 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>): Following
       setFollowing(false)
       setTimeout(() => distance() <= AT_END && setFollowing(true), 250)
     }
-    element.addEventListener('scroll', onScroll, { passive: true })
+    // Before the list renders for the new place, which would take a view that follows back to the end.
+    element.addEventListener('scroll', onScroll, { passive: true, capture: true })
     element.addEventListener('wheel', onWheel, { passive: true })
     element.addEventListener('click', onClick, { capture: true })
     return () => {
-      element.removeEventListener('scroll', onScroll)
+      element.removeEventListener('scroll', onScroll, { capture: true })
       element.removeEventListener('wheel', onWheel)
       element.removeEventListener('click', onClick, { capture: true })
     }
-  }, [viewport])
-  return { isFollowing, follow: useCallback(() => setFollowing(true), []) }
+  }, [viewport, setFollowing])
+  return {
+    isFollowing,
+    isFollowingNow: useCallback(() => latest.current, []),
+    follow: useCallback(() => setFollowing(true), [setFollowing]),
+  }
 }

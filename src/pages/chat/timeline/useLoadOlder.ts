@@ -1,14 +1,11 @@
 import { type RefObject, useEffect } from 'react'
-import { sessionStore, useSession } from '../../stores/sessions'
+import { canLoadMore, sessionStore, useSession } from '../../stores/sessions'
 
 const NEAR_TOP = 800
 
 /** Loads older messages as the reader comes near the beginning of what is there. */
 export function useLoadOlder(sessionId: string, viewport: RefObject<HTMLElement | null>): void {
-  const canLoad = useSession(
-    sessionId,
-    (state) => state.historyLoaded && state.hasMoreMessages && !state.isLoadingMore && !state.error,
-  )
+  const canLoad = useSession(sessionId, canLoadMore)
   const count = useSession(sessionId, (state) => state.messages.length)
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each page the place is looked at again
   useEffect(() => {

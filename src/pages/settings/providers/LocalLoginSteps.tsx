@@ -4,6 +4,7 @@ import { hostBridge } from '../../host'
 import { providerCatalog } from '../../stores/providerCatalog'
 import { describeFailure, translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import type { ConnectProviderProps } from './ConnectProvider'
@@ -52,9 +53,9 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
     }
   }
   const copy = () =>
-    hostBridge.copyText({ text: command }).then(
+    copyText(command).then(
       () => notices.success(t('settings.providers.login.copied')),
-      (failure: unknown) => notices.error(describeFailure(failure)),
+      () => notices.error(t('chat.copyFailed')),
     )
 
   return (

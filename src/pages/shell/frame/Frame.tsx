@@ -5,6 +5,7 @@ import { useText } from '../../texts'
 import { SplitHandle } from '../../ui/SplitHandle'
 import { chatSection, useRememberedSection } from '../boot/RouteHistory'
 import { useAppShortcut } from '../shortcuts'
+import { useSearchShortcut } from '../sidebar/SearchField'
 import { useRouteSelectionSync } from '../useRouteSelectionSync'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
 import styles from './Frame.module.css'
@@ -22,6 +23,7 @@ export function Frame() {
 
   useRememberedSection(chatSection)
   useRouteSelectionSync()
+  useSearchShortcut()
   useAppShortcut('toggle-sidebar', () => {
     frameState.toggleSidebar()
     return true

@@ -1,65 +1,76 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { Archive, CircleAlert, CircleHelp } from 'lucide-react'
-import { memo, useEffect, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
-import { Spinner } from '../../ui/Spinner'
 import { Tooltip } from '../../ui/Tooltip'
+import { AgentStatusIcon } from './AgentStatusIcon'
+import { PhaseMark } from './PhaseMark'
+import { SessionDetails } from './SessionDetails'
 import styles from './SessionList.module.css'
+
+/** A button that takes the place of the age below the pointer. From the keyboard the list itself has a key for it. */
+export interface RowAction {
+  readonly label: string
+  readonly icon: ReactNode
+  readonly run: (row: SessionRow) => void
+}
 
 interface SessionItemProps {
   readonly row: SessionRow
-  readonly phase: SessionPhase | undefined
+  readonly phase?: SessionPhase | undefined
   readonly age: string
-  readonly isRenaming: boolean
-  readonly onArchive: (row: SessionRow) => void
-  /** Null when the user has given the new title up. */
-  readonly onRenamed: (row: SessionRow, title: string | null) => void
+  readonly actions: readonly RowAction[]
 }
 
-export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { row, phase, age, isRenaming, onArchive, onRenamed } = props
+/** A session on one line. */
+export const SessionItem = memo(function SessionItem({ row, phase, age, actions }: SessionItemProps) {
   const t = useText()
-  const title = row.title || t('sessionList.untitled')
-  if (isRenaming) return <TitleField title={row.title ?? ''} onDone={(next) => onRenamed(row, next)} />
+  const isRunning = phase === 'running'
   return (
-    <>
-      <span className={styles.title}>{title}</span>
-      <span className={styles.trailing}>
-        {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
+    <Tooltip text={<SessionDetails row={row} />} side="right">
+      <span className={styles.session}>
+        <AgentStatusIcon vendor={row.agentKind} running={isRunning} />
+        <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
+        <span className={styles.trailing}>
+          {phase && !isRunning ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
+        </span>
+        <span className={styles.actions}>
+          {actions.map((action) => (
+            <ActionButton key={action.label} action={action} row={row} />
+          ))}
+        </span>
       </span>
-      {/* For the pointer. From the keyboard the list itself archives. */}
-      <Tooltip text={t('sessionList.archive')} side="right">
-        <button
-          type="button"
-          tabIndex={-1}
-          aria-hidden
-          className={styles.archive}
-          onClick={(event) => {
-            event.stopPropagation()
-            onArchive(row)
-          }}
-        >
-          <Archive size={14} />
-        </button>
-      </Tooltip>
-    </>
+    </Tooltip>
   )
 })
 
-function PhaseMark({ phase }: { readonly phase: SessionPhase }) {
-  const t = useText()
-  const label = t(`sessionList.phases.${phase}`)
-  if (phase === 'running') return <Spinner size={14} label={label} />
+function ActionButton({ action, row }: { readonly action: RowAction; readonly row: SessionRow }) {
   return (
-    <span role="img" aria-label={label} title={label} className={styles.mark} data-phase={phase}>
-      {phase === 'needs-interaction' && <CircleHelp size={14} />}
-      {phase === 'error' && <CircleAlert size={14} />}
-    </span>
+    <Tooltip text={action.label}>
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-hidden
+        className={styles.action}
+        onClick={(event) => {
+          event.stopPropagation()
+          action.run(row)
+        }}
+        onDoubleClick={(event) => event.stopPropagation()}
+      >
+        {action.icon}
+      </button>
+    </Tooltip>
   )
 }
 
-function TitleField({ title, onDone }: { readonly title: string; readonly onDone: (title: string | null) => void }) {
+interface TitleFieldProps {
+  readonly title: string
+  /** Null when the user has given the new title up. */
+  readonly onDone: (title: string | null) => void
+}
+
+export function TitleField({ title, onDone }: TitleFieldProps) {
   const t = useText()
   const field = useRef<HTMLInputElement>(null)
   const isDone = useRef(false)

@@ -15,9 +15,10 @@ test('sessions stand with their folder, the newest group first', () => {
     session('f', '/home/ada/.marnu/talk-2', { workspaceKind: 'dialogue' }),
     session('g', '/srv/play/api', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
     session('h', '/'),
+    session('i', '/', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
   ])
   expect(groups.map(({ kind, name, sessions }) => `${kind} ${name}: ${sessions.map(({ id }) => id)}`)).toEqual([
-    'pinned : g',
+    'pinned : i,g',
     'project work/api: a,d',
     'dialogues : b,f',
     'project play/api: c',

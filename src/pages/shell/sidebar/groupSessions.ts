@@ -12,11 +12,11 @@ export interface SessionGroup {
 
 /**
  * Sessions by project folder, those without one together. Groups stand in the order of their first session, so that a
- * list with the newest first gives groups with the newest first.
+ * list with the newest first gives groups with the newest first. Pinned ones come before all, the latest pin first.
  */
 export function groupSessions(rows: readonly SessionRow[]): readonly SessionGroup[] {
   const groups = new Map<string, { kind: SessionGroup['kind']; directory: string; sessions: SessionRow[] }>()
-  const pinned = rows.filter((row) => row.pinnedAt)
+  const pinned = rows.filter((row) => row.pinnedAt).sort((a, b) => (String(a.pinnedAt) < String(b.pinnedAt) ? 1 : -1))
   if (pinned.length) groups.set('pinned', { kind: 'pinned', directory: '', sessions: pinned })
   for (const row of rows) {
     if (row.pinnedAt) continue

@@ -3,7 +3,7 @@ import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
 import { sessionStore } from '../../stores/sessions'
-import { sessionList } from '../../stores/sessions/sessionList'
+import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { describeFailure, translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
@@ -15,6 +15,7 @@ export function sessionPath(sessionId: string): string {
 export interface SessionActions {
   open(sessionId: string): void
   rename(row: SessionRow, title: string): Promise<void>
+  pin(row: SessionRow, isPinned: boolean): void
   /** `order`: the ids as they stand in the list, to go on with the next when the open session leaves. */
   archive(row: SessionRow, order: readonly string[]): Promise<void>
 }
@@ -27,6 +28,10 @@ export function useSessionActions(): SessionActions {
     const name = title.trim()
     if (!name) return
     await sessionList.rename(row.id, name).catch(showFailure)
+  }, [])
+
+  const pin = useCallback((row: SessionRow, isPinned: boolean) => {
+    sessionList.setPinned(row, isPinned).catch(showFailure)
   }, [])
 
   const archive = useCallback(
@@ -52,7 +57,23 @@ export function useSessionActions(): SessionActions {
     [navigate, open],
   )
 
-  return { open, rename, archive }
+  return { open, rename, pin, archive }
+}
+
+export function restoreSession(row: SessionRow): void {
+  archivedSessions.setStatus(row, 'active').catch(showFailure)
+}
+
+/** Deletes for good, after a question. True when the user was sure. */
+export async function deleteSession(row: SessionRow): Promise<boolean> {
+  const isSure = await confirm({
+    title: translate('sessionList.deleteTitle', { title: row.title || translate('sessionList.untitled') }),
+    description: translate('sessionList.deleteText'),
+    confirmText: translate('sessionList.deleteConfirm'),
+    destructive: true,
+  })
+  if (isSure) archivedSessions.setStatus(row, 'deleted').catch(showFailure)
+  return isSure
 }
 
 /** The host stops the agent of an archived session, since nobody looks at it any more. */

@@ -5,12 +5,12 @@ import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { applyEvent } from './events'
 import { addSend, applyProjection, settleSend } from './inputs'
-import { closeQuestion, openQuestion } from './questions'
+import { closeQuestion, draftAnswer, openQuestion } from './questions'
 import { type SessionRecord, withState } from './record'
 import { applyDeletedMessages, applySessionRow, applyStoredMessage } from './rows'
 import { SessionHistory } from './SessionHistory'
 import { SessionRecords } from './SessionRecords'
-import { HISTORY_NOT_LOADED, type SessionState, type SessionStore } from './types'
+import { type AnswerDraft, HISTORY_NOT_LOADED, type ReadingPlace, type SessionState, type SessionStore } from './types'
 import { ViewedSessions } from './ViewedSessions'
 
 type Maker = HostBridge['maker']
@@ -23,6 +23,8 @@ export interface SessionBridge {
     | 'createSession'
     | 'send'
     | 'stopTurn'
+    | 'stopAgentTask'
+    | 'compact'
     | 'listActive'
     | 'setSessionSettings'
     | 'resolveInteraction'
@@ -105,6 +107,14 @@ export class LiveSessionStore implements SessionStore {
     return this.#viewed.has(sessionId)
   }
 
+  placeOf(sessionId: string): ReadingPlace | undefined {
+    return this.#viewed.placeOf(sessionId)
+  }
+
+  notePlace(sessionId: string, place: ReadingPlace): void {
+    this.#viewed.notePlace(sessionId, place)
+  }
+
   readonly loadMore = (sessionId: string): Promise<void> => this.#history.loadMore(sessionId)
 
   readonly create = async (request: CreateSessionRequest): Promise<string> => {
@@ -161,11 +171,29 @@ export class LiveSessionStore implements SessionStore {
     await this.#changeQueue(sessionId, () => this.#bridge.maker.input.clearError(sessionId))
   }
 
+  readonly compact = async (sessionId: string): Promise<boolean> => {
+    let isCompacted = false
+    await this.#changeQueue(sessionId, async () => {
+      const { compacted, projection } = await this.#bridge.maker.compact(sessionId)
+      isCompacted = compacted
+      return projection
+    })
+    return isCompacted
+  }
+
+  readonly stopTask = async (sessionId: string, taskId: string): Promise<void> => {
+    await this.#bridge.maker.stopAgentTask(sessionId, taskId)
+  }
+
   readonly answer = async (sessionId: string, requestId: string, decision: InteractionDecision): Promise<void> => {
     const isOpen = this.getSnapshot(sessionId).interactions.some((request) => request.requestId === requestId)
     if (!isOpen) return
     await this.#bridge.maker.resolveInteraction(sessionId, requestId, decision)
     this.#records.apply(sessionId, (record) => closeQuestion(record, requestId))
+  }
+
+  readonly draftAnswer = (sessionId: string, requestId: string, patch: AnswerDraft): void => {
+    this.#records.apply(sessionId, (record) => draftAnswer(record, requestId, patch))
   }
 
   readonly changeSettings = async (sessionId: string, patch: SessionSettingsPatch): Promise<void> => {

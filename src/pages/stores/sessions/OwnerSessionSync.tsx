@@ -1,11 +1,31 @@
 import { useEffect } from 'react'
+import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
+import { ownerPreference } from '../ownerPreference'
 import { sessionStore } from '.'
+import { loadPendingSessionAlerts } from './missedErrors'
+import { sessionActivity } from './sessionActivity'
 import { sessionList } from './sessionList'
+
+const toldErrors = ownerPreference('sessions.toldErrors', (stored): readonly string[] =>
+  Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [],
+)
 
 /** Listens to the owner's sessions for as long as it stands. It comes before the views that read them. */
 export function OwnerSessionSync() {
   useEffect(() => {
-    const stops = [sessionStore.start(), sessionList.start()]
+    const stops = [
+      sessionStore.start(),
+      sessionList.start(),
+      loadPendingSessionAlerts({
+        localDb: hostBridge.localDb,
+        told: toldErrors(),
+        onMissed: (sessionId) => {
+          if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId)
+        },
+        warn: createPageLogger('renderer/sessions').warn,
+      }),
+    ]
     return () => {
       for (const stop of stops) stop()
     }

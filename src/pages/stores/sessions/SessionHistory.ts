@@ -4,10 +4,11 @@ import { applyProjection, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
 import { HISTORY_PAGE, RETRY_MS } from './limits'
 import { replaceQuestions } from './questions'
-import { type Change, type SessionRecord, withState } from './record'
+import { type Change, isIn, type SessionRecord, withState } from './record'
 import { applyHistoryPage, applySessionRow } from './rows'
 import type { SessionRecords } from './SessionRecords'
-import { HISTORY_NOT_LOADED } from './types'
+import { replaceTasks } from './tasks'
+import { HISTORY_NOT_LOADED, type SessionState } from './types'
 
 /** Asks the host for what happened before the page began to listen. */
 export class SessionHistory {
@@ -123,9 +124,9 @@ export class SessionHistory {
 
   async loadMore(sessionId: string): Promise<void> {
     const { bridge, now, warn } = this.#options
-    const { messages, hasMoreMessages, isLoadingMore } = this.#records.get(sessionId).state
-    const oldest = messages.find(({ id }) => id)
-    if (!hasMoreMessages || isLoadingMore || !oldest) return
+    const { state } = this.#records.get(sessionId)
+    const oldest = state.messages.find(({ id }) => id)
+    if (!canLoadMore(state) || !oldest) return
     const { generation } = this.#records
     this.#records.apply(sessionId, (record) => withState(record, { isLoadingMore: true }))
     try {
@@ -145,11 +146,17 @@ export class SessionHistory {
   }
 }
 
+/** A failed turn does not matter here, only a conversation that could not be read. */
+export function canLoadMore({ historyLoaded, hasMoreMessages, isLoadingMore, error }: SessionState): boolean {
+  return historyLoaded && hasMoreMessages && !isLoadingMore && error?.reason !== HISTORY_NOT_LOADED
+}
+
 const same: Change = (record) => record
 
 function applyActive(record: SessionRecord, session: ActiveSession, now: () => number): SessionRecord {
-  const { agentKind, isTurnRunning, turnStartedAtMs, openText } = session
-  const known = agentKind === record.state.agentKind ? record : withState(record, { agentKind })
+  const { agentKind, isTurnRunning, turnStartedAtMs, runningTasks, openText } = session
+  const said = { agentKind, tasks: replaceTasks(record.state.tasks, runningTasks) }
+  const known = isIn(record.state, said) ? record : withState(record, said)
   if (!isTurnRunning) return known
   const running = withTurn({ ...known, turn: { isRunning: true, startedAtMs: turnStartedAtMs } })
   return openText ? applyOpenText(running, openText, now) : running

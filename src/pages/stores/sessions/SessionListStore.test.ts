@@ -73,10 +73,12 @@ function openList(rows: readonly SessionRow[]) {
         return later(rows.slice(from, from + limit))
       },
       rename: (id, title) => later(row(id, 1, { title })),
+      setPinned: (id, isPinned) => later(row(id, 1, { pinnedAt: isPinned ? row('', 9).updatedAt : null })),
       setStatus: (id, status: SessionStatus) => later(row(id, 1, { status })),
     },
     pushes: { onCreated, onPatched },
     isCurrentOwner: () => true,
+    status: 'active',
   })
   return {
     store,

@@ -13,9 +13,10 @@ export interface SessionListState {
 }
 
 export interface SessionListOptions {
-  readonly sessions: Pick<HostBridge['localDb']['sessions'], 'get' | 'list' | 'rename' | 'setStatus'>
+  readonly sessions: Pick<HostBridge['localDb']['sessions'], 'get' | 'list' | 'rename' | 'setPinned' | 'setStatus'>
   readonly pushes: HostBridge['localDb']['sessionsPush']
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
+  readonly status: 'active' | 'archived'
 }
 
 const FIRST_PAGE = 100
@@ -24,7 +25,7 @@ const NEXT_PAGE = 500
 const MAX_ROWS = 10_000
 const nothing: SessionListState = { rows: [], isLoaded: false }
 
-/** The active sessions of this computer. */
+/** The sessions of this computer that have one status. */
 export class SessionListStore extends Store<SessionListState> {
   readonly #options: SessionListOptions
   /** The latest change of each session, so that an answer that was asked for before it doesn't undo it. */
@@ -81,6 +82,18 @@ export class SessionListStore extends Store<SessionListState> {
     }
   }
 
+  readonly setPinned = async (row: SessionRow, isPinned: boolean): Promise<void> => {
+    const { pinnedAt } = row
+    this.#put({ ...row, pinnedAt: isPinned ? new Date().toISOString() : null })
+    try {
+      this.#put(await this.#options.sessions.setPinned(row.id, isPinned))
+    } catch (failure) {
+      const now = this.#find(row.id)
+      if (now) this.#put({ ...now, pinnedAt })
+      throw failure
+    }
+  }
+
   /** Takes the session out of the list, or back into it. */
   readonly setStatus = async (row: SessionRow, status: SessionStatus): Promise<void> => {
     this.#put({ ...row, status })
@@ -100,7 +113,7 @@ export class SessionListStore extends Store<SessionListState> {
         const limit = this.#last ? NEXT_PAGE : FIRST_PAGE
         const page = await this.#options.sessions.list({
           limit,
-          status: 'active',
+          status: this.#options.status,
           ...(this.#last && { before: this.#last }),
         })
         if (run !== this.#run) return
@@ -125,7 +138,7 @@ export class SessionListStore extends Store<SessionListState> {
     if (known) return this.#put({ ...known, ...patch })
     // Of a session that isn't in the list, only its coming and going matters.
     if (patch.status) this.#changes.set(sessionId, ++this.#change)
-    if (patch.status !== 'active') return
+    if (patch.status !== this.#options.status) return
     const run = this.#run
     const row = await this.#options.sessions.get(sessionId).catch(() => null)
     if (row && run === this.#run) this.#put(row)
@@ -135,7 +148,7 @@ export class SessionListStore extends Store<SessionListState> {
     this.#changes.set(row.id, ++this.#change)
     const state = this.getSnapshot()
     const others = state.rows.filter(({ id }) => id !== row.id)
-    if (row.status !== 'active' || !isListedOnDesktop(row)) {
+    if (row.status !== this.#options.status || !isListedOnDesktop(row)) {
       if (others.length < state.rows.length) this.replace({ ...state, rows: others })
       return
     }

@@ -1,12 +1,14 @@
-import { FULL_SESSIONS, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
+import { FULL_SESSIONS, KEPT_FOR_READER, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
 import type { SessionRecord } from './record'
 import type { SessionRecords } from './SessionRecords'
+import type { ReadingPlace } from './types'
 
 /** Which sessions have a view, and how much is kept of those that have none. */
 export class ViewedSessions {
   readonly #views = new Map<string, number>()
   /** The latest seen last. */
   readonly #left = new Set<string>()
+  readonly #places = new Map<string, ReadingPlace>()
   readonly #records: SessionRecords
 
   constructor(records: SessionRecords) {
@@ -28,6 +30,14 @@ export class ViewedSessions {
     return this.#views.has(sessionId)
   }
 
+  placeOf(sessionId: string): ReadingPlace | undefined {
+    return this.#places.get(sessionId)
+  }
+
+  notePlace(sessionId: string, place: ReadingPlace): void {
+    this.#places.set(sessionId, place)
+  }
+
   #release(sessionId: string): void {
     const rest = (this.#views.get(sessionId) ?? 0) - 1
     if (rest > 0) {
@@ -37,17 +47,25 @@ export class ViewedSessions {
     this.#views.delete(sessionId)
     this.#left.add(sessionId)
     const latestFirst = [...this.#left].reverse()
-    for (const id of latestFirst.slice(FULL_SESSIONS, LOADED_SESSIONS)) this.#records.apply(id, keepEnd)
+    for (const id of latestFirst.slice(FULL_SESSIONS, LOADED_SESSIONS)) {
+      const anchor = this.#places.get(id)?.anchor
+      this.#records.apply(id, (record) => keepEnd(record, anchor?.clientId))
+    }
     for (const id of latestFirst.slice(LOADED_SESSIONS)) {
+      this.#places.delete(id)
       if (!this.#records.apply(id, forgetMessages).isFollowed) this.#left.delete(id)
     }
   }
 }
 
-function keepEnd(record: SessionRecord): SessionRecord {
+/** Cuts off what lies above the end and above the message that the reader was at. */
+function keepEnd(record: SessionRecord, readClientId: string | undefined): SessionRecord {
   const { state } = record
-  if (isAtWork(record) || state.messages.length <= KEPT_MESSAGES) return record
-  const messages = state.messages.slice(-KEPT_MESSAGES)
+  const read = state.messages.findIndex(({ clientId }) => clientId === readClientId)
+  const readFromEnd = read < 0 ? 0 : state.messages.length - read
+  const kept = readFromEnd > KEPT_FOR_READER ? KEPT_MESSAGES : Math.max(KEPT_MESSAGES, readFromEnd)
+  if (isAtWork(record) || state.messages.length <= kept) return record
+  const messages = state.messages.slice(-kept)
   return { ...record, state: { ...state, messages, hasMoreMessages: true, isLoadingMore: false } }
 }
 

@@ -6,7 +6,15 @@ export function emptySession(sessionId: string): SessionState {
     sessionId,
     row: null,
     agentKind: null,
-    status: { isRunning: false, startedAtMs: null, label: '', contextTokens: 0, contextWindow: 0, outputTokens: 0 },
+    status: {
+      isRunning: false,
+      startedAtMs: null,
+      label: '',
+      contextTokens: 0,
+      contextWindow: 0,
+      outputTokens: 0,
+      tokenSpeed: 0,
+    },
     messages: [],
     streamingClientId: null,
     historyLoaded: false,
@@ -17,6 +25,7 @@ export function emptySession(sessionId: string): SessionState {
     queueAbortPending: false,
     error: null,
     interactions: [],
+    answerDrafts: {},
     tasks: {},
   }
 }

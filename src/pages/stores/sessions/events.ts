@@ -196,6 +196,7 @@ function applyStatus(record: SessionRecord, data: AgentStatusData, now: () => nu
     // The end of the turn ends it, not this text.
     label: !label || (label === 'Done' && status.isRunning) ? status.label : label,
     outputTokens: data.outputTokens ?? status.outputTokens,
+    tokenSpeed: data.tokenSpeed ?? status.tokenSpeed,
     ...(contextWindow > 0 && contextTokens >= 0 && { contextTokens, contextWindow }),
   }
   const next = isIn(status, said) ? record : withState(record, { status: { ...status, ...said } })
@@ -213,6 +214,11 @@ function endTurn(record: SessionRecord): SessionRecord {
     turn: { isRunning: false, startedAtMs: null },
     endedTurns: record.endedTurns + 1,
     texts: new Map(),
-    state: { ...state, messages, streamingClientId: null, status: { ...state.status, startedAtMs: null } },
+    state: {
+      ...state,
+      messages,
+      streamingClientId: null,
+      status: { ...state.status, startedAtMs: null, tokenSpeed: 0 },
+    },
   })
 }

@@ -118,7 +118,7 @@ export class FakeHost {
     const [answer] = [...this.#open].filter(([, { role }]) => role === 'assistant')
     const openText = answer ? { persistId: answer[0], text: answer[1].text } : null
     const turn = { isTurnRunning: this.#isRunning, turnStartedAtMs: this.#isRunning ? 1 : null }
-    return [{ sessionId, agentKind: 'codex', openText, ...turn }]
+    return [{ sessionId, agentKind: 'codex', openText, runningTasks: [], ...turn }]
   }
 
   #stored(): readonly SessionMessage[] {

@@ -7,8 +7,12 @@ import { onNextFrame } from './onNextFrame'
 import { sessionActivity } from './sessionActivity'
 import type { SessionState } from './types'
 
+export { canLoadMore } from './SessionHistory'
 export {
+  type AnswerDraft,
   HISTORY_NOT_LOADED,
+  type QuestionDraft,
+  type ReadingPlace,
   type SessionError,
   type SessionState,
   type SessionStore,

@@ -95,11 +95,13 @@ function showPending(messages: SessionState['messages'], shown: readonly QueuedA
   const ids = new Set(shown.map(({ clientId }) => clientId))
   const gone = messages.filter((message) => message.isPendingPersist && !ids.has(message.clientId))
   const kept = gone.length ? removeMessages(messages, new Set(gone.map(({ clientId }) => clientId))) : messages
-  return shown.reduce(
-    (list, { clientId, chatMessage }) =>
-      findMessage(list, clientId) ? list : putMessage(list, { ...chatMessage, clientId, isPendingPersist: true }),
-    kept,
-  )
+  return shown.reduce((list, { clientId, chatMessage }) => {
+    if (findMessage(list, clientId)) return list
+    // One that waited was written before the answer that it now stands below.
+    const latest = list.at(-1)?.createdAt ?? ''
+    const createdAt = latest > chatMessage.createdAt ? latest : chatMessage.createdAt
+    return putMessage(list, { ...chatMessage, clientId, createdAt, isPendingPersist: true, isLocalSend: true })
+  }, kept)
 }
 
 function withoutSend({ sends }: SessionRecord, clientId: string): readonly PendingSend[] {

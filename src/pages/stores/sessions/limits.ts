@@ -4,6 +4,9 @@ export const HISTORY_PAGE = 100
 /** What stays of a conversation that nobody looks at. */
 export const KEPT_MESSAGES = 200
 
+/** As far up the place of the reader is kept, too. */
+export const KEPT_FOR_READER = 1000
+
 /** So many conversations keep everything that was loaded, the latest seen first. */
 export const FULL_SESSIONS = 5
 

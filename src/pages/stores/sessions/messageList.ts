@@ -29,8 +29,13 @@ export function addPage(messages: Messages, page: Messages): Messages {
 }
 
 function mergeRead(stored: SessionMessage, known: SessionMessage | undefined): SessionMessage {
-  if (!known || known.isPendingPersist) return stored
+  if (!known || known.isPendingPersist) return withOwnMark(stored, known)
   return known.id ? known : { ...stored, ...known, createdAt: stored.createdAt }
+}
+
+/** The host does not know from which window a message came. */
+export function withOwnMark(stored: SessionMessage, known: SessionMessage | undefined): SessionMessage {
+  return known?.isLocalSend ? { ...stored, isLocalSend: true } : stored
 }
 
 export function removeMessages(messages: Messages, clientIds: ReadonlySet<string>): Messages {

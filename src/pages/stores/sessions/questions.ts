@@ -1,5 +1,6 @@
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
-import type { SessionRecord } from './record'
+import { type SessionRecord, withState } from './record'
+import type { AnswerDraft } from './types'
 
 /** Agents ask in parallel: every question stays open until it is answered or taken back. */
 export function openQuestion(record: SessionRecord, request: InteractionRequest): SessionRecord {
@@ -22,11 +23,18 @@ export function replaceQuestions(record: SessionRecord, requests: readonly Inter
   )
 }
 
+export function draftAnswer(record: SessionRecord, requestId: string, patch: AnswerDraft): SessionRecord {
+  const { interactions, answerDrafts } = record.state
+  if (!interactions.some((request) => request.requestId === requestId)) return record
+  const draft = { ...answerDrafts[requestId], ...patch }
+  return withState(record, { answerDrafts: { ...answerDrafts, [requestId]: draft } })
+}
+
 function withQuestions(record: SessionRecord, interactions: readonly InteractionRequest[]): SessionRecord {
+  const next = { ...record, questionPushes: record.questionPushes + 1 }
   const { state } = record
-  return {
-    ...record,
-    questionPushes: record.questionPushes + 1,
-    state: interactions === state.interactions ? state : { ...state, interactions },
-  }
+  if (interactions === state.interactions) return next
+  const open = new Set(interactions.map(({ requestId }) => requestId))
+  const drafts = Object.entries(state.answerDrafts).filter(([requestId]) => open.has(requestId))
+  return withState(next, { interactions, answerDrafts: Object.fromEntries(drafts) })
 }

@@ -2,7 +2,7 @@ import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { applyOpenText } from './events'
 import { placeInputs } from './inputs'
-import { addPage, findMessage, putMessage, removeMessages } from './messageList'
+import { addPage, findMessage, putMessage, removeMessages, withOwnMark } from './messageList'
 import { type SessionRecord, withState } from './record'
 
 /** A message as the host has stored it. */
@@ -17,7 +17,7 @@ export function applyStoredMessage(record: SessionRecord, stored: SessionMessage
     known.content.startsWith(stored.content)
   const message = isBehind
     ? { ...stored, content: known.content, isStreaming: true }
-    : { ...stored, isStreaming: false }
+    : { ...withOwnMark(stored, known), isStreaming: false }
   const next = withState(record, {
     messages: putMessage(messages, message),
     streamingClientId: streamingClientId === stored.clientId && !isBehind ? null : streamingClientId,

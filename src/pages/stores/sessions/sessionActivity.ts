@@ -3,7 +3,7 @@ import { Store } from '../Store'
 import type { SessionState } from './types'
 
 /** What a list shows of a session; nothing when it is idle and seen. */
-export type SessionPhase = AtWork | UnseenEnd
+export type SessionPhase = AtWork | UnseenEnd | 'background'
 type AtWork = 'needs-interaction' | 'running'
 type UnseenEnd = 'error' | 'completed'
 
@@ -22,8 +22,12 @@ export class SessionActivity extends Store<SessionPhases> {
   }
 
   #live: Readonly<Record<string, AtWork>> = {}
+  /** Where something goes on beside the turns. It hides nothing that the user should see. */
+  #background: Readonly<Record<string, 'background'>> = {}
 
-  readonly follow = ({ sessionId, status, interactions, error }: SessionState, isViewed: boolean): void => {
+  readonly follow = (state: SessionState, isViewed: boolean): void => {
+    const { sessionId, status, interactions, error } = state
+    this.#noteBackground(sessionId, Object.keys(state.tasks).length > 0)
     const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : undefined
     const isSame = phase === this.#live[sessionId]
     // The reason of an end can come after it.
@@ -37,6 +41,16 @@ export class SessionActivity extends Store<SessionPhases> {
   /** Somebody looks at the session. */
   readonly see = (sessionId: string): void => this.#note(sessionId, undefined)
 
+  /** It came to a bad end that no page was there to see. */
+  readonly miss = (sessionId: string): void => this.#note(sessionId, 'error')
+
+  #noteBackground(sessionId: string, isWorking: boolean): void {
+    const { [sessionId]: known, ...others } = this.#background
+    if (isWorking === (known !== undefined)) return
+    this.#background = isWorking ? { ...others, [sessionId]: 'background' } : others
+    this.#merge(this.#live)
+  }
+
   #note(sessionId: string, end: UnseenEnd | undefined): void {
     const { [sessionId]: known, ...others } = this.#unseen.getSnapshot()
     if (known === end) return
@@ -46,7 +60,7 @@ export class SessionActivity extends Store<SessionPhases> {
 
   #merge(live: Readonly<Record<string, AtWork>>): void {
     this.#live = live
-    this.replace({ ...this.#unseen.getSnapshot(), ...live })
+    this.replace({ ...this.#background, ...this.#unseen.getSnapshot(), ...live })
   }
 }
 

@@ -4,9 +4,14 @@ import { SessionListStore } from './SessionListStore'
 
 export type { SessionListState } from './SessionListStore'
 
-/** The sessions of this computer, newest first. */
-export const sessionList = new SessionListStore({
+const host = {
   sessions: hostBridge.localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,
   isCurrentOwner,
-})
+}
+
+/** The sessions that the user works with, newest first. */
+export const sessionList = new SessionListStore({ ...host, status: 'active' })
+
+/** Those that were put away. Only read while they are shown. */
+export const archivedSessions = new SessionListStore({ ...host, status: 'archived' })

@@ -29,8 +29,31 @@ export interface SessionState {
   readonly error: SessionError | null
   /** Open questions of the running turn, oldest first. */
   readonly interactions: readonly (PermissionRequest | UserQuestionRequest | PlanReviewRequest)[]
-  /** Background tasks by their id. */
+  /** What the user has written for them and not sent, by request id. */
+  readonly answerDrafts: Readonly<Record<string, AnswerDraft>>
+  /** Subagents and commands that work now, also beside the turns, by their id. */
   readonly tasks: Readonly<Record<string, AgentTaskUpdate>>
+}
+
+export interface AnswerDraft {
+  /** Why a tool may not run, or what should change about a plan. */
+  readonly reason?: string | undefined
+  /** The question that is shown, and what was chosen and typed for each. */
+  readonly step?: number
+  readonly questions?: readonly QuestionDraft[]
+}
+
+export interface QuestionDraft {
+  readonly chosen: readonly string[]
+  readonly typed: string
+}
+
+/** How the reader left a session. */
+export interface ReadingPlace {
+  /** The first message in sight and how far it had been scrolled; null at the end. */
+  readonly anchor: { readonly clientId: string; readonly offset: number } | null
+  /** What was opened or closed, by the view's own names. */
+  readonly openStates: Map<string, boolean>
 }
 
 export interface SessionTurnStatus {
@@ -41,6 +64,8 @@ export interface SessionTurnStatus {
   readonly contextTokens: number
   readonly contextWindow: number
   readonly outputTokens: number
+  /** How many tokens the agent writes in a second just now. */
+  readonly tokenSpeed: number
 }
 
 /** The reason of an error that `retry` mends by reading the conversation again. */
@@ -58,6 +83,9 @@ export interface SessionError {
 export interface SessionStore {
   /** A view of this session: its history loads, its pushes count. The answer releases it. */
   activate(sessionId: string): () => void
+  /** Where the reader was when the last view of the session closed. */
+  placeOf(sessionId: string): ReadingPlace | undefined
+  notePlace(sessionId: string, place: ReadingPlace): void
   subscribe(sessionId: string, listener: () => void): () => void
   getSnapshot(sessionId: string): SessionState
   loadMore(sessionId: string): Promise<void>
@@ -68,6 +96,11 @@ export interface SessionStore {
   resumeQueue(sessionId: string): Promise<void>
   retry(sessionId: string): Promise<void>
   clearError(sessionId: string): Promise<void>
+  /** The agent summarizes what it remembers. False when that did not work; the conversation says why. */
+  compact(sessionId: string): Promise<boolean>
+  stopTask(sessionId: string, taskId: string): Promise<void>
   answer(sessionId: string, requestId: string, decision: InteractionDecision): Promise<void>
+  /** Keeps an unfinished answer until its request is closed. */
+  draftAnswer(sessionId: string, requestId: string, patch: AnswerDraft): void
   changeSettings(sessionId: string, patch: SessionSettingsPatch): Promise<void>
 }

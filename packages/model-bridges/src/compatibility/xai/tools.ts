@@ -1,5 +1,5 @@
-import { stripEncryptedSchemaMarker } from '../../responsesToAnthropic/schema'
 import { isObject, objectsOf } from '../../shared/json'
+import { stripEncryptedSchemaMarker } from '../../shared/schemaMarker'
 import type { JsonObject } from '../../types'
 import { isSameList } from '../lists'
 import { isChosen } from '../toolChoice'

@@ -1,5 +1,6 @@
-import { withField } from '../../responsesRepairs/copyOnWrite'
+import { withField } from '../../shared/copyOnWrite'
 import { isObject, objectsOf } from '../../shared/json'
+import { toolHolders, toolsOf } from '../../shared/toolHolders'
 import type { JsonObject } from '../../types'
 import { isSameList } from '../lists'
 import { isXaiAddress } from './destination'
@@ -47,14 +48,9 @@ function xaiSearchTool(tool: JsonObject): JsonObject {
   return { ...own, type: CODEX_WEB_SEARCH_TOOL, ...images }
 }
 
-const declaredTools = (body: JsonObject) =>
-  [body, ...objectsOf(body.input).filter((item) => item.type === 'additional_tools')].flatMap((holder) =>
-    Array.isArray(holder.tools) ? holder.tools : [],
-  )
-
 function normalizeToolChoice(body: JsonObject): JsonObject {
   const { tool_choice: choice } = body
-  const declared = declaredTools(body)
+  const declared = toolHolders(body).flatMap(toolsOf)
   if (choice === 'required') return declared.length ? body : withField(body, 'tool_choice', 'none')
   const canSearch = declared.some(isWebSearch)
   if (isWebSearch(choice)) {
@@ -67,7 +63,3 @@ function normalizeToolChoice(body: JsonObject): JsonObject {
     .map((tool) => (isWebSearch(tool) ? { ...tool, type: CODEX_WEB_SEARCH_TOOL } : tool))
   return { ...body, tool_choice: tools.length ? { ...choice, tools } : 'none' }
 }
-
-/** The agent forbids live searches, so xAI's own search tools must not be added either. */
-export const hasCacheOnlySearchProhibition = (body: JsonObject): boolean =>
-  declaredTools(body).some((tool) => isWebSearch(tool) && isCacheOnly(tool))

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../types'
 import { flattenXaiRootSchema, xaiSchemasAreProvablyDisjoint } from './schemas'
 import { sanitizeXaiTools } from './tools'
-import { hasCacheOnlySearchProhibition, normalizeXaiResponsesWebSearch } from './webSearch'
+import { normalizeXaiResponsesWebSearch } from './webSearch'
 
 const fn = { type: 'function', name: 'run', parameters: { type: 'object' } }
 const live = { type: 'web_search_preview', external_web_access: true, search_context_size: 'low' }
@@ -36,11 +36,6 @@ test.each<[string, JsonObject, JsonObject]>([
 ])('web search: %s', (_name, body, expected) => {
   expect(normalizeXaiResponsesWebSearch(body, 'https://api.x.ai/v1')).toEqual(expected)
   expect(normalizeXaiResponsesWebSearch(body, 'https://other.example')).toBe(body)
-})
-
-test('who may read the cache only gets no other search either', () => {
-  expect(hasCacheOnlySearchProhibition({ input: [later(cached)] })).toBe(true)
-  expect(hasCacheOnlySearchProhibition({ tools: [live, search] })).toBe(false)
 })
 
 const object = (properties: JsonObject, more: JsonObject = {}) => ({ type: 'object', properties, ...more })

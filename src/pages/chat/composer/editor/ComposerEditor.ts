@@ -1,3 +1,4 @@
+import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { baseKeymap, splitBlock } from '@tiptap/pm/commands'
 import { history, redo, undo } from '@tiptap/pm/history'
 import { keydownHandler } from '@tiptap/pm/keymap'
@@ -9,7 +10,7 @@ import {
   convertMarkerToList,
   deleteBackwards,
   expandPastedText,
-  insertMention,
+  insertChip,
   type Mention,
   type MentionTrigger,
   mentionTrigger,
@@ -90,7 +91,7 @@ export class ComposerEditor {
         node.type === schema.nodes.pastedTextChip && expandPastedText(position)(view.state, view.dispatch),
       clipboardTextSerializer: ({ content }) => {
         const first = content.firstChild
-        return first?.isBlock ? documentText(schema.nodes.doc.create(null, content)).text : ''
+        return first?.isBlock ? agentTextOf(documentText(schema.nodes.doc.create(null, content))) : ''
       },
     })
   }
@@ -115,7 +116,13 @@ export class ComposerEditor {
   /** Puts a chip in place of the typed mention, or at the caret. */
   readonly insertMention = (mention: Mention): void => {
     const { from, to } = this.#trigger ?? this.#view.state.selection
-    this.#run(insertMention(mention, from, to))
+    this.#run(insertChip(schema.nodes.mentionChip.create({ ...mention }), from, to))
+    this.focus()
+  }
+
+  readonly insertQuote = (text: string): void => {
+    const { from, to } = this.#view.state.selection
+    this.#run(insertChip(schema.nodes.quoteChip.create({ text }), from, to))
     this.focus()
   }
 

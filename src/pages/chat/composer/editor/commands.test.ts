@@ -1,6 +1,6 @@
 import { type Command, EditorState, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
-import { deleteBackwards, insertMention, mentionTrigger, newLine } from './commands'
+import { deleteBackwards, insertChip, mentionTrigger, newLine } from './commands'
 import { documentText, paragraphsOf } from './documentText'
 import { detectListPrefix } from './listPrefix'
 import { schema } from './schema'
@@ -49,10 +49,10 @@ test('deleting backwards takes a bare mark as a whole', () => {
 })
 
 test('a mention stands apart from the words beside it, and names a path with blanks in quotes', () => {
-  const mention = { kind: 'file', path: 'my file.ts', label: 'my file.ts' } as const
-  const once = run(editing('a|b'), insertMention(mention, 2))
+  const mention = schema.nodes.mentionChip.create({ kind: 'file', path: 'my file.ts', label: 'my file.ts' })
+  const once = run(editing('a|b'), insertChip(mention, 2))
   expect(documentText(once.doc).text).toBe('a @"my file.ts" b')
-  const twice = run(once, insertMention(mention, 3))
+  const twice = run(once, insertChip(mention, 3))
   expect(documentText(twice.doc).text).toBe('a @"my file.ts"@"my file.ts" b')
 })
 

@@ -7,7 +7,7 @@ import { paragraphsOf } from './documentText'
 import { detectListPrefix, listContinuation } from './listPrefix'
 import { schema } from './schema'
 
-const { paragraph, listItem, bulletList, orderedList, hardBreak, mentionChip, pastedTextChip } = schema.nodes
+const { paragraph, listItem, bulletList, orderedList, hardBreak, pastedTextChip } = schema.nodes
 
 /** Stands for everything that is no text. */
 const OBJECT = '\uFFFC'
@@ -126,13 +126,13 @@ export interface Mention {
 }
 
 /** Puts a chip in place of the range, apart from the words beside it. */
-export function insertMention(mention: Mention, from: number, to = from): Command {
+export function insertChip(chip: Node, from: number, to = from): Command {
   return (state, dispatch) => {
     const [$from, $to] = [state.doc.resolve(from), state.doc.resolve(to)]
     const before = $from.nodeBefore?.isText && /\S$/.test($from.nodeBefore.text ?? '') ? [schema.text(' ')] : []
     const next = $to.nodeAfter
     const isApart = next !== null && (!next.isText || /^\s/.test(next.text ?? ''))
-    const nodes = [...before, mentionChip.create(mention), ...(isApart ? [] : [schema.text(' ')])]
+    const nodes = [...before, chip, ...(isApart ? [] : [schema.text(' ')])]
     const tr = state.tr.replaceWith(from, to, nodes)
     const end = from + nodes.reduce((size, node) => size + node.nodeSize, 0)
     dispatch?.(tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView())

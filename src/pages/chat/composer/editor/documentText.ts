@@ -1,16 +1,20 @@
-import type { TextRange } from '@marnu/maker-shared/userContent'
-import { Fragment, type Node } from '@tiptap/pm/model'
+import type { PastedTextRange, PersistedUserContent } from '@marnu/maker-shared/userContent'
+import { encodeQuote, userTextParts } from '@marnu/maker-shared/userTextParts'
+import type { Node } from '@tiptap/pm/model'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 import { schema } from './schema'
 
-export interface DocumentText {
-  readonly text: string
-  readonly pastedTextRanges: readonly TextRange[]
+export type DocumentText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges'>
+
+interface Writer {
+  text: string
+  hasQuotes: boolean
+  readonly pasted: PastedTextRange[]
 }
 
 /** The document as it is sent: every chip written out, lists with their marks. */
 export function documentText(doc: Node): DocumentText {
-  const writer = { text: '', ranges: [] as TextRange[] }
+  const writer: Writer = { text: '', hasQuotes: false, pasted: [] }
   doc.forEach((block, _, index) => {
     if (index > 0) writer.text += '\n'
     if (block.type === schema.nodes.paragraph) {
@@ -24,24 +28,36 @@ export function documentText(doc: Node): DocumentText {
       if (item.firstChild) writeInline(item.firstChild, ' '.repeat(prefix.length), writer)
     })
   })
-  return trimmed(writer.text, writer.ranges)
+  return trimmed(writer)
 }
 
-function writeInline(paragraph: Node, indent: string, writer: { text: string; ranges: TextRange[] }): void {
+function writeInline(paragraph: Node, indent: string, writer: Writer): void {
+  const { hardBreak, pastedTextChip, quoteChip } = schema.nodes
   paragraph.forEach((node) => {
     const start = writer.text.length
+    if (node.type === quoteChip) {
+      writer.text += encodeQuote(node.attrs.text, !writer.text.trim())
+      writer.hasQuotes = true
+      return
+    }
     writer.text += node.isText ? node.text : (node.type.spec.leafText?.(node) ?? '')
-    if (node.type === schema.nodes.hardBreak) writer.text += indent
-    if (node.type === schema.nodes.pastedTextChip) writer.ranges.push({ start, end: writer.text.length })
+    if (node.type === hardBreak) writer.text += indent
+    if (node.type === pastedTextChip) {
+      writer.pasted.push({ start, end: writer.text.length, display: node.attrs.display })
+    }
   })
 }
 
-function trimmed(text: string, ranges: readonly TextRange[]): DocumentText {
+function trimmed({ text, hasQuotes, pasted }: Writer): DocumentText {
   const result = text.trim()
   const cut = text.length - text.trimStart().length
   const within = (place: number) => Math.min(Math.max(place - cut, 0), result.length)
-  const moved = ranges.map(({ start, end }) => ({ start: within(start), end: within(end) }))
-  return { text: result, pastedTextRanges: moved.filter(({ start, end }) => start < end) }
+  const moved = pasted.map(({ start, end, display }) => ({ start: within(start), end: within(end), display }))
+  return {
+    text: result,
+    ...(hasQuotes ? { quotesEncoded: true } : {}),
+    pastedTextRanges: moved.filter(({ start, end }) => start < end),
+  }
 }
 
 /** Lines as paragraphs; nothing in them is read as a mark. */
@@ -50,31 +66,24 @@ export function paragraphsOf(text: string): Node[] {
 }
 
 /** A message that comes back into the composer. */
-export function documentFromText(
-  { text, pastedTextRanges = [] }: Partial<DocumentText>,
-  label: (text: string) => string,
-) {
-  if (!text) return undefined
+export function documentFromText(content: DocumentText): ComposerDocument | undefined {
   const blocks: Node[] = []
   let open: Node[] = []
-  const addLines = (part: string) => {
-    for (const [index, line] of part.split('\n').entries()) {
-      if (index > 0) {
-        blocks.push(schema.nodes.paragraph.create(null, open))
-        open = []
+  const closeParagraph = () => {
+    blocks.push(schema.nodes.paragraph.create(null, open))
+    open = []
+  }
+  for (const part of userTextParts(content)) {
+    if (part.type === 'quote') open.push(schema.nodes.quoteChip.create({ text: part.text }))
+    else if (part.type === 'pasted') open.push(schema.nodes.pastedTextChip.create(part))
+    else {
+      for (const [index, line] of part.text.split('\n').entries()) {
+        if (index > 0) closeParagraph()
+        if (line) open.push(schema.text(line))
       }
-      if (line) open.push(schema.text(line))
     }
   }
-  let place = 0
-  for (const { start, end } of pastedTextRanges) {
-    addLines(text.slice(place, start))
-    const pasted = text.slice(start, end)
-    open.push(schema.nodes.pastedTextChip.create({ text: pasted, display: label(pasted) }))
-    place = end
-  }
-  addLines(text.slice(place))
-  blocks.push(schema.nodes.paragraph.create(null, Fragment.from(open)))
+  closeParagraph()
   return toStored(schema.nodes.doc.create(null, blocks))
 }
 

@@ -70,6 +70,21 @@ export const schema = new Schema({
         attrs.display,
       ],
     },
+    /** A passage of the conversation that the message is about. */
+    quoteChip: {
+      group: 'inline',
+      inline: true,
+      atom: true,
+      attrs: { text: {} },
+      leafText: ({ attrs }) => attrs.text,
+      parseDOM: [{ tag: 'span[data-quote-text]', getAttrs: ({ dataset }) => ({ text: dataset.quoteText }) }],
+      toDOM: ({ attrs: { text } }) => [
+        'span',
+        { 'data-quote-text': text, title: `“${text.slice(0, 600)}”` },
+        // Only the beginning can be seen.
+        text.slice(0, 200).replace(/\s+/g, ' '),
+      ],
+    },
     text: { group: 'inline' },
   },
 })

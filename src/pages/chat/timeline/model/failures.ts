@@ -1,6 +1,7 @@
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 
 /** Why a turn stopped or a message was refused, as the host or the agent tells it. */
 export interface Failure {
@@ -8,12 +9,16 @@ export interface Failure {
   readonly message: string
   /** What the host and the agents call it. */
   readonly codes: readonly string[]
+  /** When the usage limit ends that was reached. */
+  readonly resetAtMs?: number | undefined
 }
 
 export interface Advice {
   readonly textKey: TextKey
   /** Where the user can mend it. */
   readonly place?: 'provider' | 'agents' | 'newSession'
+  /** A summary of the conversation would help. */
+  readonly needsRoom?: boolean
   /** The failure's own words say more than the text. */
   readonly hasDetails: boolean
 }
@@ -38,7 +43,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
 const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [
     /prompt is too long|context.?(window|length)|too many tokens/i,
-    { textKey: 'chat.error.contextFull', place: 'newSession' },
+    { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true },
   ],
   [
     /billing_error|credit balance|insufficient.(quota|balance|funds)|\b402\b/i,
@@ -77,11 +82,12 @@ export function adviceFor({ message, codes }: Failure): Advice {
 }
 
 /** A failure as its row in the conversation holds it. */
-export function readFailure({ content, agentMeta }: SessionMessage): Failure {
+export function readFailure({ content, agentMeta, createdAt }: SessionMessage): Failure {
   const record = parseJsonRecord(content)
   const { message, reason = agentMeta?.reason, sdkError, errorStatus } = record ?? {}
   return {
     message: record ? (textOf(message) ?? '') : content,
+    resetAtMs: extractUsageLimitRecoveryHint(record, Date.parse(createdAt))?.resetAtMs ?? undefined,
     codes: [reason, sdkError, errorStatus && String(errorStatus)].flatMap((code) => textOf(code) ?? []),
   }
 }

@@ -1,6 +1,15 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { normalizeAgentTaskTerminalStatus } from '@marnu/maker-shared/subagents'
 import { groupWorkRuns, isDeliveryProseText, maxTimestamp, type WorkRunConfig } from '@marnu/maker-shared/workRuns'
-import { itemId, type TimelineItem, timelineItemEndMs, timelineItemStartMs, type WorkGroupItem } from './items'
+import {
+  type AgentTaskItem,
+  itemId,
+  type TimelineItem,
+  timelineItemEndMs,
+  timelineItemStartMs,
+  type WorkGroupItem,
+} from './items'
+import { isLaunchReceipt } from './toolCalls'
 
 /** Folds the agent's work into groups; `streaming` while the last turn runs. */
 export function groupTimelineWorkRuns(items: readonly TimelineItem[], streaming: boolean): readonly TimelineItem[] {
@@ -16,8 +25,10 @@ const config: WorkRunConfig<TimelineItem> = {
   isActivity,
   isArchivable: (item) =>
     item.type === 'agent_task'
-      ? item.toolCall.result !== undefined
-      : isActivity(item) || (isRole(item, 'assistant') && !isDeliveryProseText(item.message.content)),
+      ? !isRunningTimelineAgentTask(item)
+      : isActivity(item) ||
+        // An answer stays, also when the agent went on by itself after it.
+        (isRole(item, 'assistant') && !isSealed(item.message) && !isDeliveryProseText(item.message.content)),
   startTimestamp: timelineItemStartMs,
   endTimestamp: timelineItemEndMs,
   boundaryTimestamp: timelineItemEndMs,
@@ -75,6 +86,13 @@ export function createCompletedTimelineWorkGroup(
   }
   close(following)
   return { ...whole, key: whole.key.replace('work-', 'work-summary-'), children: kept }
+}
+
+/** As far as the conversation tells: a subagent that was launched and has no end. */
+export function isRunningTimelineAgentTask({ toolCall }: AgentTaskItem): boolean {
+  const { message, result } = toolCall
+  const hasEnded = normalizeAgentTaskTerminalStatus(message.agentMeta?.agentTaskStatus) !== undefined
+  return !hasEnded && (!result || isLaunchReceipt(toolCall))
 }
 
 function isActivity(item: TimelineItem): boolean {

@@ -68,6 +68,14 @@ function callEnd({ message, result }: ToolCall): number | null {
   return maxTimestamp(parseTimestampMs(message.createdAt), parseTimestampMs(result?.createdAt))
 }
 
+/** Whether a message stands in this item, or was folded into it. */
+export function containsMessage(item: TimelineItem, clientId: string): boolean {
+  if (item.type === 'message') return item.message.clientId === clientId
+  if (item.type === 'tool_segment') return item.toolCalls.some(({ message }) => message.clientId === clientId)
+  const isOwnCall = item.type === 'agent_task' && item.toolCall.message.clientId === clientId
+  return isOwnCall || item.children.some((child) => containsMessage(child, clientId))
+}
+
 /** The client id that an item's key is made of. */
 export function itemId(item: TimelineItem): string {
   return item.type === 'message' ? item.message.clientId : item.key.replace(/^(work-summary|work|seg|task)-/, '')

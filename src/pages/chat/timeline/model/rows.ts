@@ -5,8 +5,12 @@ import type { TimelineItem } from './items'
 import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
 
 /** What the list shows: the items and, at the end, what the turn does or why it stopped. */
-export type TimelineRow =
-  ItemRow | { readonly type: 'working'; readonly key: string } | { readonly type: 'error'; readonly key: string }
+export type TimelineRow = ItemRow | EndRow<'working'> | EndRow<'background'> | EndRow<'error'>
+
+interface EndRow<Type extends string> {
+  readonly type: Type
+  readonly key: string
+}
 
 interface ItemRow {
   readonly type: 'item'
@@ -17,6 +21,7 @@ interface ItemRow {
 }
 
 const WORKING = { type: 'working', key: 'working' } as const
+const BACKGROUND = { type: 'background', key: 'background' } as const
 const ERROR = { type: 'error', key: 'error' } as const
 const known = new WeakMap<TimelineItem, ItemRow>()
 
@@ -24,6 +29,7 @@ export function timelineRows(
   items: readonly TimelineItem[],
   isRunning: boolean,
   hasError: boolean,
+  hasBackgroundWork: boolean,
 ): readonly TimelineRow[] {
   const rows: TimelineRow[] = []
   let hasFinal = isRunning
@@ -39,6 +45,7 @@ export function timelineRows(
   }
   rows.reverse()
   if (isRunning) rows.push(WORKING)
+  else if (hasBackgroundWork) rows.push(BACKGROUND)
   if (hasError) rows.push(ERROR)
   return rows
 }

@@ -84,11 +84,11 @@ test('what a subagent does stands below its call', () => {
 test('only the row of the growing message changes', () => {
   const memo = createTimelineMemo()
   const before = [message('user', 'ask'), ...call('a'), message('assistant', 'text', { isStreaming: true })]
-  const first = timelineRows(memo(before, true), true, false)
+  const first = timelineRows(memo(before, true), true, false, false)
   const grown = [...before.slice(0, -1), { ...(before.at(-1) as SessionMessage), content: 'text and more' }]
-  const second = timelineRows(memo(grown, true), true, false)
+  const second = timelineRows(memo(grown, true), true, false, false)
   expect(second.map((row, index) => row === first[index])).toEqual([true, true, false, true])
   // A new message leaves the others alone, too.
-  const third = timelineRows(memo([...grown, ...call('b')], true), true, false)
+  const third = timelineRows(memo([...grown, ...call('b')], true), true, false, false)
   expect(third.slice(0, 3).map((row, index) => row === second[index])).toEqual([true, true, true])
 })

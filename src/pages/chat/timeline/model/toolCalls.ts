@@ -1,5 +1,6 @@
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { subagentSpawnResultIndicatesRunning } from '@marnu/maker-shared/subagents'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 
@@ -60,6 +61,11 @@ export function isFailedCall({ message, result }: ToolCall): boolean {
   if (typeof isError === 'boolean') return isError
   const { kind } = readToolCall(message).descriptor
   return kind !== 'command' && kind !== 'plan' && isContentToolFailureLike(result.content.slice(0, 2000))
+}
+
+/** The result only says that the subagent has begun. */
+export function isLaunchReceipt({ message, result }: ToolCall): boolean {
+  return result !== undefined && subagentSpawnResultIndicatesRunning(readToolCall(message).toolName, result.content)
 }
 
 /** The text of a result; a note of its size when it was cleared away long ago. */

@@ -20,7 +20,6 @@ export function countUnseenMessagesBelow({ prevIds, messages, nearBottom, isLoca
   }).length
 }
 
-/** Sent from this window: the store shows it before the host has it, and remembers what stood above. */
-export function isLocalUserSend({ role, isPendingPersist, localSendPrecedingClientIds }: SessionMessage): boolean {
-  return role === 'user' && (isPendingPersist === true || localSendPrecedingClientIds !== undefined)
+export function isLocalUserSend({ role, isLocalSend }: SessionMessage): boolean {
+  return role === 'user' && isLocalSend === true
 }

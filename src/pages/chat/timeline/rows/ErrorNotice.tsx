@@ -1,11 +1,14 @@
-import { CircleAlert, RotateCw } from 'lucide-react'
+import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { settingsPath } from '../../../settings/path'
-import { useText } from '../../../texts'
+import { currentLocale, describeFailure, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
+import { notices } from '../../../ui/notices'
 import { useMarkdownPlace } from '../../markdown'
+import { formatElapsed } from '../model/durations'
 import { type Advice, adviceFor, type Failure } from '../model/failures'
+import { useNow } from '../useNow'
 import styles from './message.module.css'
 
 interface ErrorNoticeProps {
@@ -13,18 +16,21 @@ interface ErrorNoticeProps {
   /** The model provider that the session uses. */
   readonly providerId: string | null
   readonly onRetry?: (() => Promise<void>) | undefined
+  /** Summarizes the conversation, then tries again. */
+  readonly onMakeRoom: () => Promise<void>
   readonly onDismiss: () => Promise<void>
 }
 
 /** Why the session does not go on, and what the user can do about it. */
-export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNoticeProps) {
+export function ErrorNotice({ failure, providerId, onRetry, onMakeRoom, onDismiss }: ErrorNoticeProps) {
   const t = useText()
   const navigate = useNavigate()
   const [isBusy, setBusy] = useState(false)
   const advice = adviceFor(failure)
-  const retry = async () => {
+  const run = async (action: () => Promise<void>) => {
     setBusy(true)
-    await onRetry?.().finally(() => setBusy(false))
+    await action().catch((reason: unknown) => notices.error(describeFailure(reason)))
+    setBusy(false)
   }
   return (
     <div className={styles.error} role="alert">
@@ -32,8 +38,13 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
       <div>
         <FailureText failure={failure} advice={advice} />
         <div className={styles.errorActions}>
-          {onRetry && (
-            <Button size="small" icon={<RotateCw size={13} />} busy={isBusy} onClick={() => void retry()}>
+          {onRetry && advice.needsRoom && (
+            <Button size="small" icon={<FoldVertical size={13} />} busy={isBusy} onClick={() => void run(onMakeRoom)}>
+              {t('chat.error.makeRoom')}
+            </Button>
+          )}
+          {onRetry && !advice.needsRoom && (
+            <Button size="small" icon={<RotateCw size={13} />} busy={isBusy} onClick={() => void run(onRetry)}>
               {t('chat.error.retry')}
             </Button>
           )}
@@ -42,7 +53,7 @@ export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNo
               {t(PLACES[advice.place])}
             </Button>
           )}
-          <Button size="small" variant="quiet" onClick={() => void onDismiss()}>
+          <Button size="small" variant="quiet" onClick={() => void run(onDismiss)}>
             {t('chat.error.dismiss')}
           </Button>
         </div>
@@ -68,7 +79,9 @@ function FailureText({ failure, advice }: { readonly failure: Failure; readonly 
   const folder = useMarkdownPlace().workingDir ?? ''
   return (
     <>
-      <p data-selectable>{t(advice.textKey, { folder })}</p>
+      <p data-selectable>
+        {t(advice.textKey, { folder })} {failure.resetAtMs && <ResetTime time={failure.resetAtMs} />}
+      </p>
       {advice.hasDetails && (
         <details className={styles.errorDetails}>
           <summary>{t('chat.error.details')}</summary>
@@ -77,6 +90,19 @@ function FailureText({ failure, advice }: { readonly failure: Failure; readonly 
       )}
     </>
   )
+}
+
+function ResetTime({ time }: { readonly time: number }) {
+  const t = useText()
+  const now = useNow(30_000)
+  if (time <= now) return t('chat.error.hasReset')
+  const isToday = new Date(time).toDateString() === new Date(now).toDateString()
+  const format = new Intl.DateTimeFormat(currentLocale(), {
+    timeStyle: 'short',
+    ...(!isToday && { dateStyle: 'medium' }),
+  })
+  const minutes = Math.ceil((time - now) / 60_000)
+  return t('chat.error.resetsAt', { time: format.format(time), span: formatElapsed(minutes * 60_000, t) })
 }
 
 const PLACES = {

@@ -3,9 +3,10 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { memo } from 'react'
 import { useText } from '../../../texts'
-import { Markdown } from '../../markdown'
+import { Markdown, Picture } from '../../markdown'
 import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
+import { agentPicture } from '../model/pictures'
 import { PastFailure } from './ErrorNotice'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
@@ -36,7 +37,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
     case 'agent_switch':
       return <SwitchedAgent message={message} />
     case 'compact_boundary':
-      return <Divider textKey="chat.compacted" />
+      return <Divider textKey={hasForgotten(message) ? 'chat.cleared' : 'chat.compacted'} />
     case 'image':
       return <AgentImage message={message} />
     default:
@@ -104,11 +105,13 @@ function SwitchedAgent({ message }: { readonly message: SessionMessage }) {
   )
 }
 
+const hasForgotten = ({ content }: SessionMessage) => parseJsonRecord(content)?.trigger === 'clear'
+
 function Divider({
   textKey,
   target = '',
 }: {
-  readonly textKey: 'chat.continuedWith' | 'chat.switchedAgent' | 'chat.compacted'
+  readonly textKey: 'chat.continuedWith' | 'chat.switchedAgent' | 'chat.compacted' | 'chat.cleared'
   readonly target?: string
 }) {
   const t = useText()
@@ -116,8 +119,6 @@ function Divider({
 }
 
 function AgentImage({ message }: { readonly message: SessionMessage }) {
-  const url = parseJsonRecord(message.content)?.url
-  return typeof url === 'string' && url.startsWith('data:image/') ? (
-    <img src={url} alt="" className={styles.agentImage} />
-  ) : null
+  const picture = agentPicture(message)
+  return picture ? <Picture picture={picture} /> : null
 }

@@ -1,12 +1,21 @@
 import { extractPlanTodos } from '@marnu/maker-shared/plans'
-import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { type ReactNode, useState } from 'react'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
-import { CodeLines, CopyButton, Markdown, openFileHook } from '../../markdown'
+import {
+  absolutePath,
+  CodeLines,
+  CopyButton,
+  FileLink,
+  Markdown,
+  Picture,
+  pictureFile,
+  useMarkdownPlace,
+} from '../../markdown'
 import { fileDiffs } from '../model/fileDiffs'
 import { isShortCommand } from '../model/phrases'
+import { agentPicture } from '../model/pictures'
 import { readToolCall, resultText, type ToolCall } from '../model/toolCalls'
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
@@ -14,6 +23,7 @@ import { PlanList } from './PlanList'
 
 /** All that is known about a tool call: what it was given and what came back. */
 export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
+  const { workingDir } = useMarkdownPlace()
   const { toolName, input, descriptor } = readToolCall(call.message)
   const diffs = fileDiffs(descriptor)
   if (diffs.length) {
@@ -35,16 +45,21 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
   }
   const todos = extractPlanTodos(toolName, input)
   if (todos) return <PlanList todos={todos} />
+  const filePath = descriptor.kind === 'file' ? descriptor.filePath : ''
+  // An agent that looks at a picture gets no text.
+  const seen =
+    call.result && resultText(call.result) === '' ? pictureFile(absolutePath(filePath, workingDir ?? '')) : null
   return (
     <>
       <Input descriptor={descriptor} input={input} />
-      <Output call={call} language={descriptor.kind === 'file' ? (descriptor.filePath.split('.').at(-1) ?? '') : ''} />
+      {seen && !call.images.length ? (
+        <Picture picture={seen} maxHeight={420} />
+      ) : (
+        <Output call={call} language={filePath.split('.').at(-1)} />
+      )}
       {call.images.map((image) => {
-        const url = parseJsonRecord(image.content)?.url
-        // Pictures of tools come with the result itself; any other address would be one from outside.
-        return typeof url === 'string' && url.startsWith('data:image/') ? (
-          <img key={image.clientId} src={url} alt="" className={styles.image} />
-        ) : null
+        const picture = agentPicture(image)
+        return picture && <Picture key={image.clientId} picture={picture} maxHeight={420} />
       })}
     </>
   )
@@ -85,10 +100,11 @@ function Input({
 }
 
 function FilePath({ path, target }: { readonly path: string; readonly target: string }) {
+  const { workingDir } = useMarkdownPlace()
   return (
-    <button type="button" className={styles.path} onClick={() => void openFileHook.call(target, { href: target })}>
+    <FileLink path={absolutePath(target, workingDir ?? '')} location={{ href: target }} className={styles.path}>
       {path}
-    </button>
+    </FileLink>
   )
 }
 

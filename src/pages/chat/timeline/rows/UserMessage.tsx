@@ -1,15 +1,16 @@
-import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
-import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { FileText } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
-import { PlainText } from '../../markdown'
+import { Picture } from '../../markdown'
+import { readAttachments } from '../model/pictures'
 import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
+import { UserText } from './UserText'
 
 /** What the user wrote, with what they attached. */
 export const UserMessage = memo(function UserMessage({ message }: { readonly message: SessionMessage }) {
@@ -17,7 +18,8 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
   const [isOpen, toggle] = useOpenState(`user-${message.clientId}`)
   const text = useRef<HTMLDivElement>(null)
   const [isLong, setLong] = useState(false)
-  const { images, files } = readAttachments(message)
+  const { pictures, files } = readAttachments(message)
+  const content = readPersistedUserContent(message.persistedContent ?? '') ?? { text: message.content.trim() }
   useLayoutEffect(() => {
     const element = text.current
     if (element && !isOpen) setLong(element.scrollHeight > element.clientHeight + 4)
@@ -25,10 +27,10 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
   return (
     <article className={styles.user} data-pending={message.isPendingPersist || undefined}>
       <div className={styles.bubble}>
-        {images.length > 0 && (
+        {pictures.length > 0 && (
           <div className={styles.images}>
-            {images.map((url) => (
-              <img key={url} src={url} alt="" />
+            {pictures.map((picture) => (
+              <Picture key={picture.src} picture={picture} maxWidth={220} maxHeight={160} />
             ))}
           </div>
         )}
@@ -39,7 +41,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
             data-cut={(isLong && !isOpen) || undefined}
             data-selectable
           >
-            <PlainText text={message.content.trim()} />
+            <UserText content={content} />
           </div>
         )}
         {isLong && (
@@ -58,24 +60,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
           </ul>
         )}
       </div>
-      <MessageActions text={message.content} createdAt={message.createdAt} align="end" />
+      <MessageActions text={agentTextOf(content)} createdAt={message.createdAt} align="end" />
     </article>
   )
 })
-
-/** Images that the page can show by itself; the others go by their names. */
-function readAttachments({ persistedContent }: SessionMessage): {
-  images: readonly string[]
-  files: readonly string[]
-} {
-  const content = parseJsonRecord(persistedContent) ?? {}
-  const list = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
-  const images = list(content.images)
-  const shown = (url: unknown) => (typeof url === 'string' ? shownAddressOf(url) : undefined)
-  const nameOf = ({ name, path, url }: Readonly<Record<string, unknown>>) =>
-    String(name ?? baseName(String(path ?? url ?? '')))
-  return {
-    images: images.flatMap(({ url }) => shown(url) ?? []),
-    files: [...new Set([...images.filter(({ url }) => !shown(url)), ...list(content.files)].map(nameOf))],
-  }
-}

@@ -1,3 +1,4 @@
+import { recentWorkActivities } from '@marnu/maker-shared/workActivities'
 import {
   ChevronRight,
   CircleAlert,
@@ -13,7 +14,7 @@ import {
   Users,
   Wrench,
 } from 'lucide-react'
-import { memo, type ReactNode, useMemo } from 'react'
+import { memo, type ReactNode, useContext, useMemo } from 'react'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Markdown } from '../../markdown'
@@ -22,8 +23,9 @@ import { formatElapsed } from '../model/durations'
 import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
 import { itemId } from '../model/items'
 import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork } from '../model/phrases'
-import { isFailedCall } from '../model/toolCalls'
+import { isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
+import { useCallStatus, WorkingCallsContext } from '../workingCalls'
 import { ToolDetails } from './ToolDetails'
 import styles from './work.module.css'
 
@@ -46,7 +48,7 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
   }, [activities, t])
   const [only] = group.children
   // One thought, or one step, needs no line above its own.
-  if (group.children.length === 1 && only?.type === 'message') return <Thinking item={only} />
+  if (group.children.length === 1 && only?.type === 'message') return <WorkItem item={only} running={false} />
   const [activity] = activities
   if (activities.length === 1 && group.children.length === 1 && activity && only?.type === 'tool_segment') {
     return <ActivityLine activity={activity} />
@@ -78,13 +80,33 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
             ))}
         </div>
       ) : (
-        group.isStreaming && <LiveThought item={group.children.at(-1)} />
+        group.isStreaming && (
+          <>
+            <RecentWork activities={activities} />
+            <LiveThought item={group.children.at(-1)} />
+          </>
+        )
       )}
     </div>
   )
 })
 
-function WorkItem({ item, running }: { readonly item: TimelineItem; readonly running: boolean }): ReactNode {
+const MAX_RECENT = 3
+
+/** The latest steps of a run that goes on. What runs now is told by the line below the conversation. */
+function RecentWork({ activities }: { readonly activities: readonly ToolActivity[] }) {
+  const done = activities.filter(({ status }) => status === 'done')
+  if (done.length < 2) return null
+  return (
+    <div className={styles.steps}>
+      {recentWorkActivities(done, MAX_RECENT).map((activity) => (
+        <ActivityLine key={activity.key} activity={activity} />
+      ))}
+    </div>
+  )
+}
+
+export function WorkItem({ item, running }: { readonly item: TimelineItem; readonly running: boolean }): ReactNode {
   if (item.type === 'work_group') return <WorkGroup group={item} />
   if (item.type === 'agent_task') return <AgentTask item={item} running={running} />
   if (item.type === 'tool_segment') {
@@ -116,6 +138,7 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   const t = useText()
   const [isOpen, toggle] = useOpenState(`step-${activity.key}`)
   const isFailed = isFailedCall(activity.call)
+  const isInBackground = useContext(WorkingCallsContext).has(readToolCall(activity.call.message).toolUseId ?? '')
   const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
   return (
     <div>
@@ -123,6 +146,7 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
         isOpen={isOpen}
         onToggle={toggle}
         icon={<Icon size={14} className={classNames(styles.icon, isFailed && styles.failed)} />}
+        trailing={isInBackground && t('chat.work.agentRunning')}
       >
         <Phrases phrases={[{ ...describeActivity(activity, t), isFailed }]} />
       </Disclosure>
@@ -138,7 +162,8 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
 function AgentTask({ item, running }: { readonly item: AgentTaskItem; readonly running: boolean }) {
   const t = useText()
   const [isOpen, toggle] = useOpenState(`task-${itemId(item)}`)
-  const isRunning = running && !item.toolCall.result
+  const status = useCallStatus(item.toolCall, running)
+  const isRunning = status === 'running'
   const [activity] = toolCallActivities(item.toolCall, running)
   const own = activity ? [describeActivity(activity, t)] : []
   return (
@@ -147,7 +172,7 @@ function AgentTask({ item, running }: { readonly item: AgentTaskItem; readonly r
         isOpen={isOpen}
         onToggle={toggle}
         icon={<Users size={14} className={styles.icon} />}
-        trailing={isRunning ? t('chat.work.agentRunning') : undefined}
+        trailing={status && t(CALL_STATUS[status])}
       >
         <Phrases phrases={own} />
       </Disclosure>
@@ -156,12 +181,21 @@ function AgentTask({ item, running }: { readonly item: AgentTaskItem; readonly r
           {item.children.map((child) => (
             <WorkItem key={child.key} item={child} running={isRunning} />
           ))}
-          <ToolDetails call={item.toolCall} />
+          {/* What a launch answers is meant for the agent. */}
+          <ToolDetails
+            call={isLaunchReceipt(item.toolCall) ? { ...item.toolCall, result: undefined } : item.toolCall}
+          />
         </div>
       )}
     </div>
   )
 }
+
+const CALL_STATUS = {
+  running: 'chat.work.agentRunning',
+  failed: 'chat.work.failed',
+  stopped: 'chat.work.stopped',
+} as const
 
 /** A thought; folded once it is complete. */
 export const Thinking = memo(function Thinking({ item }: { readonly item: MessageItem }) {

@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react'
 import type { SessionTurnStatus } from '../../../stores/sessions'
 import { type Translate, useText } from '../../../texts'
 import { Spinner } from '../../../ui/Spinner'
 import type { ToolActivity } from '../model/activities'
 import { formatElapsed } from '../model/durations'
 import { describeActivity } from '../model/phrases'
+import { useNow } from '../useNow'
 import styles from './working.module.css'
 
 interface WorkingIndicatorProps {
@@ -33,6 +33,9 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isThought
         <span>{text}</span>
       </span>
       {elapsed >= 1000 && <span className={styles.elapsed}>{formatElapsed(elapsed, t)}</span>}
+      {status.tokenSpeed > 0 && (
+        <span className={styles.elapsed}>{t('chat.tokenSpeed', { speed: status.tokenSpeed })}</span>
+      )}
     </div>
   )
 }
@@ -53,10 +56,6 @@ export function localizeAgentStatusText(status: string, t: Translate): string {
 }
 
 function useElapsed(startedAtMs: number | null): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [])
+  const now = useNow(1000)
   return startedAtMs === null ? 0 : now - startedAtMs
 }

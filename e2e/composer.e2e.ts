@@ -1,0 +1,84 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { type RunningApp, startApp, until } from './support/app'
+import { idle, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+test('a session writes in one more folder that the user has picked, and reads in another one', async () => {
+  const model = await modelServer()
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  const [notes, site] = ['notes', 'site'].map((name) => path.join(app.home, name)) as [string, string]
+  for (const folder of [notes, site]) fs.mkdirSync(folder)
+  fs.writeFileSync(path.join(notes, 'wish.txt'), 'a blue page')
+  const write = { file_path: path.join(site, 'index.html'), content: 'blue' }
+  model.script(
+    { toolResult: 'a blue page', answer: { toolCalls: [{ name: 'Write', input: write }] } },
+    { toolResult: /./, answer: { text: 'The page is there.' } },
+    {
+      user: 'shows my wish',
+      answer: { toolCalls: [{ name: 'Read', input: { file_path: path.join(notes, 'wish.txt') } }] },
+    },
+  )
+
+  await page.keyboard.press('Control+N')
+  await page.getByRole('button', { name: 'Build a small page' }).click()
+  await addFolder(app, 'Add a folder to read', notes)
+  await addFolder(app, 'Add a folder to write in', site)
+  // What has been opened so far outlives the page.
+  await page.reload()
+  await page.getByRole('list', { name: 'More folders for the agent' }).getByText('site').waitFor()
+  await page.getByRole('button', { name: /^Permissions/ }).click()
+  await page.getByRole('menuitemradio', { name: 'Edit freely' }).click()
+  await page.keyboard.type('be blue; it shows my wish')
+  await page.keyboard.press('Enter')
+  await page.getByText('The page is there.').waitFor()
+  expect(fs.readFileSync(write.file_path, 'utf8')).toBe('blue')
+  await model.close()
+})
+
+test('quotes and long pasted texts go to the agent in full, and stay short in the chat', async () => {
+  const model = await modelServer([
+    { user: 'why?', answer: { text: 'Because of the list.' } },
+    { user: 'explain', answer: { text: 'Only commas count.' } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'explain')
+  await page.getByText('Only commas count.').click({ clickCount: 3 })
+  await page.getByRole('button', { name: 'Quote' }).waitFor()
+  await page.keyboard.press('>')
+  await page.keyboard.type('why?')
+  const list = Array.from({ length: 40 }, (_, line) => `entry ${line}`).join('\n')
+  await page.evaluate((text) => navigator.clipboard.writeText(text), list)
+  await page.keyboard.press('Control+V')
+  await page.keyboard.press('Enter')
+  await page.getByText('Because of the list.').waitFor()
+  const asked = model.requests.map(({ userText }) => userText)
+  expect(asked.find((text) => text.includes('why?'))).toContain(`> Only commas count.\n\n why?${list}`)
+
+  await idle(page)
+  await page.reload()
+  const sent = page.getByRole('article').filter({ hasText: 'why?' })
+  await sent.getByRole('button', { name: 'Only commas count.' }).waitFor()
+  expect(await sent.innerText()).not.toContain('entry 7')
+  await sent.getByRole('button', { name: 'Pasted text, 40 lines' }).click()
+  await page.getByRole('dialog').getByText('entry 7').waitFor()
+  await model.close()
+})
+
+async function addFolder(app: RunningApp, entry: string, folder: string): Promise<void> {
+  await app.page.getByRole('button', { name: /^Folder/ }).click()
+  await app.page.getByRole('menuitem', { name: entry }).click()
+  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== app.page))
+  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
+  await dialog.keyboard.press('Enter')
+  await dialog.locator('#ok').click()
+  await app.page
+    .getByRole('listitem')
+    .filter({ hasText: path.basename(folder) })
+    .waitFor()
+}

@@ -1,0 +1,84 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addMessage, addSession } from '../../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { startTestRecords } from '../testing'
+
+const { sessions, sessionsPush, conversations } = sessionChannels.localDb
+
+let database: TestDatabase
+let app: ReturnType<typeof startTestRecords>
+beforeEach(async () => {
+  database = await createTestDatabase()
+  app = startTestRecords(database.client)
+})
+afterEach(() => database.close())
+
+const search = async (query: string, more = {}) => app.ask(conversations.search, { query, ...more })
+const found = async (query: string, more = {}) => (await search(query, more)).results.map(({ session }) => session.id)
+
+test('sessions are found by title and by what was said, each with the passage', async () => {
+  const { connection } = database
+  addSession(connection, 'titled', { title: 'Fix the login page' })
+  addSession(connection, 'both', { title: 'Login again', cleared_at: 5 })
+  addSession(connection, 'said', { title: '修复数据库' })
+  addSession(connection, 'old', { title: 'Login of old', status: 'archived' })
+  addSession(connection, 'hidden', { title: 'Login hidden', hidden_at: 1 })
+  addSession(connection, 'scattered', { title: 'Ask Leo about giving in' })
+  addMessage(connection, 'both', 'gone', { content: 'the login is cleared away', created_at: 4 })
+  addMessage(connection, 'both', 'm1', { content: JSON.stringify({ text: 'The login fails' }), created_at: 9 })
+  addMessage(connection, 'said', 'm2', {
+    role: 'assistant',
+    content: `${'Much else. '.repeat(40)}用户无法登录，**logins** are refused. ${'And more. '.repeat(40)}`,
+  })
+  addMessage(connection, 'hidden', 'm3', { content: 'login' })
+
+  expect(await found('login')).toEqual(['both', 'titled', 'said'])
+  expect(await found('LOGIN', { includeArchived: true, limit: 3 })).toContain('old')
+  expect(await found('登录')).toEqual(['said'])
+  expect(await found('flp')).toEqual(['titled'])
+  expect(await found('100%')).toEqual([])
+
+  const { results } = await search('login')
+  expect(results[0]).toMatchObject({ matchKind: 'both', contentHit: { clientId: 'm1', snippet: 'The login fails' } })
+  expect(results[2]?.contentHit?.snippet).toMatch(/^\.\.\..*无法登录，logins are.*\.\.\.$/)
+  await expect(search('  ')).rejects.toThrow('query is required')
+})
+
+test('a session that is full of the word hides no other', async () => {
+  const { connection } = database
+  addSession(connection, 'quiet')
+  addSession(connection, 'loud')
+  addMessage(connection, 'quiet', 'once', { content: 'parser' })
+  connection.transaction(() => {
+    for (let index = 0; index < 500; index++) addMessage(connection, 'loud', `m${index}`, { content: 'parser parser' })
+  })()
+  expect(await found('parser')).toEqual(['loud', 'quiet'])
+  expect((await search('parser')).results[0]?.contentHits).toHaveLength(3)
+})
+
+test('sessions that end in an error are told until something follows it', async () => {
+  const { connection } = database
+  const failure = { role: 'error', content: '{"message":"x"}', created_at: 2 }
+  for (const id of ['failed', 'went on', 'dismissed', 'cleared', 'old']) {
+    addSession(connection, id, {
+      cleared_at: id === 'cleared' ? 3 : null,
+      status: id === 'old' ? 'archived' : 'active',
+    })
+    addMessage(connection, id, `before ${id}`, { created_at: 2 })
+    const content = id === 'dismissed' ? '{"dismissed":1}' : failure.content
+    addMessage(connection, id, `error ${id}`, { ...failure, content })
+  }
+  addMessage(connection, 'went on', 'next', { created_at: 2 })
+  addMessage(connection, 'failed', 'taken back', { created_at: 3, rewind_at: 4 })
+  expect(await app.ask(sessions.errorTailPending)).toEqual([{ sessionId: 'failed', clientId: 'error failed' }])
+})
+
+test('who writes in an archived session has it back in the list', async () => {
+  addSession(database.connection, 'old', { status: 'archived' })
+  const input = { clientId: 'c', persistedContent: '{"text":"once more"}' } as QueuedAgentInput
+  await app.records.inputRecords.persistUserInput('old', input)
+  expect(await app.ask(sessions.get, 'old')).toMatchObject({ status: 'active' })
+  expect(app.told(sessionsPush.onPatched.name)).toMatchObject([{ sessionId: 'old', patch: { status: 'active' } }])
+})

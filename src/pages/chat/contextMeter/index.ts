@@ -1,0 +1,1 @@
+export { ContextMeter } from './ContextMeter'

@@ -1,0 +1,96 @@
+import { ChevronLeft, ChevronRight, FolderOpen, ImageOff } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { IconButton } from '../../ui/IconButton'
+import { useDialogExit } from '../../ui/useDialogExit'
+import styles from './code.module.css'
+import { fileViewer, type ShownPictures } from './fileViewer'
+import { showInFolder } from './links'
+import { useLoading } from './Picture'
+import type { ShownPicture } from './pictures'
+
+/** One picture large; the arrow keys lead to the others. */
+export function PictureDialog({ pictures, index }: ShownPictures) {
+  const t = useText()
+  const exit = useDialogExit()
+  const [current, setCurrent] = useState(index)
+  const picture = pictures[current]
+  const last = pictures.length - 1
+  useEffect(() => {
+    const onKeyDown = ({ key }: KeyboardEvent) => {
+      if (key === 'ArrowLeft') setCurrent((shown) => Math.max(shown - 1, 0))
+      if (key === 'ArrowRight') setCurrent((shown) => Math.min(shown + 1, last))
+    }
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [last])
+  if (!picture) return null
+  const { name, path } = picture
+  return (
+    <Dialog
+      exit={exit}
+      title={name || t('chat.picture.title')}
+      width={1200}
+      onDismissed={() => fileViewer.show(null)}
+      actions={
+        <>
+          <div className={styles.pictureFoot}>
+            {last > 0 && (
+              <>
+                <IconButton
+                  label={t('chat.picture.previous')}
+                  icon={<ChevronLeft size={16} />}
+                  aria-disabled={current === 0}
+                  onClick={() => setCurrent(Math.max(current - 1, 0))}
+                />
+                <span aria-live="polite">
+                  {t('chat.picture.count', { index: current + 1, count: pictures.length })}
+                </span>
+                <IconButton
+                  label={t('chat.picture.next')}
+                  icon={<ChevronRight size={16} />}
+                  aria-disabled={current === last}
+                  onClick={() => setCurrent(Math.min(current + 1, last))}
+                />
+              </>
+            )}
+            <span className={styles.picturePath} data-selectable>
+              {path}
+            </span>
+          </div>
+          {path && (
+            <Button icon={<FolderOpen size={14} />} onClick={() => void showInFolder(path)}>
+              {t('chat.file.showInFolder')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <LargePicture key={picture.src} picture={picture} />
+    </Dialog>
+  )
+}
+
+function LargePicture({ picture: { src, name } }: { readonly picture: ShownPicture }) {
+  const t = useText()
+  const [status, fail, show] = useLoading(src)
+  return (
+    <div className={styles.largePicture}>
+      {status === 'failed' ? (
+        <p>
+          <ImageOff size={14} /> {t('chat.imageMissing.unavailable')}
+        </p>
+      ) : (
+        <img
+          src={src}
+          alt={name}
+          referrerPolicy="no-referrer"
+          onLoad={({ currentTarget }) => show(currentTarget)}
+          onError={fail}
+        />
+      )}
+    </div>
+  )
+}

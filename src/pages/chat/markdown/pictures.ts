@@ -1,0 +1,48 @@
+import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
+import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import type { Root, RootContent } from 'hast'
+import { classifyLinkTarget, resolveLocalPath } from './links'
+import { parseMarkdown } from './parseMarkdown'
+
+/** A picture of the conversation as the page can show it. */
+export interface ShownPicture {
+  readonly src: string
+  readonly name: string
+  /** Where it lies on this computer. */
+  readonly path?: string
+}
+
+/** The picture at an address that a message holds; undefined where the page has no way to it. */
+export function pictureAt(address: string, name = ''): ShownPicture | undefined {
+  const src = /^https?:\/\//i.test(address) ? address : shownAddressOf(address)
+  if (!src) return undefined
+  const path = pathOfFileAddress(address)
+  return path ? { src, name: name || baseName(path), path } : { src, name }
+}
+
+/** The picture that a file holds; undefined for every other file. */
+export const pictureFile = (path: string): ShownPicture | undefined =>
+  classifyLinkTarget(path) === 'image-local' ? pictureAt(storedAddressOf(path)) : undefined
+
+/** The address of a picture in a text: its own, or that of the file which it names. */
+export function resolveMarkdownImageSrc(source: string, workingDir: string | null): string | undefined {
+  if (/^(?:https?:\/\/|data:|marnu-media:\/\/)/i.test(source)) return source
+  if (workingDir === null || !source) return undefined
+  const path = pathOfFileAddress(source)
+  if (path) return fileAddress(path)
+  return /^(?!file:)[a-z][a-z\d+.-]+:/i.test(source) ? undefined : storedAddressOf(resolveLocalPath(source, workingDir))
+}
+
+/** The pictures that stand in a text. */
+export function markdownPictures(text: string, workingDir: string | null): readonly ShownPicture[] {
+  if (!text.includes('![')) return []
+  const read = (node: Root | RootContent): readonly ShownPicture[] => {
+    if (node.type !== 'element' || node.tagName !== 'img') return 'children' in node ? node.children.flatMap(read) : []
+    const { src, alt } = node.properties
+    const address = resolveMarkdownImageSrc(String(src ?? ''), workingDir)
+    const picture = address && pictureAt(address, String(alt ?? ''))
+    return picture ? [picture] : []
+  }
+  return read(parseMarkdown(text))
+}

@@ -1,0 +1,45 @@
+import type { PathResolution } from '@marnu/maker-shared/channels'
+import { hostBridge } from '../../host'
+
+const MAX_KNOWN = 2000
+const MAX_AT_ONCE = 500
+const GATHERING_MS = 16
+const NOTHING: PathResolution = { status: 'none', candidates: [] }
+
+type Batch = Map<string, (answer: PathResolution) => void>
+
+const known = new Map<string, Promise<PathResolution>>()
+const batches = new Map<string, Batch>()
+
+/** What a reference of an agent leads to, as the host finds it. The references of one moment are asked for together. */
+export function resolveLinkPath(href: string, workingDir: string): Promise<PathResolution> {
+  const key = `${workingDir}\0${href}`
+  const asked = known.get(key)
+  if (asked) return asked
+  const answer = new Promise<PathResolution>((resolve) => batchFor(workingDir).set(href, resolve))
+  known.set(key, answer)
+  // It may be written later: only what is there stays known.
+  void answer.then(({ status }) => status === 'none' && known.delete(key))
+  const [oldest] = known.keys()
+  if (known.size > MAX_KNOWN && oldest !== undefined) known.delete(oldest)
+  return answer
+}
+
+function batchFor(workingDir: string): Batch {
+  const open = batches.get(workingDir)
+  if (open && open.size < MAX_AT_ONCE) return open
+  const batch: Batch = new Map()
+  batches.set(workingDir, batch)
+  setTimeout(() => {
+    if (batches.get(workingDir) === batch) batches.delete(workingDir)
+    void resolveLinkPathsBatch(workingDir, batch)
+  }, GATHERING_MS)
+  return batch
+}
+
+async function resolveLinkPathsBatch(workingDir: string, batch: Batch): Promise<void> {
+  const hrefs = [...batch.keys()]
+  // Without an answer the references stay plain text.
+  const answers = await hostBridge.resolvePathBatch({ hrefs, workingDir }).catch(() => ({}))
+  for (const [href, resolve] of batch) resolve((answers as Record<string, PathResolution>)[href] ?? NOTHING)
+}

@@ -1,0 +1,34 @@
+import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
+import { type UserTextPart, userTextParts } from '@marnu/maker-shared/userTextParts'
+import { Quote, TextSelect } from 'lucide-react'
+import { Popover } from 'radix-ui'
+import { PlainText } from '../../markdown'
+import styles from './userText.module.css'
+
+/** The user's words as they stood in the composer: quotes and long pasted texts are short until they are opened. */
+export function UserText({ content }: { readonly content: Pick<PersistedUserContent, 'text'> }) {
+  return userTextParts(content).map((part, index) => {
+    // The text of a message never changes.
+    const key = `${index}`
+    return part.type === 'text' ? <PlainText key={key} text={part.text} /> : <Folded key={key} part={part} />
+  })
+}
+
+function Folded({ part }: { readonly part: Exclude<UserTextPart, { type: 'text' }> }) {
+  return (
+    <Popover.Root>
+      <Popover.Trigger className={styles.chip}>
+        {part.type === 'quote' ? <Quote size={12} /> : <TextSelect size={12} />}
+        <span>{part.type === 'quote' ? part.text.slice(0, 200).replace(/\s+/g, ' ') : part.display}</span>
+      </Popover.Trigger>
+      <Popover.Portal>
+        <Popover.Content side="top" align="start" sideOffset={6} collisionPadding={12} className={styles.opened}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it */}
+          <div tabIndex={0} className={part.type === 'pasted' ? styles.pasted : undefined} data-selectable>
+            {part.text}
+          </div>
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  )
+}

@@ -1,0 +1,65 @@
+import type { Virtualizer } from '@tanstack/react-virtual'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReadingPlace, sessionStore } from '../../stores/sessions'
+import { containsMessage, itemId } from './model/items'
+import type { TimelineRow } from './model/rows'
+import type { Following } from './useFollowing'
+
+/** Until the rows around the place have their real heights. */
+const SETTLE_MS = 300
+
+interface View {
+  readonly viewport: RefObject<HTMLElement | null>
+  readonly virtualizer: Virtualizer<HTMLDivElement, Element>
+  readonly rows: readonly TimelineRow[]
+  readonly historyLoaded: boolean
+  readonly following: Following
+}
+
+/** How the reader left the session, for the first render of its view. */
+export function useLastPlace(sessionId: string): ReadingPlace {
+  const [place] = useState(() => sessionStore.placeOf(sessionId) ?? { anchor: null, openStates: new Map() })
+  return place
+}
+
+/** Takes the view back to where the reader left it, and remembers where they leave it now. */
+export function useReadingPlace(sessionId: string, { anchor, openStates }: ReadingPlace, view: View): void {
+  const { viewport, virtualizer, rows, historyLoaded, following } = view
+  const latest = useRef(view)
+  latest.current = view
+  const target = useRef(anchor)
+
+  // Holds the place through every commit, since rows get their heights one after the other.
+  useLayoutEffect(() => {
+    if (!target.current || !historyLoaded || !viewport.current) return
+    const { clientId, offset } = target.current
+    const index = rows.findIndex((row) => row.type === 'item' && containsMessage(row.item, clientId))
+    if (index < 0) {
+      target.current = null
+      following.follow()
+      return
+    }
+    const [start = 0] = virtualizer.getOffsetForIndex(index, 'start') ?? []
+    viewport.current.scrollTop = start + offset
+  })
+  useEffect(() => {
+    if (!historyLoaded) return
+    const timer = setTimeout(() => {
+      target.current = null
+    }, SETTLE_MS)
+    return () => clearTimeout(timer)
+  }, [historyLoaded])
+
+  useLayoutEffect(
+    () => () => sessionStore.notePlace(sessionId, { anchor: placeIn(latest.current), openStates }),
+    [sessionId, openStates],
+  )
+}
+
+function placeIn({ viewport, virtualizer, rows, following }: View): ReadingPlace['anchor'] {
+  const top = viewport.current?.scrollTop
+  if (following.isFollowing || top === undefined) return null
+  const first = virtualizer.getVirtualItemForOffset(top)
+  const row = first && rows[first.index]
+  return first && row?.type === 'item' ? { clientId: itemId(row.item), offset: top - first.start } : null
+}

@@ -1,0 +1,25 @@
+import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
+import { deriveAgentTaskStatus } from '@marnu/maker-shared/subagents'
+import { createContext, useContext } from 'react'
+import { isFailedCall, isLaunchReceipt, readToolCall, type ToolCall } from './model/toolCalls'
+
+/** The tool calls whose subagent or command still works, whatever they have answered. */
+export const WorkingCallsContext = createContext<ReadonlySet<string>>(new Set())
+
+export function workingCallsOf(tasks: Readonly<Record<string, AgentTaskUpdate>>): ReadonlySet<string> {
+  return new Set(Object.values(tasks).flatMap((task) => task.toolUseId ?? task.parentToolUseId ?? []))
+}
+
+/** What has become of a call that works on by itself; nothing for one that is over. */
+export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running' | 'failed' | 'stopped' | undefined {
+  const working = useContext(WorkingCallsContext)
+  const { message, result } = call
+  if (working.has(readToolCall(message).toolUseId ?? '')) return 'running'
+  const status = deriveAgentTaskStatus(undefined, result?.content, {
+    persistedStatus: message.agentMeta?.agentTaskStatus,
+    resultIsLaunchReceipt: isLaunchReceipt(call),
+    resultIsError: isFailedCall(call),
+  })
+  // A call without a result that no turn works on was cut off.
+  return status === 'completed' || (status === 'running' && !isTurnRunning) ? undefined : status
+}

@@ -1,0 +1,99 @@
+import type { ContentHit, ConversationMatch } from '@marnu/maker-shared/channels'
+import { keywordRanges } from '@marnu/maker-shared/textMatches'
+import { Archive } from 'lucide-react'
+import { type Ref, useMemo } from 'react'
+import { chatSelection } from '../../stores/chatSelection'
+import type { ConversationSearchState } from '../../stores/sessions/ConversationSearch'
+import { useStore } from '../../stores/useStore'
+import { describeFailure, useText } from '../../texts'
+import { AgentStatusIcon } from './AgentStatusIcon'
+import { CursorList, type CursorListHandle } from './CursorList'
+import { ListNotice } from './ListNotice'
+import { MarkedText } from './MarkedText'
+import styles from './SearchResults.module.css'
+import { useSessionAge } from './useSessionAge'
+
+interface ResultItem {
+  readonly key: string
+  readonly match: ConversationMatch
+  /** Without one the line is the session's own. */
+  readonly hit?: ContentHit
+}
+
+export interface SearchResultsProps {
+  readonly ref: Ref<CursorListHandle>
+  readonly found: ConversationSearchState
+  /** The client id of the message, when it is one that was found. */
+  readonly onOpen: (sessionId: string, clientId?: string) => void
+  readonly onLeave: () => void
+}
+
+const TITLE_HEIGHT = 30
+const HIT_HEIGHT = 56
+
+/** The sessions that a search has found, each with the passages that match. */
+export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProps) {
+  const t = useText()
+  const { query, results, failure } = found
+  const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  const items = useMemo(() => results.flatMap(toItems), [results])
+  const ageOf = useSessionAge()
+  if (!query) return null
+  if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />
+  if (!items.length)
+    return <ListNotice title={t('sessionList.nothingFound')} text={t('sessionList.nothingFoundText')} />
+  const open = ({ match, hit }: ResultItem) => onOpen(match.session.id, hit?.clientId)
+  return (
+    <CursorList
+      key={query}
+      ref={ref}
+      role="listbox"
+      label={t('sessionList.results')}
+      items={items}
+      heightOf={({ hit }) => (hit ? HIT_HEIGHT : TITLE_HEIGHT)}
+      onOpen={open}
+      keys={() => ({ Escape: onLeave })}
+      menu={(item) => [{ label: t('sessionList.open'), onSelect: () => open(item) }]}
+      rowProps={({ match, hit }) => ({ role: 'option', 'aria-selected': !hit && match.session.id === openId })}
+    >
+      {({ match, hit }) =>
+        hit ? (
+          <span className={styles.hit}>
+            <span className={styles.passage}>
+              <MarkedText text={hit.snippet} ranges={keywordRanges(hit.snippet, query)} />
+            </span>
+            <span className={styles.source}>
+              {`${ageOf(hit.createdAt)} · ${t(hit.role === 'user' ? 'sessionList.saidByYou' : 'sessionList.saidByAgent')}`}
+            </span>
+          </span>
+        ) : (
+          <SessionTitle match={match} query={query} />
+        )
+      }
+    </CursorList>
+  )
+}
+
+function toItems(match: ConversationMatch): readonly ResultItem[] {
+  const { id } = match.session
+  return [{ key: id, match }, ...match.contentHits.map((hit) => ({ key: `${id}/${hit.clientId}`, match, hit }))]
+}
+
+function SessionTitle({ match, query }: { readonly match: ConversationMatch; readonly query: string }) {
+  const t = useText()
+  const { title, agentKind, status } = match.session
+  const words = keywordRanges(title ?? '', query)
+  // Found by the beginnings of its words.
+  const letters = match.titleMatchIndices.map((start) => ({ start, end: start + 1 }))
+  return (
+    <span className={styles.session}>
+      <AgentStatusIcon vendor={agentKind} />
+      <span className={styles.title}>
+        {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
+      </span>
+      {status === 'archived' && (
+        <Archive size={13} role="img" aria-label={t('sessionList.isArchived')} className={styles.archived} />
+      )}
+    </span>
+  )
+}
