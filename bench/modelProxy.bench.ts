@@ -65,13 +65,22 @@ async function measure() {
       for (let round = 0; round < 5; round++) {
         rounds.push({ theirs: (await direct(long, protocol)).ms, ours: (await way(provider, long)).ms })
       }
-      const rate = (way: 'ours' | 'theirs') => long.events / median(rounds.slice(1).map((round) => round[way]))
-      print(`long stream, ${name}, events per ms`, rate('ours'), rate('theirs'), { ratioAtLeast })
+      // Both ways of a round ran next to each other, so the one in the middle says most on a busy computer.
+      const [, ...warm] = rounds
+      const middle = warm.sort((a, b) => a.theirs / a.ours - b.theirs / b.ours)[Math.floor(warm.length / 2)]
+      if (!middle) throw new Error('nothing was measured')
+      const { ours, theirs } = middle
+      print(`long stream, ${name}, events per ms`, long.events / ours, long.events / theirs, { ratioAtLeast })
     }
 
     const slow = { events: 1000, pauseMs: 2 }
-    const theirs = (await direct(slow)).latencyMs
-    print('time to pass on an event, ms', (await through('anthropic-messages', slow)).latencyMs, theirs, { above: 0.3 })
+    for (const [name, provider, protocol] of [
+      ['pass on', 'anthropic-messages', 'messages'],
+      ['translate', 'openai-chat', 'chat/completions'],
+    ] as const) {
+      const theirs = (await direct(slow, protocol)).latencyMs
+      print(`time to ${name} an event, ms`, (await through(provider, slow)).latencyMs, theirs, { above: 0.3 })
+    }
 
     const memory = sampleMemory()
     const { bytes } = await through('anthropic-messages', { events: 800_000, pauseMs: 0 })

@@ -53,7 +53,7 @@ test.each<[string, Answer]>([
 
 test('an agent that is killed in mid-turn leaves a session that goes on', async () => {
   const model = await modelServer([
-    { user: 'talk long', answer: { text: words(400), delayMs: 50 } },
+    { user: 'talk long', times: 1, answer: { text: words(400), delayMs: 50 } },
     { user: 'and now', answer: { text: 'Here I am again.' } },
   ])
   const app = await startApp()
@@ -106,6 +106,36 @@ test('a killed host loses neither the streamed text nor the two messages that wa
   )
   const users = (await transcript(again.page)).filter(({ role }) => role === 'user').map(({ content }) => content)
   expect(users.map((content) => /first|second|long/.exec(content)?.[0])).toEqual(['long', 'first', 'second'])
+  await model.close()
+})
+
+test('the agent remembers a conversation after a restart, and a line says when it can not', async () => {
+  const home = freshHome()
+  const model = await modelServer([{ user: /./, answer: { text: 'I hear you.' } }])
+  const known = () => JSON.stringify(model.requests.at(-1)?.body.messages ?? '')
+  let app = await startApp({ home })
+  await openSession(app, model)
+  await say(app.page, 'my name is Ada')
+  await app.page.getByText('I hear you.').waitFor()
+  await idle(app.page)
+  await app.quit()
+
+  app = await startApp({ home })
+  await app.page.getByText('my name is Ada').first().click()
+  await say(app.page, 'what is my name')
+  await until('the question', async () => known().includes('what is my name'))
+  expect(known()).toContain('my name is Ada')
+  await idle(app.page)
+  await app.quit()
+
+  fs.rmSync(`${home}/.claude/projects`, { recursive: true })
+  app = await startApp({ home })
+  await app.page.getByText('my name is Ada').first().click()
+  await say(app.page, 'and now')
+  await until('the answer', async () => (await app.page.getByText('I hear you.').count()) === 3)
+  const [asked, told, answered] = (await transcript(app.page)).slice(-3)
+  expect([asked?.role, answered?.role]).toEqual(['user', 'assistant'])
+  expect(told).toEqual({ role: 'error', content: expect.stringContaining('conversation_restarted') })
   await model.close()
 })
 

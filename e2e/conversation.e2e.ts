@@ -96,21 +96,16 @@ test('who looks at another session comes back to the same place, with the same s
   const answer = page.getByRole('textbox', { name: 'Something else…' })
   await answer.fill('a dark gre')
   const log = page.getByRole('log')
-  await log.evaluate((element) => element.scrollTo(0, 0))
-  const step = page.getByRole('button', { name: /^Ran ls/ })
+  await log.focus()
+  await page.keyboard.press('Home')
+  const step = page.getByRole('button', { name: /^Looked through/ })
   await step.click()
   await log.evaluate((element) => element.scrollTo(0, 900))
-  const placeOf = () =>
-    page
-      .getByText('Paragraph 40.')
-      .first()
-      .evaluate((element) => element.getBoundingClientRect().top)
+  const fortieth = page.getByText('Paragraph 40.').first()
+  const placeOf = () => fortieth.evaluate((element) => element.getBoundingClientRect().top)
   const before = await placeOf()
 
-  await page
-    .getByRole('link', { name: 'New session' })
-    .or(page.getByRole('button', { name: 'New session' }))
-    .click()
+  await page.getByText('New session', { exact: true }).click()
   await log.waitFor({ state: 'detached' })
   await page.goBack()
   await log.waitFor()
@@ -136,8 +131,8 @@ test('a conversation that has become too long is summarized, and the message goe
   const makeRoom = page.getByRole('button', { name: 'Summarize and try again' })
   await makeRoom.waitFor()
   model.script(
-    { user: /summary/i, answer: { text: 'A summary.' } },
     { user: 'and what now', answer: { text: 'Now we go on.' } },
+    { user: /summary/i, answer: { text: 'A summary.' } },
   )
   await makeRoom.click()
   await page.getByText('Now we go on.').waitFor()

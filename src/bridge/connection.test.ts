@@ -33,7 +33,16 @@ test('after a broken socket the open questions fail, and the events go on withou
   await expect.poll(() => heard).toEqual([1, 2, 3])
   expect(await page.request('echo', ['b'])).toEqual(['b'])
   // It would connect again for ever; its last try must not come when the globals of this test are gone.
-  const lastTry = new Promise((resolve) => vi.stubGlobal('WebSocket', vi.fn(resolve)))
+  const lastTry = new Promise<void>((resolve) => {
+    vi.stubGlobal(
+      'WebSocket',
+      class {
+        constructor() {
+          resolve()
+        }
+      },
+    )
+  })
   host.dispose()
   server.close()
   await lastTry

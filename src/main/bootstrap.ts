@@ -16,6 +16,7 @@ import { closeLogging, createLogger } from './foundation/logger'
 import { createNetwork } from './foundation/network'
 import { createReadySteps } from './foundation/ready/readySteps'
 import { registerHostRequests } from './foundation/requests'
+import { registerDebugLog } from './foundation/requests/debugLog'
 import { registerInstallationFacts } from './foundation/requests/installationFacts'
 import { registerPageLog } from './foundation/requests/pageLog'
 import { createRouter } from './foundation/router'
@@ -24,8 +25,9 @@ import type { DesktopStartupStatus } from './foundation/startup/startupStatus'
 import { registerAppShortcutRequests } from './foundation/window/appShortcutRequests'
 import { registerLayoutRequests } from './foundation/window/layoutRequests'
 import { createMainWindow } from './foundation/window/mainWindow'
-import { registerMenuRequests } from './foundation/window/menuRequests'
+import { createNetworkFailureTip, registerMenuRequests } from './foundation/window/menuRequests'
 import { createQuit } from './foundation/window/quit'
+import { registerSessionWindows } from './foundation/window/sessionWindows'
 import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from './localDb'
 import { createModelProxy } from './modelProxy'
 import { createProviders } from './providers'
@@ -67,10 +69,11 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
 
   // What windows ask of the host
   registerPageLog(router)
+  registerDebugLog(router)
   registerAppLanguageRequests(router, settings.appLanguage, (chosen) => texts.setLocale(chosen ?? facts.locale))
   registerAgentResourceRequests(router, settings.agentResources)
   registerInstallationFacts({ shell, router })
-  registerMenuRequests({ router, texts, systemLocale: facts.locale })
+  registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })
   registerLayoutRequests({ router, userDataDir })
   registerAppShortcutRequests({ router, userDataDir, platform: facts.platform })
   const hostRequests = registerHostRequests({
@@ -84,7 +87,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   })
 
   const { isPathAllowed } = hostRequests
-  createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
+  const workspaceFiles = createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
 
   // The owner's database
   const dialogueRoot = path.join(userDataDir, 'dialogues')
@@ -94,7 +97,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     workersDir: path.join(paths.app, 'dist/workers'),
     text: texts.t,
     dialogueWorkspaceRoots: [dialogueRoot],
-    onReopened: (result) => void isDatabaseUsable(result),
+    onReopened: (result) => void acceptDatabase(result),
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
   quit.onQuit('database', () => localDb.dispose(), { last: true })
@@ -102,7 +105,13 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   // Models and their providers
   const providers = createProviders({ userDataDir, accounts, localDb, network, router })
   quit.onQuit('providers', () => providers.dispose())
-  const modelProxy = createModelProxy({ network, accounts, catalog: providers.catalog, providers })
+  const modelProxy = createModelProxy({
+    network,
+    accounts,
+    catalog: providers.catalog,
+    providers,
+    onUnreachable: createNetworkFailureTip(router),
+  })
 
   // Agents and their sessions
   const agents = createAgents({
@@ -122,6 +131,8 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     accounts,
     router,
     dialogueRoot: () => dialogueRoot,
+    storePicture: workspaceFiles.storePicture,
+    removeAttachments: workspaceFiles.removeAttachments,
     onStorageBlocked: () => void showNotice(texts.t('databaseWrite.blocked')),
   })
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
@@ -154,11 +165,12 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     status.markDesktopDevWindowReady(window.pageProcessId)
     void readySteps.run()
   })
+  registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
   lifecycle.onWillQuit(closeLogging)
 
   const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
-  /** Tells what became of the database. Without one the app can keep nothing and ends. */
-  async function isDatabaseUsable(result: StartupResult): Promise<boolean> {
+  /** Tells the user what has become of the database. Without one the app can keep nothing and ends: the answer false. */
+  async function acceptDatabase(result: StartupResult): Promise<boolean> {
     if (!result.ready) {
       await showFatalDialog(result.error)
       lifecycle.quit()
@@ -169,7 +181,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     await accounts.startLocalOwner()
     const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)
     status.recordDesktopDevLocalDbStartupResult(result)
-    if (!(await isDatabaseUsable(result))) return
+    if (!(await acceptDatabase(result))) return
     // One that fails, on a full disk say, takes neither the others nor the app with it.
     const afterOpening: readonly [what: string, step: () => unknown][] = [
       ['providers', () => providers.startForOwner(accounts.activeOwnerScopeKey())],

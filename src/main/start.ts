@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { createShell } from '../shell'
 import { createHostTexts } from './foundation/hostTexts'
-import { closeLogging, configureLogging, createLogger } from './foundation/logger'
+import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
 import { dispatch } from './foundation/startup/dispatch'
 import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
 
@@ -17,7 +17,7 @@ const shellLog = createLogger('shell')
 const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
 if (!shell) process.exit(0)
 
-configureLogging({ logsDir: shell.paths.logs })
+configureLogging({ logsDir: shell.paths.logs, ...logSettings(process.env.TOVRA_LOG_LEVEL) })
 process.on('unhandledRejection', (error) => createLogger('host').error('unhandled rejection', error))
 process.on('uncaughtException', (error) => {
   createLogger('host').fatal('uncaught exception', error)

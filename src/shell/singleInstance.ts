@@ -47,6 +47,7 @@ export async function becomeInstance(options: InstanceOptions): Promise<Instance
     stopListening()
     throw error
   }
+  removeRemains(options.userData).catch(() => {}) // they only take room
   let stopWatching = () => {}
   return {
     quitting: setQuitting,
@@ -76,7 +77,7 @@ async function claimOrHandOver(lock: string, claim: string, options: InstanceOpt
 
 /** Creates the lock with its whole content at once, or answers false when there is one. */
 function claimLock(lock: string, claim: string): boolean {
-  const draft = `${lock}.${crypto.randomUUID()}`
+  const draft = `${lock}.${process.pid}-${crypto.randomUUID()}`
   try {
     fs.writeFileSync(draft, claim, { mode: 0o600 })
     fs.linkSync(draft, lock)
@@ -118,7 +119,7 @@ function watch(target: string, listener: fs.WatchListener<string>): fs.FSWatcher
 
 /** Another start may have replaced the stale lock meanwhile: moved away first, a fresh one can be put back. */
 function dropStaleLock(lock: string, stale: string) {
-  const aside = `${lock}.${crypto.randomUUID()}`
+  const aside = `${lock}.${process.pid}-${crypto.randomUUID()}`
   try {
     fs.renameSync(lock, aside)
     if (readLock(aside) === stale) removeSocket(socketOf(stale))
@@ -199,12 +200,28 @@ async function listen({ userData, onSecondInstance }: InstanceOptions) {
 /** In a folder that only this user may enter: beside the data, or elsewhere when that path is too long for a socket. */
 function socketAddress(userData: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\marnu-${crypto.randomUUID()}`
-  const parent = Buffer.byteLength(userData) < 80 ? userData : os.tmpdir()
-  return path.join(fs.mkdtempSync(path.join(parent, 'instance-')), 'host')
+  const parent = Buffer.byteLength(userData) < 72 ? userData : os.tmpdir()
+  return path.join(fs.mkdtempSync(path.join(parent, `instance-${process.pid}-`)), 'host')
+}
+
+/** What starts have left that were killed before they owned the lock. Their process's id is a part of the name. */
+async function removeRemains(userData: string) {
+  for (const name of await fs.promises.readdir(userData)) {
+    const pid = Number(/^instance(?:-|\.lock\.)(\d+)-/.exec(name)?.[1])
+    if (pid && !isRunning(pid)) await fs.promises.rm(path.join(userData, name), { recursive: true, force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
 }
 
 function removeSocket(address: string) {
-  if (/instance-\w+\/host$/.test(address)) fs.rmSync(path.dirname(address), { recursive: true, force: true })
+  if (/instance-[\w-]+\/host$/.test(address)) fs.rmSync(path.dirname(address), { recursive: true, force: true })
 }
 
 function parseHandover(text: string): { args: string[]; workingDir: string } | null {

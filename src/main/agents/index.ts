@@ -29,7 +29,7 @@ export interface AgentsOptions {
 export interface Agents {
   readonly adapters: readonly AgentAdapter[]
   /** Ends what an earlier run of the app has left behind. */
-  reapOrphans(): void
+  reapOrphans(): Promise<void>
   dispose(): void
 }
 
@@ -91,7 +91,9 @@ export function createAgents(options: AgentsOptions): Agents {
   })
   return {
     adapters: [claudeCode],
-    reapOrphans: () => void processes.reapOrphans(),
+    async reapOrphans() {
+      await processes.reapOrphans()
+    },
     dispose() {
       removeLoginPrograms()
       removeSettingsRequests()

@@ -1,6 +1,9 @@
 import { inspect } from 'node:util'
 
-export type LogLevel = 'debug' | 'info' | 'warn' | 'error' | 'fatal'
+/** In rising order. */
+export const LOG_LEVELS = ['debug', 'info', 'warn', 'error', 'fatal'] as const
+
+export type LogLevel = (typeof LOG_LEVELS)[number]
 
 export const LEVEL_TAG: Readonly<Record<LogLevel, string>> = {
   debug: 'DEBUG',
@@ -10,10 +13,8 @@ export const LEVEL_TAG: Readonly<Record<LogLevel, string>> = {
   fatal: 'FATAL',
 }
 
-const RANK: Readonly<Record<LogLevel, number>> = { debug: 0, info: 1, warn: 2, error: 3, fatal: 4 }
-
 export function isAtLeast(level: LogLevel, minimum: LogLevel): boolean {
-  return RANK[level] >= RANK[minimum]
+  return LOG_LEVELS.indexOf(level) >= LOG_LEVELS.indexOf(minimum)
 }
 
 export const MAX_MESSAGE_LENGTH = 131_072

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { AgentLog, agentSource, isAgentScope, sessionIdOfScope } from './agentLog'
 import { BoundedLogWriter, cleanupOldSessions, DailyLogFile } from './logFiles'
-import { cutMessage, formatMessage, formatValue, isAtLeast, type LogLevel, mainLogLine } from './logFormat'
+import { cutMessage, formatMessage, formatValue, isAtLeast, LOG_LEVELS, type LogLevel, mainLogLine } from './logFormat'
 import { TerminalMirror } from './terminalMirror'
 import type { Logger } from './types'
 
@@ -44,6 +44,12 @@ export interface LoggingOptions {
   readonly level?: LogLevel
   /** Shows every line in the terminal as well, for runs of the developers. */
   readonly mirrorToTerminal?: boolean
+}
+
+/** What a developer asks for in the environment: every line of this level and above, in the terminal as well. */
+export function logSettings(wanted: string | undefined): Pick<LoggingOptions, 'level' | 'mirrorToTerminal'> {
+  const level = LOG_LEVELS.find((name) => name === wanted)
+  return level ? { level, mirrorToTerminal: true } : {}
 }
 
 /** Opens the logs and writes what was logged before. */

@@ -37,9 +37,9 @@ export type * from './types'
 /** The address at which every agent process finds its models. It adds the credentials, so no agent ever holds a key. */
 export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const { accounts, catalog, network } = options
-  const log = createLogger('anthropic-compat-proxy')
+  const log = createLogger('proxy')
   const callers = new Callers()
-  const send = createSendUpstream(network, log)
+  const send = createSendUpstream(network, log, options.onUnreachable)
   const sendWithRecovery = createRecovery(log)
   const putImagesInWords = createImagesInWords(options, log)
   const normalizeImages = createImageNormalizationTransform(() => loadImageCodec(log))

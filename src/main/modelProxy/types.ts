@@ -29,6 +29,8 @@ export interface ModelProxyOptions {
   /** Run on the JSON bodies of all requests, in this order, before the repairs that a route needs. */
   readonly transforms?: readonly RequestTransform[]
   readonly observers?: readonly ResponseObserver[]
+  /** A provider could not be reached, though it may be at the next try. */
+  readonly onUnreachable?: (error: unknown) => void
 }
 
 /** What an agent session runs on. */

@@ -60,6 +60,7 @@ export async function* only(content: string | Buffer): AsyncGenerator<Buffer> {
 export function createSendUpstream(
   network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>,
   log: Pick<Logger, 'warn'>,
+  onUnreachable: (error: unknown) => void = () => {},
 ): SendUpstream {
   return async (address, { reqId, method, headers, body, signal }) => {
     try {
@@ -77,7 +78,10 @@ export function createSendUpstream(
       const path = new URL(address).pathname
       log.warn('upstream request failed', { reqId, err: errorText(error), method, path, viaProxy })
       const { message, code } = describeUpstreamRequestFailure(error, { viaOutboundProxy: proxy !== null })
-      throw new UpstreamUnreachableError(message, code)
+      const failure = new UpstreamUnreachableError(message, code)
+      // A final failure ends the turn and is told there.
+      if (!failure.isFinal) onUnreachable(error)
+      throw failure
     }
   }
 }

@@ -43,7 +43,9 @@ function inputOf(text: string): QueuedAgentInput {
 
 test('a turn in which the database is lost again and again is stored whole, each message once', async () => {
   const client = localDb.getDbClient()
-  await client.exec("INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES ('s', '', '/work', 1, 1)")
+  await client.exec(
+    "INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES ('s', '', '/work', 1, 1)",
+  )
   const { records, ask } = startTestRecords(client)
   const agent = new FakeAgent()
   const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })

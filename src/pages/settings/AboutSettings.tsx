@@ -2,13 +2,18 @@ import type { InstallationFacts } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../host'
+import { debugLog } from '../stores/debugLog'
+import { useStore } from '../stores/useStore'
 import { describeFailure, useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
 import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import { Switch } from '../ui/Switch'
+import { DatabaseSizeRows } from './DatabaseSizeRows'
 
 export function AboutSettings() {
   const t = useText()
+  const isDebugLogOn = useStore(debugLog)
   const [facts, setFacts] = useState<InstallationFacts>()
   useEffect(() => {
     hostBridge.getInstallationFacts().then(setFacts, (failure: unknown) => notices.error(describeFailure(failure)))
@@ -22,6 +27,10 @@ export function AboutSettings() {
         <>
           <FolderRow label={t('settings.about.userData')} path={facts.userDataDir} />
           <FolderRow label={t('settings.about.logs')} path={facts.logsDir} />
+          <SettingRow label={t('settings.about.debugLogLabel')} hint={t('settings.about.debugLogDescription')}>
+            {(label) => <Switch aria-labelledby={label} checked={isDebugLogOn} onCheckedChange={debugLog.set} />}
+          </SettingRow>
+          <DatabaseSizeRows />
           <SettingRow label={t('settings.about.secrets')} hint={t(`settings.about.secretStores.${facts.secretStore}`)}>
             {() => null}
           </SettingRow>

@@ -1,40 +1,34 @@
-import { useCallback, useEffect } from 'react'
-import { Outlet, useNavigate } from 'react-router'
+import { useEffect } from 'react'
+import { Outlet } from 'react-router'
 import { hostBridge } from '../host'
-import { settingsPath } from '../settings/path'
+import { debugLog } from '../stores/debugLog'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
+import { useStore } from '../stores/useStore'
 import { CloseQuestion } from './CloseQuestion'
-import { frameState } from './frame/frameState'
+import { type MenuCommands, useMenuCommands } from './menuCommands'
 import { useAppShortcut } from './shortcuts'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
+import { useHostNotices } from './useHostNotices'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
 
 /** What holds in every screen of the main window: menu commands, shortcuts and the rules of the page. */
 export function AppRoot() {
-  const navigate = useNavigate()
-  const openSettings = useCallback((tab?: string) => void navigate(settingsPath(tab)), [navigate])
-  const startSession = useCallback(() => void navigate('/cc-agent/new'), [navigate])
+  const commands = useMenuCommands()
 
   useSuppressNativeContextMenu()
   useHiddenWindowMarker()
   useAppShortcut('open-settings', () => {
-    openSettings()
+    commands['open-settings']()
     return true
   })
   useAppShortcut('new-maker', () => {
-    startSession()
+    commands['new-maker']()
     return true
   })
-  useEffect(
-    () =>
-      hostBridge.appMenu.onCommand((command) => {
-        if (command === 'open-settings') openSettings()
-        else if (command === 'open-about') openSettings('about')
-        else if (command === 'new-maker' || command === 'new-maker-shortcut') startSession()
-        else if (command === 'toggle-sidebar') frameState.toggleSidebar()
-      }),
-    [openSettings, startSession],
-  )
+  useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as MenuCommands)[command]?.()), [commands])
+  useHostNotices(commands['open-about'])
+  const isDebugLogOn = useStore(debugLog)
+  useEffect(() => void hostBridge.ccSetDebugNet(isDebugLogOn), [isDebugLogOn])
 
   return (
     <>

@@ -2,6 +2,7 @@ import { createHashRouter, Navigate, useParams, useRouteError } from 'react-rout
 import { NewSessionView } from '../chat/newSession'
 import { settingsPath } from '../settings/path'
 import { AppRoot } from './AppRoot'
+import { BootSessionRoute } from './boot/BootSessionRoute'
 import { CrashView, toCrash } from './boot/CrashView'
 import { Frame } from './frame/Frame'
 
@@ -17,6 +18,7 @@ export function createAppRouter() {
           children: [
             { path: '/cc-agent', element: <NewSessionView /> },
             { path: '/cc-agent/new', element: <NewSessionView /> },
+            { path: '/cc-agent/boot', element: <BootSessionRoute /> },
             {
               path: '/cc-agent/:sessionId',
               lazy: async () => ({ Component: (await import('../chat/SessionView')).SessionView }),

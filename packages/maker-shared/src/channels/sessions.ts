@@ -139,6 +139,13 @@ export interface AgentBinaryVersion {
   readonly latestCheckFailed: boolean
 }
 
+/** A point of the screen with the part of that screen on which windows may lie, as only a page knows them. */
+export interface ScreenPlace {
+  readonly x: number
+  readonly y: number
+  readonly workArea: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
+}
+
 /** Sessions, their turns and their messages. */
 export const sessionChannels = {
   maker: {
@@ -160,6 +167,14 @@ export const sessionChannels = {
       forDevices,
     ),
     listActive: request<() => readonly ActiveSession[]>('maker:list-active', forDevices),
+    /** Shows the session in a window of its own, near this place; one that shows it already comes forward. */
+    openSessionInNewWindow: request<(sessionId: string, place: ScreenPlace) => void>(
+      'maker:open-session-in-new-window',
+    ),
+    /** The same for a session that was dropped at this place. False when a window of the app lies there. */
+    openSessionInNewWindowIfDroppedOutside: request<(sessionId: string, place: ScreenPlace) => boolean>(
+      'maker:open-session-in-new-window-if-dropped-outside',
+    ),
     getCapabilities: request<(agentKind: AgentKind) => AgentCapabilities>('maker:get-capabilities', forDevices),
     listAvailableAgents: request<() => readonly AgentKind[]>('maker:list-available-agents', forDevices),
     onAgentsChanged: push('maker:agents:changed'),

@@ -62,5 +62,7 @@ export const settingsChannels = {
     ),
     set: request<(language: string | null) => void>('app-language:set'),
   },
+  /** Detailed logs, also of what the agents do on the network. */
+  ccSetDebugNet: request<(enabled: boolean) => { ok: true }>('cc:set-debug-net'),
   getInstallationFacts: request<() => InstallationFacts>('app:get-installation-facts'),
 }

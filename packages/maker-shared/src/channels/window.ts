@@ -16,6 +16,8 @@ export const windowChannels = {
   appMenu: {
     onCommand: push<MenuAction>('app-menu:command', parseMenuAction),
     setLocale: request<(locale: string) => { ok: true }>('app-menu:set-locale'),
+    /** Asks first while an agent is at work. */
+    quit: send<() => void>('app-menu:quit'),
   },
   getFullscreenState: request<() => boolean>('window:get-fullscreen-state'),
   windowExitFullscreen: request<() => void>('window:exit-fullscreen'),

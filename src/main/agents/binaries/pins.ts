@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import pinned from './pinnedPackages.json'
 
@@ -34,8 +35,9 @@ export interface Machine {
 export function thisMachine(): Machine {
   const { platform, arch } = process
   if (platform !== 'linux') return { platform, arch, libc: undefined }
-  const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } }
-  return { platform, arch, libc: header.glibcVersionRuntime ? 'glibc' : 'musl' }
+  // The loader that runs this very process; a process report would say it too, but takes 30 ms.
+  const musl = fs.readFileSync('/proc/self/maps', 'utf8').includes('/ld-musl-')
+  return { platform, arch, libc: musl ? 'musl' : 'glibc' }
 }
 
 /** What this machine needs of a pin. */

@@ -4,6 +4,7 @@ import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorText } from '../../foundation/errorCode'
 import type { RegisterAgentProcess } from '../processes'
 import { EventQueue } from '../shared/eventQueue'
+import { createDebugOutputFilter } from './debugOutput'
 import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT } from './limits'
 import { spawnObservedClaudeProcess } from './process'
 import type { ClaudeMessage, ClaudeQuery, ClaudeUserMessage, StartClaudeQuery } from './protocol'
@@ -41,9 +42,9 @@ export class ClaudeConnection {
             spawnOptions,
             sessionId: request.sessionId,
             registerProcess: request.registerProcess,
-            onStderr: (text) => {
+            onStderr: createDebugOutputFilter(request.sessionId, (text) => {
               this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT)
-            },
+            }),
           })
           return this.#child as ReturnType<typeof spawnObservedClaudeProcess>
         },

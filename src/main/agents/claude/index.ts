@@ -1,7 +1,7 @@
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
-import { createLogger } from '../../foundation/logger'
+import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { legacyToSdkModelString } from '../../modelProxy'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
@@ -83,7 +83,7 @@ export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeA
       const { reviewPermission, mcpToolApprovalPolicy } = deps
       const session = new ClaudeSession({
         start,
-        log,
+        log: createMakerLogger(`claude-code/${start.sessionId}`),
         connect: (settings, events) => connect(start, settings, events),
         ...(reviewPermission && { reviewPermission }),
         ...(mcpToolApprovalPolicy && { mcpToolApprovalPolicy }),

@@ -1,6 +1,7 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentStartOptions } from '../../engine/types'
 import { legacyToSdkModelString } from '../../modelProxy'
+import { debugArgs } from './debugOutput'
 import { FULL_COMPACTION_WINDOW } from './limits'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
@@ -57,7 +58,7 @@ export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): O
     includePartialMessages: true,
     enableFileCheckpointing: true,
     perTaskStopAffordance: true,
-    extraArgs: { 'replay-user-messages': null, 'thinking-display': 'summarized' },
+    extraArgs: { 'replay-user-messages': null, 'thinking-display': 'summarized', ...debugArgs() },
   }
 }
 

@@ -3,7 +3,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import { findOrphans, killProcessTree } from './orphans'
 import { type ApplyPriority, makeDefaultApplyPriority, type PriorityTier } from './priority'
-import { type OsProcessTable, scanOsProcessesSync } from './processTable'
+import { type OsProcessTable, scanOsProcesses, scanOsProcessesSync } from './processTable'
 
 export { markedProcessName } from './orphans'
 export {
@@ -21,7 +21,8 @@ export interface AgentProcessesOptions {
   /** Read whenever it is applied. */
   readonly priority?: () => PriorityTier
   readonly applyPriority?: ApplyPriority
-  readonly scan?: () => OsProcessTable
+  /** All processes of this computer, for the start; the end of the host can't wait and blocks for them. */
+  readonly scan?: () => Promise<OsProcessTable>
 }
 
 export interface ReapResult {
@@ -34,8 +35,8 @@ export interface ReapResult {
 export interface AgentProcesses {
   readonly register: RegisterAgentProcess
   list(kind?: AgentKind): readonly number[]
-  /** Ends the agents that an earlier run has left behind. Blocks for the scan; never throws. */
-  reapOrphans(): ReapResult
+  /** Ends the agents that an earlier run has left behind. Never fails. */
+  reapOrphans(): Promise<ReapResult>
   /** Ends what Codex's servers run, and not the servers. */
   reapCodexToolTreesSync(): ReapResult
   /** Ends every agent that is still there, with all that it runs. For the end of the host. */
@@ -43,10 +44,12 @@ export interface AgentProcesses {
   dispose(): void
 }
 
+type ChooseProcesses = (table: OsProcessTable) => readonly number[]
+
 const PRIORITY_INTERVAL_MS = 15_000
 
 export function createAgentProcesses(options: AgentProcessesOptions): AgentProcesses {
-  const { userDataDir, priority = () => 'normal', scan = scanOsProcessesSync } = options
+  const { userDataDir, priority = () => 'normal', scan = scanOsProcesses } = options
   const log = createLogger('agent-processes')
   const applyPriority = options.applyPriority ?? makeDefaultApplyPriority(log)
   const running = new Map<number, { readonly kind: AgentKind; tier: PriorityTier }>()
@@ -70,19 +73,25 @@ export function createAgentProcesses(options: AgentProcessesOptions): AgentProce
 
   const list = (kind?: AgentKind) => [...running].flatMap(([pid, entry]) => (!kind || entry.kind === kind ? pid : []))
 
-  function reap(what: string, choose: (table: OsProcessTable) => readonly number[]): ReapResult {
+  function reap(what: string, choose: ChooseProcesses): ReapResult {
     const startedAt = Date.now()
-    let table: OsProcessTable
     try {
-      table = scan()
+      return endChosen(what, startedAt, scanOsProcessesSync(), choose)
     } catch (error) {
-      log.debug('failed to scan processes', { error: errorText(error) })
-      return { scannedTotal: 0, killed: 0, durationMs: Date.now() - startedAt }
+      return scanFailed(startedAt, error)
     }
+  }
+
+  function endChosen(what: string, startedAt: number, table: OsProcessTable, choose: ChooseProcesses): ReapResult {
     const killed = choose(table).filter((pid) => killProcessTree(pid, table.childrenByParent)).length
     const result = { scannedTotal: table.rows.length, killed, durationMs: Date.now() - startedAt }
     log.info(`${what} completed`, result)
     return result
+  }
+
+  function scanFailed(startedAt: number, error: unknown): ReapResult {
+    log.debug('failed to scan processes', { error: errorText(error) })
+    return { scannedTotal: 0, killed: 0, durationMs: Date.now() - startedAt }
   }
 
   /** Ids are used again; only a child of ours is still the process that was registered. */
@@ -104,7 +113,15 @@ export function createAgentProcesses(options: AgentProcessesOptions): AgentProce
       }
     },
     list,
-    reapOrphans: () => reap('agent orphan reap', (table) => findOrphans(table, userDataDir).map(({ pid }) => pid)),
+    async reapOrphans() {
+      const startedAt = Date.now()
+      const orphans = (table: OsProcessTable) => findOrphans(table, userDataDir).map(({ pid }) => pid)
+      try {
+        return endChosen('agent orphan reap', startedAt, await scan(), orphans)
+      } catch (error) {
+        return scanFailed(startedAt, error)
+      }
+    },
     reapCodexToolTreesSync() {
       if (process.platform === 'win32' || !list('codex').length) return nothing
       return reap('codex tool tree reap', (table) =>

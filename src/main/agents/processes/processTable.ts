@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from 'node:child_process'
+import { type ExecFileOptions, execFile, execFileSync } from 'node:child_process'
 
 /** One process of the operating system. */
 export interface OsProcessRow {
@@ -23,6 +23,7 @@ export interface OsProcessTable {
 
 const MAX_OUTPUT = 8 * 1024 * 1024
 const WINDOWS_TIMEOUT_MS = 10_000
+const POSIX_TIMEOUT_MS = 5000
 const POSIX_COLUMNS = ['pid', 'ppid', 'state', 'pcpu', 'rss', 'lstart', 'command']
 const POSIX_ARGS = ['-A', '-ww', ...POSIX_COLUMNS.flatMap((name) => ['-o', `${name}=`])]
 const WINDOWS_SCRIPT = [
@@ -40,10 +41,17 @@ export function scanOsProcessesSync(): OsProcessTable {
     const text = execFileSync('powershell.exe', WINDOWS_ARGS, { ...options, timeout: WINDOWS_TIMEOUT_MS })
     return toProcessTable(parseWindowsProcessTable(text))
   }
-  // The start time is written in the language of the environment.
-  const env = { ...process.env, LC_ALL: 'C' }
-  return toProcessTable(parsePosixProcessTable(execFileSync('ps', POSIX_ARGS, { ...options, env, timeout: 5000 })))
+  return toProcessTable(parsePosixProcessTable(execFileSync('ps', POSIX_ARGS, { ...options, ...posixOptions() })))
 }
+
+/** The same without blocking. */
+export const scanOsProcesses: () => Promise<OsProcessTable> =
+  process.platform === 'win32'
+    ? createWindowsProcessScanner()
+    : async () => toProcessTable(parsePosixProcessTable(await run('ps', POSIX_ARGS, posixOptions())))
+
+/** The start time is written in the language of the environment. */
+const posixOptions = () => ({ env: { ...process.env, LC_ALL: 'C' }, timeout: POSIX_TIMEOUT_MS })
 
 const WINDOWS_FAILURE_BACKOFF_MS = 30_000
 
@@ -53,7 +61,7 @@ export interface WindowsProcessScannerOptions {
   readonly failureBackoffMs?: number
 }
 
-/** The same without blocking. After a failure it answers empty tables for a while instead of trying again. */
+/** Doesn't block. After a failure it answers empty tables for a while instead of trying again. */
 export function createWindowsProcessScanner({
   list = listWindowsProcesses,
   now = Date.now,
@@ -71,10 +79,12 @@ export function createWindowsProcessScanner({
   }
 }
 
-function listWindowsProcesses(): Promise<string> {
+const listWindowsProcesses = () => run('powershell.exe', WINDOWS_ARGS, { timeout: WINDOWS_TIMEOUT_MS })
+
+function run(program: string, args: readonly string[], options: ExecFileOptions): Promise<string> {
   return new Promise((resolve, reject) => {
-    const options = { timeout: WINDOWS_TIMEOUT_MS, maxBuffer: MAX_OUTPUT, windowsHide: true }
-    execFile('powershell.exe', WINDOWS_ARGS, options, (error, output) => (error ? reject(error) : resolve(output)))
+    const all = { ...options, encoding: 'utf8', maxBuffer: MAX_OUTPUT, windowsHide: true } as const
+    execFile(program, args, all, (error, output) => (error ? reject(error) : resolve(output)))
   })
 }
 

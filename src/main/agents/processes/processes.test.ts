@@ -5,7 +5,7 @@ import { afterEach, describe, expect, it } from 'vitest'
 import { makeTestDir, untilExit, untilOutput } from '../../foundation/testProcesses'
 import { createAgentProcesses, createWindowsProcessScanner, markedProcessName } from '.'
 import { findOrphans } from './orphans'
-import { parseWindowsProcessTable, scanOsProcessesSync, toProcessTable } from './processTable'
+import { parseWindowsProcessTable, scanOsProcesses, scanOsProcessesSync, toProcessTable } from './processTable'
 
 const started: ChildProcess[] = []
 
@@ -33,7 +33,7 @@ describe('the processes of this computer', () => {
   it('are listed with their parents, memory and start', async () => {
     const child = startTree('some words', '--end')
     const grandchild = Number(await untilOutput(child))
-    const table = scanOsProcessesSync()
+    const table = await scanOsProcesses()
     const row = table.rows.find(({ pid }) => pid === child.pid)
     expect(row).toMatchObject({ ppid: process.pid, cmdLineLower: expect.stringContaining('some words --end') })
     expect(row?.memoryKb).toBeGreaterThan(1000)
@@ -104,8 +104,8 @@ describe('left-over agents', () => {
     const grandchild = Number(await untilOutput(child))
     const pid = child.pid ?? 0
     const table = toProcessTable([row(1, 0, 'init'), row(pid, 1, marked), row(grandchild, pid, 'sleep 60')])
-    const processes = createAgentProcesses({ userDataDir: makeTestDir(), scan: () => table })
-    expect(processes.reapOrphans()).toMatchObject({ scannedTotal: 3, killed: 1 })
+    const processes = createAgentProcesses({ userDataDir: makeTestDir(), scan: async () => table })
+    expect(await processes.reapOrphans()).toMatchObject({ scannedTotal: 3, killed: 1 })
     await untilExit(child)
     expect(isAlive(grandchild)).toBe(false)
   })

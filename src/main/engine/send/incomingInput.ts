@@ -1,7 +1,7 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { z } from 'zod'
+import * as z from 'zod'
 
 const id = z.string().min(1).max(256)
 

@@ -181,6 +181,8 @@ export function createMainWindow(options: MainWindowOptions) {
     bringForward,
     current: () => (current?.isAlive() ? current : undefined),
     dispatchMenuCommand,
+    /** What a new window shows until its page has drawn itself. */
+    backgroundColor: theme.backgroundColor,
     /** True when a tray icon stands there afterwards. */
     ensureTray: tray.ensure,
     /** Each time that the window was built and its page shows itself. */

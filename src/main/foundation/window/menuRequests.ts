@@ -1,5 +1,5 @@
 import { windowChannels } from '@marnu/maker-shared/channels'
-import { errorCode, errorText } from '../errorCode'
+import { errorCode, errorText, isTransientNetworkError } from '../errorCode'
 import type { HostTexts } from '../hostTexts'
 import { createLogger } from '../logger'
 import type { Router } from '../router'
@@ -9,14 +9,33 @@ export interface MenuRequestOptions {
   readonly texts: HostTexts
   /** Holds while no page has named a language. */
   readonly systemLocale: string
+  readonly quit: () => void
 }
 
-/** A page tells its language, and every native surface that listens to the host's texts follows. */
-export function registerMenuRequests({ router, texts, systemLocale }: MenuRequestOptions): () => void {
-  return router.handle(windowChannels.appMenu.setLocale, (_caller, locale) => {
-    texts.setLocale(typeof locale === 'string' ? locale : systemLocale)
-    return { ok: true as const }
-  })
+export function registerMenuRequests({ router, texts, systemLocale, quit }: MenuRequestOptions): () => void {
+  const served = [
+    // A page tells its language, and every native surface that listens to the host's texts follows.
+    router.handle(windowChannels.appMenu.setLocale, (_caller, locale) => {
+      texts.setLocale(typeof locale === 'string' ? locale : systemLocale)
+      return { ok: true as const }
+    }),
+    router.handle(windowChannels.appMenu.quit, quit),
+  ]
+  return () => {
+    for (const stop of served) stop()
+  }
+}
+
+const NETWORK_TIP_PAUSE_MS = 60_000
+
+/** Tells the windows of failures that may be gone at the next try, however many there are, once in a while. */
+export function createNetworkFailureTip(router: Router, now: () => number = Date.now): (error: unknown) => void {
+  let toldAt = Number.NEGATIVE_INFINITY
+  return (error) => {
+    if (!isTransientNetworkError(error) || now() - toldAt < NETWORK_TIP_PAUSE_MS) return
+    toldAt = now()
+    broadcastTransientNetworkErrorTip(router, error)
+  }
 }
 
 /** Lets every window show that the connection failed for a moment. */

@@ -48,7 +48,7 @@ test('bindings are judged, kept, told to the pages and given back', async () => 
 })
 
 test('a page sets the language of the native surfaces; no language means that of the system', async () => {
-  registerMenuRequests({ router: desktop.router, texts: desktop.texts, systemLocale: 'ko' })
+  registerMenuRequests({ router: desktop.router, texts: desktop.texts, systemLocale: 'ko', quit: () => {} })
   expect(await ask('app-menu:set-locale', 'ja')).toEqual({ ok: true })
   expect(desktop.texts.getResolvedMainLocale()).toBe('ja')
   expect(await ask('app-menu:set-locale', 5)).toEqual({ ok: true })

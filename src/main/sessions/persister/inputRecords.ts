@@ -107,9 +107,7 @@ export class StoredInputs implements InputRecords {
   async saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void> {
     const { db } = this.#captureOwner()
     if (!inputs.length) {
-      await repeatAfterLoss(() =>
-        db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId]),
-      )
+      await repeatAfterLoss(() => db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId]))
       return
     }
     await repeatAfterLoss(() =>

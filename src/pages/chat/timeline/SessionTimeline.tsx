@@ -180,7 +180,7 @@ function Working({ sessionId }: { readonly sessionId: string }) {
         status={status}
         activity={runningActivity(messages)}
         isWaitingForUser={interactions.some((request) => !('delivery' in request && request.delivery === 'async'))}
-        isThoughtShown={last?.role === 'thinking' && last.isStreaming === true}
+        isSpeaking={last?.isStreaming === true}
       />
     </>
   )

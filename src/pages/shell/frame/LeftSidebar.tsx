@@ -5,6 +5,7 @@ import { settingsPath } from '../../settings/path'
 import { useText } from '../../texts'
 import { useShortcutLabel } from '../shortcutLabels'
 import { SessionList } from '../sidebar/SessionList'
+import { AppMenu } from './AppMenu'
 import styles from './LeftSidebar.module.css'
 
 export function LeftSidebar({ width }: { readonly width: number }) {
@@ -32,6 +33,7 @@ export function LeftSidebar({ width }: { readonly width: number }) {
           label={t('sidebar.settings')}
           shortcut={useShortcutLabel('open-settings')}
         />
+        <AppMenu />
       </div>
     </nav>
   )

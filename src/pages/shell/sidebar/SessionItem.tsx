@@ -7,6 +7,7 @@ import { AgentStatusIcon } from './AgentStatusIcon'
 import { PhaseMark } from './PhaseMark'
 import { SessionDetails } from './SessionDetails'
 import styles from './SessionList.module.css'
+import { sessionDragHandle } from './sessionWindow'
 
 /** A button that takes the place of the age below the pointer. From the keyboard the list itself has a key for it. */
 export interface RowAction {
@@ -28,7 +29,7 @@ export const SessionItem = memo(function SessionItem({ row, phase, age, actions 
   const isRunning = phase === 'running'
   return (
     <Tooltip text={<SessionDetails row={row} />} side="right">
-      <span className={styles.session}>
+      <span className={styles.session} {...sessionDragHandle(row)}>
         <AgentStatusIcon vendor={row.agentKind} running={isRunning} />
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
         <span className={styles.trailing}>

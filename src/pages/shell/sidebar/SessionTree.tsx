@@ -1,5 +1,5 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { Archive, ChevronRight, Folder, MessagesSquare, PencilLine, Pin, PinOff } from 'lucide-react'
+import { AppWindow, Archive, ChevronRight, Folder, MessagesSquare, PencilLine, Pin, PinOff } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { chatSelection } from '../../stores/chatSelection'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
@@ -14,6 +14,7 @@ import { PhaseMark } from './PhaseMark'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import styles from './SessionList.module.css'
 import { type TreeItem, toTreeItems } from './sessionTree'
+import { openInNewWindow } from './sessionWindow'
 import { useSessionActions } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 
@@ -81,6 +82,11 @@ export function SessionTree({ rows: newestFirst }: { readonly rows: readonly Ses
         icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
         shortcut: 'P',
         onSelect: () => pin(row),
+      },
+      {
+        label: t('sessionList.openInNewWindow'),
+        icon: <AppWindow size={14} />,
+        onSelect: () => openInNewWindow(row.id),
       },
       {
         label: t('sessionList.archive'),

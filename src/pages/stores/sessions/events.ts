@@ -54,7 +54,9 @@ function applyToState(record: SessionRecord, push: SessionEventPush, now: () => 
     case 'status':
       return event.turnScope === 'background' ? record : applyStatus(record, event.data, now)
     case 'error':
-      if (event.turnScope === 'background' || !isTerminalTurnEvent(event)) return record
+      if (event.turnScope === 'background') return record
+      if (event.data.willRetry) return withState(record, { status: { ...state.status, label: 'Retrying' } })
+      if (!isTerminalTurnEvent(event)) return record
       return withState(record, {
         error: {
           message: event.data.message,

@@ -48,10 +48,8 @@ export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: Wo
   }, [activities, t])
   const [only] = group.children
   // One thought, or one step, needs no line above its own.
-  if (group.children.length === 1 && only?.type === 'message') return <WorkItem item={only} running={false} />
-  const [activity] = activities
-  if (activities.length === 1 && group.children.length === 1 && activity && only?.type === 'tool_segment') {
-    return <ActivityLine activity={activity} />
+  if (only && group.children.length === 1 && activities.length < 2) {
+    return <WorkItem item={only} running={group.isStreaming} />
   }
   // Words before a question to the user have nothing to fold them into.
   if (!category && !group.children.some((child) => child.type === 'message' && child.message.role === 'thinking')) {

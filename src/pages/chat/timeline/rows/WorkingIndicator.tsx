@@ -12,19 +12,19 @@ interface WorkingIndicatorProps {
   /** The tool that runs now. */
   readonly activity: ToolActivity | undefined
   readonly isWaitingForUser: boolean
-  /** A thought streams right above. */
-  readonly isThoughtShown: boolean
+  /** A thought or an answer streams right above. */
+  readonly isSpeaking: boolean
 }
 
 /** One line on what the agent does now and since when. */
-export function WorkingIndicator({ status, activity, isWaitingForUser, isThoughtShown }: WorkingIndicatorProps) {
+export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeaking }: WorkingIndicatorProps) {
   const t = useText()
   const elapsed = useElapsed(status.startedAtMs)
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
     : activity
       ? describeActivity(activity, t).text
-      : localizeAgentStatusText(isThoughtShown ? '' : status.label, t)
+      : localizeAgentStatusText(isSpeaking ? '' : status.label, t)
   return (
     <div className={styles.working}>
       {/* Only the words are read out, not every second. */}
@@ -48,6 +48,7 @@ export function localizeAgentStatusText(status: string, t: Translate): string {
     return t('ccAgent.agentStatus.processing')
   }
   if (/^thinking/.test(normalized)) return t('ccAgent.agentStatus.thinking')
+  if (normalized === 'retrying') return t('ccAgent.agentStatus.retrying')
   if (/^(starting|connecting|initializing|loading)/.test(normalized)) return t('ccAgent.agentStatus.starting')
   if (/^compacting/.test(normalized)) return t('ccAgent.agentStatus.compacting')
   if (/^waiting on (approval|input)$/.test(normalized)) return t('ccAgent.agentStatus.waiting')

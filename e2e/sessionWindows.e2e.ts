@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { type RunningApp, startApp, until } from './support/app'
+import { bash, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+async function openSecondWindow(app: RunningApp): Promise<Page> {
+  const { page } = app
+  await page.getByRole('tree').getByText('Untitled session').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const second = await until('the second window', async () =>
+    app.pages().find((one) => one.url().includes('secondaryWindow=1') && !one.url().includes('/boot')),
+  )
+  await second.getByRole('log').waitFor()
+  return second
+}
+
+test('a session in two windows stays in step, whichever of them is used', async () => {
+  const model = await modelServer([
+    bash('Make a note', 'echo noted > note.txt'),
+    { user: 'And now', answer: { text: ['One, ', 'two, ', 'three.'], delayMs: 100 } },
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await startApp()
+  await openSession(app, model)
+  const second = await openSecondWindow(app)
+  const both = [app.page, second]
+  expect(new URL(second.url()).hash).toBe(new URL(app.page.url()).hash)
+
+  await say(second, 'Make a note')
+  await Promise.all(both.map((page) => page.getByRole('button', { name: 'Allow', exact: true }).waitFor()))
+  await app.page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await Promise.all(both.map((page) => page.getByRole('log').getByText('The turn is over.').waitFor()))
+  expect(await second.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0)
+
+  await say(app.page, 'And now')
+  await Promise.all(both.map((page) => page.getByRole('log').getByText('One, two, three.').waitFor()))
+  const texts = await Promise.all(both.map((page) => page.getByRole('log').innerText()))
+  expect(texts[0]).toBe(texts[1])
+  expect(texts[0]?.match(/And now/g)).toHaveLength(1)
+})

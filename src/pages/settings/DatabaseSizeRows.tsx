@@ -1,0 +1,57 @@
+import type { DatabaseSizeWarningSettings } from '@marnu/maker-shared/channels'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../host'
+import { GIGABYTE, sizeLabel } from '../sizeLabels'
+import { describeFailure, useText } from '../texts'
+import { notices } from '../ui/notices'
+import { Select } from '../ui/Select'
+import { SettingRow } from '../ui/SettingRow'
+
+const steps = [1, 2, 5, 10, 20, 50, 100]
+const never = 'never'
+
+/** What the database takes on the disk, and from when on the app warns of it. */
+export function DatabaseSizeRows() {
+  const t = useText()
+  const { getStatus, measure, setSettings } = hostBridge.localDb.databaseSizeWarning
+  const [bytes, setBytes] = useState<number | null>(null)
+  const [settings, setWarning] = useState<DatabaseSizeWarningSettings>()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
+  useEffect(() => {
+    const showFailure = (failure: unknown) => void notices.error(describeFailure(failure))
+    getStatus().then(setWarning, showFailure)
+    measure().then((status) => setBytes(status.databaseBytes), showFailure)
+  }, [])
+  if (!settings) return null
+
+  const choose = async (choice: string) => {
+    const patch = choice === never ? { disabled: true } : { disabled: false, thresholdGiB: Number(choice) }
+    try {
+      setWarning(await setSettings(patch))
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+  }
+  const { thresholdGiB, disabled } = settings
+  const sizes = [...new Set([...steps, thresholdGiB])].sort((a, b) => a - b)
+  return (
+    <>
+      {bytes !== null && (
+        <SettingRow label={t('settings.about.databaseSize')}>{() => <span>{sizeLabel(bytes)}</span>}</SettingRow>
+      )}
+      <SettingRow label={t('settings.about.databaseSizeWarning')}>
+        {(label) => (
+          <Select
+            aria-labelledby={label}
+            value={disabled ? never : String(thresholdGiB)}
+            onValueChange={choose}
+            options={[
+              ...sizes.map((size) => ({ value: String(size), label: sizeLabel(size * GIGABYTE) })),
+              { value: never, label: t('settings.about.databaseSizeNever') },
+            ]}
+          />
+        )}
+      </SettingRow>
+    </>
+  )
+}

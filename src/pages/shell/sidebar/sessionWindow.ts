@@ -1,0 +1,38 @@
+import type { ScreenPlace } from '@marnu/maker-shared/channels'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { DragEvent } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure } from '../../texts'
+import { notices } from '../../ui/notices'
+
+/** Where the new window lies over this one, so that both can be seen. */
+const OFFSET = 160
+const SESSION_TYPE = 'application/x-marnu-session'
+
+export function openInNewWindow(sessionId: string): void {
+  const place = screenPlace(window.screenX + OFFSET, window.screenY + OFFSET)
+  hostBridge.maker.openSessionInNewWindow(sessionId, place).catch((failure) => notices.error(describeFailure(failure)))
+}
+
+/** Makes an element the handle by which a session can be dragged out of the window, into one of its own. */
+export function sessionDragHandle({ id }: SessionRow) {
+  return {
+    draggable: true,
+    onDragStart({ dataTransfer }: DragEvent) {
+      dataTransfer.effectAllowed = 'copyMove'
+      dataTransfer.setData(SESSION_TYPE, JSON.stringify({ sessionId: id }))
+    },
+    onDragEnd({ dataTransfer, screenX, screenY }: DragEvent) {
+      // Somebody in the window has taken it.
+      if (dataTransfer.dropEffect !== 'none') return
+      hostBridge.maker.openSessionInNewWindowIfDroppedOutside(id, screenPlace(screenX, screenY)).catch(() => {}) // dropped in vain
+    },
+  }
+}
+
+function screenPlace(x: number, y: number): ScreenPlace {
+  // The browser knows where the screen begins, the types don't.
+  const { availLeft, availTop, availWidth, availHeight } = screen as Screen & { availLeft: number; availTop: number }
+  const workArea = { x: availLeft, y: availTop, width: availWidth, height: availHeight }
+  return { x: Math.round(x), y: Math.round(y), workArea }
+}

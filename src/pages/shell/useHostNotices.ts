@@ -1,0 +1,33 @@
+import type { DatabaseSizeWarningStatus } from '@marnu/maker-shared/channels'
+import { useEffect } from 'react'
+import { hostBridge } from '../host'
+import { GIGABYTE, sizeLabel } from '../sizeLabels'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
+import { resolveWindowEntry } from './boot/windowEntry'
+
+/** Shows what the host has to tell about the network and the disk. */
+export function useHostNotices(openStorageSettings: () => void): void {
+  useEffect(
+    () => hostBridge.onTransientNetworkError(() => notices.warning(translate('hostNotices.providerUnreachable'))),
+    [],
+  )
+  useEffect(() => {
+    // Once, and in one window.
+    if (resolveWindowEntry(window.location.href).windowKind !== 'main') return
+    const { getStatus, onChanged } = hostBridge.localDb.databaseSizeWarning
+    const judge = ({ databaseBytes, thresholdGiB, disabled }: DatabaseSizeWarningStatus) => {
+      if (databaseBytes === null) return
+      stop()
+      if (disabled || databaseBytes <= thresholdGiB * GIGABYTE) return
+      notices.warning(translate('hostNotices.databaseLarge', { size: sizeLabel(databaseBytes) }), {
+        label: translate('sidebar.settings'),
+        onSelect: openStorageSettings,
+      })
+    }
+    // The size is known only a moment after the start.
+    const stop = onChanged(judge)
+    getStatus().then(judge, () => {}) // without the size there is nothing to warn of
+    return stop
+  }, [openStorageSettings])
+}
