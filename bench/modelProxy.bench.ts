@@ -3,8 +3,9 @@ import type { AddressInfo } from 'node:net'
 import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { createParser } from 'eventsource-parser'
-import { createNetwork } from '../src/main/foundation/network'
 import { createModelProxy } from '../src/main/modelProxy'
+import { optionsFor } from '../src/main/modelProxy/testOptions'
+import { median, printFigure } from './support/figure'
 
 // What the way through the model proxy costs against the same client on the upstream directly. Upstream and client have
 // threads of their own, as they are processes of their own in real life.
@@ -27,7 +28,8 @@ interface Order {
 async function measure() {
   const [upstream, client] = await Promise.all([startThread(), startThread()])
   const address = `http://127.0.0.1:${upstream.port}`
-  const { proxy, network } = createProxy(address)
+  const options = optionsOf(address)
+  const proxy = createModelProxy(options)
   const ask = async (order: Order): Promise<Measured> => {
     const answered = new Promise<Measured>((resolve) => client.thread.once('message', resolve))
     client.thread.postMessage(order)
@@ -70,7 +72,7 @@ async function measure() {
       const middle = warm.sort((a, b) => a.theirs / a.ours - b.theirs / b.ours)[Math.floor(warm.length / 2)]
       if (!middle) throw new Error('nothing was measured')
       const { ours, theirs } = middle
-      print(`long stream, ${name}, events per ms`, long.events / ours, long.events / theirs, { ratioAtLeast })
+      printFigure(`long stream, ${name}, events per ms`, long.events / ours, long.events / theirs, { ratioAtLeast })
     }
 
     const slow = { events: 1000, pauseMs: 2 }
@@ -79,18 +81,20 @@ async function measure() {
       ['translate', 'openai-chat', 'chat/completions'],
     ] as const) {
       const theirs = (await direct(slow, protocol)).latencyMs
-      print(`time to ${name} an event, ms`, (await through(provider, slow)).latencyMs, theirs, { above: 0.3 })
+      printFigure(`time to ${name} an event, ms`, (await through(provider, slow)).latencyMs, theirs, { above: 0.3 })
     }
 
     const memory = sampleMemory()
     const { bytes } = await through('anthropic-messages', { events: 800_000, pauseMs: 0 })
-    print(`memory over a stream of ${Math.round(bytes / 1e6)} MB, growth in MB`, memory(), undefined, { atMost: 10 })
+    printFigure(`memory over a stream of ${Math.round(bytes / 1e6)} MB, growth in MB`, memory(), undefined, {
+      atMost: 10,
+    })
 
     const { failures } = await through('anthropic-messages', { events: 500, pauseMs: 2 }, 200)
-    print('200 streams at once, failures', failures, undefined, { atMost: 0 })
+    printFigure('200 streams at once, failures', failures, undefined, { atMost: 0 })
   } finally {
     await proxy.dispose()
-    network.dispose()
+    options.network.dispose()
     await Promise.all([upstream.thread.terminate(), client.thread.terminate()])
   }
 }
@@ -119,8 +123,7 @@ const orderFor = (address: string, plan: Plan, streams: number): Order => ({
   streams,
 })
 
-function createProxy(address: string) {
-  const network = createNetwork({ userDataDir: '/nonexistent', env: {} })
+function optionsOf(address: string) {
   const model: CatalogModel = { id: 'bench', name: 'bench', efforts: [] }
   const routingTo = (wireProtocol: WireProtocol) =>
     ({ upstream: `${address}/v1`, authStrategy: 'api-key-header', wireProtocol }) as const
@@ -134,24 +137,7 @@ function createProxy(address: string) {
     models: { 'claude-code': [model], codex: [model] },
   })
   const protocols = ['anthropic-messages', 'openai-responses', 'openai-chat'] as const
-  const catalog = { providers: protocols.map(provider), presets: [] }
-  const no = { canUseMarnuAccountServices: false, canUseMarnuGateway: false, canUseDeviceLink: false }
-  const proxy = createModelProxy({
-    network,
-    accounts: {
-      activeOwnerScopeKey: () => 'local#1',
-      isOwnerScopeCurrent: () => true,
-      isAppSessionBoundaryPending: () => false,
-      getAppCapabilities: () => no,
-      secrets: {
-        readCustomProviderKey: () => 'key',
-        providerKeys: { get: () => null, has: () => false, set: () => false, remove() {} },
-      },
-    },
-    catalog: { getActiveCatalog: () => catalog, getSelectableCatalog: () => catalog },
-    providers: { readLoginHeaders: async () => null, isProviderRouteMutationInProgress: () => false },
-  })
-  return { proxy, network }
+  return optionsFor(protocols.map(provider))
 }
 
 const now = () => Number(process.hrtime.bigint()) / 1e6
@@ -271,29 +257,6 @@ function sampleMemory(): () => number {
     const third = Math.ceil(samples.length / 3)
     return median(samples.slice(-third)) - median(samples.slice(0, third))
   }
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
-}
-
-interface Limit {
-  readonly atMost?: number
-  /** How much more than the baseline it may take. */
-  readonly above?: number
-  readonly ratioAtLeast?: number
-}
-
-function print(name: string, value: number, baseline: number | undefined, limit: Limit) {
-  const ratio = limit.ratioAtLeast && baseline ? value / baseline : undefined
-  const ok =
-    value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
-    value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
-    (ratio ?? 1) >= (limit.ratioAtLeast ?? 0)
-  const text = Object.entries(limit)
-    .map(([kind, number]) => `${kind} ${number}`)
-    .join(', ')
-  process.stdout.write(`${JSON.stringify({ name, value, baseline, ratio, limit: text, ok })}\n`)
 }
 
 if (isMainThread) await measure()

@@ -1,13 +1,13 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
-import net from 'node:net'
-import os from 'node:os'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
+import { closedEnvironment, freePort, type HostProcess, launchHost, makeHome } from '../e2e/support/host'
 import { findBrowser } from '../src/shell/findBrowser'
 import { median, printFigure } from './support/figure'
 
@@ -15,8 +15,7 @@ import { median, printFigure } from './support/figure'
 // with the same driver for the app and for the bare browser.
 
 const ROUNDS = 7
-const root = path.resolve(import.meta.dirname, '../..')
-const home = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-bench-'))
+const home = makeHome()
 const program = (await findBrowser()) ?? ''
 
 try {
@@ -34,16 +33,20 @@ async function measureStart() {
     res.end('<!doctype html><title>bare</title><button onclick="this.textContent = 1">go</button>')
   })
   await new Promise<void>((resolve) => page.listen(0, '127.0.0.1', resolve))
-  const address = `http://127.0.0.1:${(page.address() as net.AddressInfo).port}/`
+  const address = `http://127.0.0.1:${(page.address() as AddressInfo).port}/`
   const app: number[] = []
   const bare: number[] = []
   for (let round = 0; round <= ROUNDS; round++) {
-    const appTime = await timeStart(startApp, 'http://app.marnu.localhost/', async (view) => {
-      await view.getByRole('button').first().click()
-      await view.evaluate('hostBridge.getFullscreenState()')
-    })
+    const appTime = await timeStart(
+      () => launchHost(home),
+      'http://app.marnu.localhost/',
+      async (view) => {
+        await view.getByRole('button').first().click()
+        await view.evaluate('hostBridge.getFullscreenState()')
+      },
+    )
     const bareTime = await timeStart(
-      (port) => startBrowser(port, address),
+      () => startBrowser(address),
       address,
       async (view) => {
         await view.getByRole('button').first().click()
@@ -61,17 +64,16 @@ async function measureStart() {
 }
 
 async function timeStart(
-  start: (port: number) => ChildProcess,
+  start: () => Promise<Started>,
   address: string,
   use: (page: Page) => Promise<void>,
 ): Promise<number> {
-  const port = await freePort()
   const started = performance.now()
-  const child = start(port)
-  const { browser, page } = await attach(port, address)
+  const program = await start()
+  const { browser, page } = await attach(program, address)
   await use(page)
   const time = performance.now() - started
-  await end(child, browser)
+  await end(program, browser)
   return time
 }
 
@@ -79,12 +81,11 @@ async function measureBridge() {
   const echo = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   echo.on('connection', (socket) => socket.on('message', (data) => socket.send(data.toString())))
   await once(echo, 'listening')
-  const echoPort = (echo.address() as net.AddressInfo).port
-  const [appPort, barePort] = [await freePort(), await freePort()]
-  const app = startApp(appPort)
-  const bare = startBrowser(barePort, 'about:blank')
-  const ours = await attach(appPort, 'http://app.marnu.localhost/')
-  const theirs = await attach(barePort, 'about:blank')
+  const echoPort = (echo.address() as AddressInfo).port
+  const app = await launchHost(home)
+  const bare = await startBrowser('about:blank')
+  const ours = await attach(app, 'http://app.marnu.localhost/')
+  const theirs = await attach(bare, 'about:blank')
   await ours.page.getByRole('button').first().waitFor()
   const times: [number[], number[]] = [[], []]
   for (let round = 0; round < ROUNDS; round++) {
@@ -116,55 +117,47 @@ async function measureBridge() {
 }
 
 async function measureIdleHost() {
-  const app = spawnApp({})
+  const app = await launchHost(home)
   await wait(60_000)
-  const memory = fs.readFileSync(`/proc/${app.pid}/smaps_rollup`, 'utf8')
+  const memory = fs.readFileSync(`/proc/${app.host.pid}/smaps_rollup`, 'utf8')
   const privateKb = [...memory.matchAll(/^Private_\w+:\s+(\d+) kB/gm)].reduce((sum, match) => sum + Number(match[1]), 0)
   printFigure('private memory of the host after 60 s, MB', privateKb / 1024, undefined, { atMost: 150 })
   const wakeUps = () =>
     Number(
       /^voluntary_ctxt_switches:\s+(\d+)/m.exec(
-        fs.readFileSync(`/proc/${app.pid}/task/${app.pid}/status`, 'utf8'),
+        fs.readFileSync(`/proc/${app.host.pid}/task/${app.host.pid}/status`, 'utf8'),
       )?.[1],
     )
   const before = wakeUps()
   await wait(20_000)
   printFigure('wake-ups of the idle host a second', (wakeUps() - before) / 20, undefined, { atMost: 2 })
-  await end(app)
+  await app.quit()
 }
 
-function startApp(port: number): ChildProcess {
-  return spawnApp({ TOVRA_SHELL_DEBUG_PORT: String(port) })
-}
+type Started = Pick<HostProcess, 'debugPort' | 'quit'>
 
-function spawnApp(env: Record<string, string>): ChildProcess {
-  return spawn(process.execPath, [path.join(root, 'dist/main/start.js')], {
-    cwd: home,
-    stdio: 'ignore',
-    env: { ...environment(), TOVRA_USER_DATA_DIR: path.join(home, 'data'), ...env },
-  })
-}
-
-function startBrowser(port: number, address: string): ChildProcess {
+/** The same browser without the app. */
+async function startBrowser(address: string): Promise<Started> {
+  const debugPort = await freePort()
   const flags = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync']
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const profile = `--user-data-dir=${path.join(home, 'bare')}`
-  const args = [profile, `--remote-debugging-port=${port}`, ...flags, ...sandbox, `--app=${address}`]
-  return spawn(program, args, { stdio: 'ignore', env: environment() })
-}
-
-function environment(): Record<string, string> {
+  const args = [profile, `--remote-debugging-port=${debugPort}`, ...flags, ...sandbox, `--app=${address}`]
+  const browser = spawn(program, args, { stdio: 'ignore', env: closedEnvironment(home) })
+  const ended = new Promise<number | null>((resolve) => browser.on('exit', resolve))
   return {
-    HOME: home,
-    PATH: '/usr/bin:/bin',
-    DISPLAY: process.env.DISPLAY ?? '',
-    ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
+    debugPort,
+    quit() {
+      browser.kill('SIGTERM')
+      return ended
+    },
   }
 }
 
-async function attach(port: number, address: string): Promise<{ browser: Browser; page: Page }> {
+/** Looks more often than the tests do, since the wait is measured. */
+async function attach({ debugPort }: Started, address: string): Promise<{ browser: Browser; page: Page }> {
   for (;;) {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`).catch(() => undefined)
     for (let tries = 0; browser && tries < 500; tries++) {
       const page = browser
         .contexts()[0]
@@ -177,17 +170,7 @@ async function attach(port: number, address: string): Promise<{ browser: Browser
   }
 }
 
-async function end(child: ChildProcess, browser?: Browser): Promise<void> {
-  const ended = new Promise((resolve) => child.on('exit', resolve))
-  await browser?.close().catch(() => {})
-  child.kill('SIGTERM')
-  await ended
-}
-
-async function freePort(): Promise<number> {
-  const probe = net.createServer()
-  await new Promise<void>((resolve) => probe.listen(0, '127.0.0.1', resolve))
-  const { port } = probe.address() as net.AddressInfo
-  await new Promise((resolve) => probe.close(resolve))
-  return port
+async function end(program: Started, browser: Browser): Promise<void> {
+  await browser.close().catch(() => {}) // it may have ended by itself
+  await program.quit()
 }

@@ -3,10 +3,11 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, CatalogProvider, ModelCatalog, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
-import { createNetwork } from '../src/main/foundation/network'
+import type { Network } from '../src/main/foundation/network'
 import { createModelProxy, type ModelProxy } from '../src/main/modelProxy'
+import { optionsFor } from '../src/main/modelProxy/testOptions'
 import { closedEnvironment, freshHome } from './support/app'
 import { type ModelServer, modelServer } from './support/modelServer'
 
@@ -21,31 +22,14 @@ const png =
 
 let upstream: ModelServer
 let proxy: ModelProxy
-const network = createNetwork({ userDataDir: '/nonexistent', env: {} })
+let network: Network
 const running = new Set<ChildProcess>()
 
 beforeAll(async () => {
   upstream = await modelServer()
-  const catalog = makeCatalog()
-  proxy = createModelProxy({
-    network,
-    accounts: {
-      activeOwnerScopeKey: () => 'local#1',
-      isOwnerScopeCurrent: () => true,
-      isAppSessionBoundaryPending: () => false,
-      getAppCapabilities: () => ({
-        canUseMarnuAccountServices: false,
-        canUseMarnuGateway: false,
-        canUseDeviceLink: false,
-      }),
-      secrets: {
-        readCustomProviderKey: () => KEY,
-        providerKeys: { get: () => null, has: () => false, set: () => false, remove() {} },
-      },
-    },
-    catalog: { getActiveCatalog: () => catalog, getSelectableCatalog: () => catalog },
-    providers: { readLoginHeaders: async () => null, isProviderRouteMutationInProgress: () => false },
-  })
+  const options = optionsFor(makeProviders(), () => KEY)
+  network = options.network
+  proxy = createModelProxy(options)
   await proxy.start()
 })
 
@@ -189,7 +173,7 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
   },
 }
 
-function makeCatalog(): ModelCatalog {
+function makeProviders(): readonly CatalogProvider[] {
   const model: CatalogModel = { id: 'scripted-model', name: 'Scripted', efforts: [], supportsImageInput: true }
   const provider = (
     id: string,
@@ -213,10 +197,9 @@ function makeCatalog(): ModelCatalog {
       models: { 'claude-code': [model], codex: [model], pi: [model] },
     }
   }
-  const providers = [
+  return [
     ...PROTOCOLS.map((protocol) => provider(protocol, `${upstream.url}/v1`, protocol)),
     provider('lost', upstream.url, undefined, '/nowhere'),
     provider('down', 'http://127.0.0.1:9/v1'),
   ]
-  return { providers, presets: [] }
 }

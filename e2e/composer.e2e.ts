@@ -70,6 +70,33 @@ test('quotes and long pasted texts go to the agent in full, and stay short in th
   await model.close()
 })
 
+test('an input method writes what is mentioned and what is searched', async () => {
+  const model = await modelServer()
+  const app = await startApp()
+  const { page } = app
+  const folder = await openSession(app, model)
+  fs.writeFileSync(path.join(folder, '笔记.txt'), '')
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = async (letters: string, word: string) => {
+    await keyboard.send('Input.imeSetComposition', { text: letters, selectionStart: 0, selectionEnd: letters.length })
+    await keyboard.send('Input.insertText', { text: word })
+  }
+  await page.keyboard.press('Control+n')
+  await page.keyboard.type('read @')
+  await page.getByRole('option', { name: '笔记.txt' }).waitFor()
+  await compose('bi', '笔')
+  await page.getByRole('option', { name: '笔记.txt' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.getByText('ok', { exact: true }).waitFor()
+  expect(model.requests.some(({ userText }) => userText.includes('笔记.txt'))).toBe(true)
+
+  await page.keyboard.press('Control+k')
+  await compose('biji', '笔记')
+  await page.getByRole('option', { name: /笔记/ }).first().waitFor()
+  await model.close()
+})
+
 async function addFolder(app: RunningApp, entry: string, folder: string): Promise<void> {
   await app.page.getByRole('button', { name: /^Folder/ }).click()
   await app.page.getByRole('menuitem', { name: entry }).click()

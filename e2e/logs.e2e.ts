@@ -13,9 +13,15 @@ const logsOf = (home: string, folder = '') => {
 
 test('a crash of the host is told with its cause, and diagnosed by the next start', async () => {
   const home = freshHome()
-  const start = path.resolve(import.meta.dirname, '../dist/main/start.js')
-  const script = `await import(${JSON.stringify(start)}); setTimeout(() => { throw new Error('out of luck') }, 1500)`
-  const crashed = await spawnHost(home, { script })
+  const fault = path.join(home, 'fault.mjs')
+  fs.writeFileSync(
+    fault,
+    `import fs from 'node:fs'
+    import { isMainThread } from 'node:worker_threads'
+    const hasBegun = () => fs.existsSync(${JSON.stringify(path.join(home, 'data/diagnostics/run-markers'))})
+    if (isMainThread) setInterval(() => { if (hasBegun()) throw new Error('out of luck') }, 500)`,
+  )
+  const crashed = await spawnHost(home, { env: { NODE_OPTIONS: `--import=${fault}` } })
   expect(await crashed.ended).toBe(1)
   expect(logsOf(home)).toContain('out of luck')
   await startApp({ home })
@@ -34,7 +40,8 @@ test('what an agent does for a session stands in the log of that session, in ful
   await say(page, 'greet me')
   await page.getByRole('log').getByText('Hello.').waitFor()
   const sessionId = page.url().split('/').at(-1) ?? ''
-  const sources = () => new Set([...logsOf(home, `sessions/${sessionId}`).matchAll(/"source":"([\w-]+)"/g)].map((m) => m[1]))
+  const sources = () =>
+    new Set([...logsOf(home, `sessions/${sessionId}`).matchAll(/"source":"([\w-]+)"/g)].map((m) => m[1]))
   await until('the log of the session', async () => sources().has('maker') && sources().has('cc-debug'))
   expect(logsOf(home, `sessions/${sessionId}`)).not.toContain('dummy-key')
   await model.close()

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp } from './support/app'
 import { idle, openSession, say } from './support/conversation'
@@ -68,7 +69,11 @@ test('what is set for a model reaches a session that is open already, and a star
 
   await openProviders(app)
   await page.getByRole('button', { name: /^Scripted/ }).click()
+  // A double click, whose second half falls beside the dialog that the first one has opened.
   await page.getByRole('button', { name: 'Options of Scripted model' }).click()
+  await page.waitForTimeout(120)
+  await page.mouse.down()
+  await page.mouse.up()
   await page.getByLabel('Context window').fill('80K')
   await page.getByRole('combobox', { name: 'Protocol' }).click()
   await page.getByRole('option', { name: 'OpenAI Chat Completions' }).click()
@@ -94,6 +99,43 @@ test('what is set for a model reaches a session that is open already, and a star
   }, session)
   // The session keeps its model, and says that nobody answers for it.
   await selector.and(page.getByTitle(/switched off/)).waitFor()
+  await server.close()
+})
+
+test('a session says why its provider no longer serves it, and goes on once it does', async () => {
+  const server = await modelServer([{ user: 'too early', times: 1, answer: { status: 401, error: 'expired' } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, server)
+  const selector = page.getByRole('button', { name: 'Model: Scripted model' })
+  await say(page, 'too early')
+  await page.getByRole('alert').filter({ hasText: 'does not accept the key' }).waitFor()
+  await selector.and(page.getByTitle(/refused the key/)).waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('ok', { exact: true }).waitFor()
+  await expect.poll(() => selector.getAttribute('title')).toBeNull()
+
+  const change = (what: 'pause' | 'rename' | 'remove') =>
+    page.evaluate(async (what) => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const provider = await maker.getCustomProvider('scripted')
+      await maker.setProviderSuspended('scripted', what === 'pause')
+      if (provider && what === 'rename') await maker.saveCustomProvider({ provider: { ...provider, name: 'Renamed' } })
+      if (what === 'remove') await maker.disconnectCustomProvider('scripted')
+    }, what)
+  const isOut = page.getByRole('alert').filter({ hasText: 'is switched off, has no key, or was removed' })
+  await idle(page)
+  await change('pause')
+  await say(page, 'while it is off')
+  await isOut.waitFor()
+  await change('rename')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => page.getByText('ok', { exact: true }).count()).toBe(2)
+  await idle(page)
+  await change('remove')
+  await say(page, 'after it is gone')
+  await isOut.waitFor()
+  expect(server.requests.some(({ userText }) => userText.includes('after it is gone'))).toBe(false)
   await server.close()
 })
 

@@ -100,3 +100,31 @@ test('a turn that a crash cut off is marked in the list until the session is loo
   expect(await mark(third.page).count()).toBe(0)
   await model.close()
 })
+
+test('somebody who only uses the keyboard starts sessions in a row, and no stray key stops them', async () => {
+  const words = Array.from({ length: 400 }, (_, index) => `word${index} `)
+  const model = await modelServer([{ user: /job/, answer: { text: words, delayMs: 100 } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  const jobs = ['job one', 'job two', 'job three', 'job four']
+  for (const job of jobs) {
+    await page.keyboard.press('Control+n')
+    // Meanwhile the host answers for the session before.
+    await page.keyboard.type(job, { delay: 40 })
+    await page.keyboard.press('Enter')
+  }
+  for (const job of jobs) await session(page, new RegExp(`Working.*${job}`)).waitFor()
+
+  await page.keyboard.press('Control+k')
+  await page.keyboard.press('Escape')
+  await page.getByRole('main').getByRole('textbox').and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Archive' }).press('Enter')
+  await page.getByRole('alertdialog').press('Escape')
+  await page.getByRole('tree').and(page.locator(':focus')).waitFor()
+  for (const job of jobs) expect(await session(page, new RegExp(`Working.*${job}`)).count()).toBe(1)
+  await model.close()
+})

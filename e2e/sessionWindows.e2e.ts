@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type RunningApp, startApp, until } from './support/app'
-import { bash, openSession, say } from './support/conversation'
+import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 async function openSecondWindow(app: RunningApp): Promise<Page> {
@@ -38,4 +38,10 @@ test('a session in two windows stays in step, whichever of them is used', async 
   const texts = await Promise.all(both.map((page) => page.getByRole('log').innerText()))
   expect(texts[0]).toBe(texts[1])
   expect(texts[0]?.match(/And now/g)).toHaveLength(1)
+
+  await idle(second)
+  await second.getByRole('button', { name: 'Menu' }).click()
+  await second.getByRole('menuitem', { name: 'Quit Marnu' }).click()
+  expect(await app.ended).toBe(0)
+  await model.close()
 })

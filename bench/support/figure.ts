@@ -4,6 +4,8 @@ export interface Limit {
   readonly above?: number
   /** How many times the baseline it may take. */
   readonly times?: number
+  /** The least share of the baseline, for figures where more is better. */
+  readonly ratioAtLeast?: number
   /** The least share of the baseline's speed, for figures where less is better. */
   readonly speedAtLeast?: number
 }
@@ -15,6 +17,7 @@ export function printFigure(name: string, value: number, baseline: number | unde
     value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
     value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
     (ratio ?? 0) <= (limit.times ?? Number.POSITIVE_INFINITY) &&
+    (ratio ?? 1) >= (limit.ratioAtLeast ?? 0) &&
     1 / (ratio ?? 1) >= (limit.speedAtLeast ?? 0)
   const text = Object.entries(limit)
     .map(([kind, number]) => `${kind} ${number}`)

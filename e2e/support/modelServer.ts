@@ -4,8 +4,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type Protocol, readRequest, type ScriptedRequest } from './modelRequests'
 import { writeAnswer } from './modelStreams'
 
-export type { Protocol, ScriptedRequest } from './modelRequests'
-
 /** One answer of the scripted model, the same for every protocol. */
 export interface Answer {
   readonly thinking?: string
@@ -121,7 +119,7 @@ function fits(rule: Rule, request: ScriptedRequest): boolean {
   )
 }
 
-export function sendJson(
+function sendJson(
   res: http.ServerResponse,
   status: number,
   body: unknown,

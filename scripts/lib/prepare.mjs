@@ -84,7 +84,7 @@ export async function installDebianPackages(names) {
 }
 
 /** Says what is going on, and how long it has taken when it takes long. */
-export async function withProgress(what, work) {
+async function withProgress(what, work) {
   const started = Date.now()
   const seconds = () => Math.round((Date.now() - started) / 1000)
   process.stderr.write(`${what} …\n`)

@@ -4,6 +4,7 @@ import type { Shell } from '../shell'
 import { createAccounts, LOCAL_DATA_OWNER_ID } from './accounts'
 import { createAgents } from './agents'
 import { createSessionHost } from './engine'
+import type { LiveSession } from './engine/contracts'
 import { createInputCoordinator } from './engine/input'
 import { createSendTransaction, registerSendRequests } from './engine/send'
 import {
@@ -138,6 +139,12 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
   const sessionHost = createSessionHost({ adapters: agents.adapters, storage: records.metaStore })
   const coordinator = createInputCoordinator({ host: sessionHost, records: records.inputRecords })
+  coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId) => {
+    // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
+    const providerId = (await records.inputRecords.readCreateOptions(sessionId))?.providerId
+    const outage = providerId && providers.findOutage(providerId)
+    if (outage) throw new Error(outage)
+  })
   records.attach(sessionHost, coordinator)
   records.registerRequests()
   registerSendRequests({
@@ -147,7 +154,9 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     host: sessionHost,
     ownerStamp: accounts.getSafeDataOwnerPushStamp,
   })
-  quit.activity.anySessionInTurn.set(() => sessionHost.listActiveSessions().some((session) => session.isTurnRunning()))
+  const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
+  quit.activity.anySessionInTurn.set(anySession((session) => session.isTurnRunning()))
+  quit.activity.anyBackgroundBashRunning.set(anySession((session) => session.hasBackgroundTask()))
   quit.onQuit('sessions', async () => {
     records.freezeTurnMarkers()
     // First, so that the end of a turn starts no other one.

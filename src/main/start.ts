@@ -3,6 +3,7 @@ import path from 'node:path'
 import { createShell } from '../shell'
 import { createHostTexts } from './foundation/hostTexts'
 import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
+import { desktopDevInstanceOptions } from './foundation/startup/devInstance'
 import { dispatch } from './foundation/startup/dispatch'
 import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
 
@@ -25,8 +26,18 @@ process.on('uncaughtException', (error) => {
   shell.lifecycle.quit()
 })
 
+/** Lets the developers' tools follow a start from the sources. */
+const devInstance = () =>
+  desktopDevInstanceOptions({
+    packaged: false,
+    userDataDir: shell.paths.userData,
+    appPath: import.meta.dirname,
+    profile: { kind: 'default', isolationIntent: false, passive: false },
+  })
+
 try {
   await dispatch({
+    ...(!shell.facts.packaged && { devInstance }),
     loadMain: async () => {
       // Loaded only now, while the browser starts: before that it would hold the browser up.
       const { bootstrapHost } = await import('./bootstrap')

@@ -1,5 +1,6 @@
+import { IpcError } from '@marnu/maker-shared/ipcErrors'
 import { expect, test } from 'vitest'
-import { createIpcError, extractIpcError, ipcErrorMessageKey } from './ipcError'
+import { extractIpcError, ipcErrorMessageKey } from './ipcError'
 
 test.each([
   ['[INVALID_PARAMS] bad input', { code: 'INVALID_PARAMS', message: 'bad input' }],
@@ -14,7 +15,7 @@ test.each([
 })
 
 test('an error with a code field keeps its whole message; a text is no error', () => {
-  expect(extractIpcError(createIpcError('PERMISSION_DENIED', 'no'))).toEqual({
+  expect(extractIpcError(new IpcError('PERMISSION_DENIED', 'no'))).toEqual({
     code: 'PERMISSION_DENIED',
     message: '[PERMISSION_DENIED] no',
   })

@@ -1,4 +1,4 @@
-import { IpcError, type IpcErrorCode, isIpcError, isIpcErrorCode } from '@marnu/maker-shared/ipcErrors'
+import { type IpcErrorCode, isIpcError, isIpcErrorCode } from '@marnu/maker-shared/ipcErrors'
 
 export interface IpcErrorInfo {
   readonly code: IpcErrorCode
@@ -8,10 +8,6 @@ export interface IpcErrorInfo {
 export interface MessageKeyOptions {
   readonly namespace?: string
   readonly fallback?: string
-}
-
-export function createIpcError(code: IpcErrorCode, text: string): IpcError {
-  return new IpcError(code, text)
 }
 
 // The bridge may put a prefix of its own before the text that the host raised.

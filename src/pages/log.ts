@@ -2,7 +2,7 @@ import type { LogLevel } from '@marnu/maker-shared/channels'
 import { hostBridge } from './host'
 
 /** Writes to the host's log. A page that can't reach it goes on without a line. */
-export function logToHost(level: LogLevel, scope: string, values: readonly unknown[]): void {
+function logToHost(level: LogLevel, scope: string, values: readonly unknown[]): void {
   try {
     hostBridge.logToMain({ level, scope, message: values.map(toLogText).join(' ') })
   } catch {

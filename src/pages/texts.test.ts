@@ -8,7 +8,6 @@ vi.stubGlobal('window', {
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
 
 const { describeFailure, initTexts, translate } = await import('./texts')
-const { createDateLabels } = await import('./dateLabels')
 beforeAll(initTexts)
 
 type Tree = (typeof TEXT_CATALOGS)[Locale]
@@ -38,18 +37,4 @@ test('a failure without a text of its own shows the general one', () => {
   expect(describeFailure(new Error('[SSH_EXEC_FAILED] exit 1'))).toBe(general)
   expect(describeFailure(new Error('boom'))).toBe(general)
   expect(describeFailure(new Error('[NOT_FOUND] gone'))).toBe(readText(TEXT_CATALOGS.ja, 'ipcError.NOT_FOUND'))
-})
-
-test('times are told by their age, and by their date after a week', () => {
-  const now = new Date(2026, 5, 20, 12).getTime()
-  const { relative, date } = createDateLabels('en', () => now)
-  const hour = 3_600_000
-  expect([now + 5000, now - 5 * 60_000, now - 26 * hour, now - 8 * 24 * hour].map(relative)).toEqual([
-    'now',
-    '5 min. ago',
-    'yesterday',
-    'Jun 12',
-  ])
-  expect([new Date(2025, 0, 2).getTime(), Number.NaN].map(date)).toEqual(['Jan 2, 2025', ''])
-  expect(relative(Number.POSITIVE_INFINITY)).toBe('')
 })

@@ -6,7 +6,7 @@ import { initReactI18next, useTranslation } from 'react-i18next'
 import { hostBridge } from './host'
 import { ipcErrorMessageKey, type MessageKeyOptions } from './ipcError'
 
-export type TextValues = Readonly<Record<string, string | number>>
+type TextValues = Readonly<Record<string, string | number>>
 export type Translate = (key: TextKey, values?: TextValues) => string
 
 /** The texts in the user's language; the view renders again when the language changes. */

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 
-export type BrowserWindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+type BrowserWindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 
 export interface BrowserBounds {
   readonly left?: number

@@ -94,7 +94,7 @@ export interface ShellWindows {
 }
 
 /** Where a request came from. Only top frames of the app's own pages have a bridge at all. */
-export interface BridgeSender {
+interface BridgeSender {
   readonly window: AppWindow
 }
 
@@ -216,7 +216,7 @@ export interface ShellAppearance {
   onDarkChange(listener: (dark: boolean) => void): Unsubscribe
 }
 
-export type IdleState = 'active' | 'idle' | 'locked' | 'unknown'
+type IdleState = 'active' | 'idle' | 'locked' | 'unknown'
 export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 
 export interface ShellPower {

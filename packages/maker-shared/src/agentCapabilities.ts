@@ -7,7 +7,7 @@ export type CapabilityStatus =
       readonly message?: string
     }
 
-export interface PermissionModeOption {
+interface PermissionModeOption {
   readonly id: string
   readonly label?: string
 }

@@ -183,7 +183,7 @@ const controlKey =
   /^(Enter|Escape|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown|ArrowUp|ArrowDown|ArrowLeft|ArrowRight)$/
 
 /** Undefined for anything that names no known key with four flags; a missing flag counts as not held. */
-export function normalizeShortcutCombo(value: unknown): ShortcutCombo | undefined {
+function normalizeShortcutCombo(value: unknown): ShortcutCombo | undefined {
   if (typeof value !== 'object' || value === null) return undefined
   const { code, meta = false, ctrl = false, alt = false, shift = false } = value as Record<string, unknown>
   if (typeof code !== 'string' || ![functionKey, printableKey, controlKey].some((keys) => keys.test(code))) {
@@ -212,7 +212,7 @@ export function matchesShortcut(combo: ShortcutCombo, event: ShortcutKeyEvent): 
   return isSameCombo(combo, { code, meta, ctrl, alt, shift })
 }
 
-export function isSameCombo(a: ShortcutCombo, b: ShortcutCombo): boolean {
+function isSameCombo(a: ShortcutCombo, b: ShortcutCombo): boolean {
   return a.code === b.code && a.meta === b.meta && a.ctrl === b.ctrl && a.alt === b.alt && a.shift === b.shift
 }
 

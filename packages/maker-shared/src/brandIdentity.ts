@@ -47,7 +47,6 @@ export const BRAND_NAME = BRAND_IDENTITY.displayName
 declare const __MARNU_REGION__: string | undefined
 
 export const CURRENT_MARNU_REGION: MarnuRegion = buildRegion()
-export const CURRENT_APP_ID = BRAND_IDENTITY.appIdByRegion[CURRENT_MARNU_REGION]
 
 export function brandExecutableName(region: MarnuRegion): string {
   return BRAND_IDENTITY.executableNameByRegion[region]
@@ -67,10 +66,6 @@ export const DEEP_LINK_SCHEMES: readonly string[] = [BRAND_IDENTITY.primarySchem
 
 /** Links that the app builds itself begin with this. */
 export const DEEP_LINK_URL_PREFIX = `${BRAND_IDENTITY.primaryScheme}://`
-
-export function isDeepLinkProviderConnectId(value: unknown): value is string {
-  return typeof value === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(value)
-}
 
 function buildRegion(): MarnuRegion {
   const region = typeof __MARNU_REGION__ === 'string' ? __MARNU_REGION__ : 'global'

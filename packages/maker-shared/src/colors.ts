@@ -32,10 +32,6 @@ export function mix(from: Rgb, to: Rgb, share: number): Rgb {
   return { r: channel(from.r, to.r), g: channel(from.g, to.g), b: channel(from.b, to.b) }
 }
 
-export function toColorText({ r, g, b }: Rgb): string {
-  return `rgb(${Math.round(r)} ${Math.round(g)} ${Math.round(b)})`
-}
-
 interface Argument {
   readonly value: number
   readonly unit: string

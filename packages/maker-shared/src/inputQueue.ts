@@ -11,6 +11,7 @@ export interface SessionCreateOptions {
   readonly permissionMode: string
   readonly fastMode?: boolean
   readonly planMode?: boolean
+  /** The agent's own session id to resume. */
   readonly resumeSessionId?: string
   readonly userPrompt?: string
   readonly extraDirs?: readonly string[]
@@ -19,7 +20,7 @@ export interface SessionCreateOptions {
 }
 
 /** Who put an input into a session's queue. */
-export interface QueueOrigin {
+interface QueueOrigin {
   readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin'
   readonly senderSessionId?: string
   readonly senderTitle?: string

@@ -15,7 +15,7 @@ const GENERIC_CODES = [
 ] as const
 
 /** Raised by the import of companions from other agent tools. */
-export const COMPANION_IMPORT_ERROR_CODES = [
+const COMPANION_IMPORT_ERROR_CODES = [
   'AUTOMATION_CANCELLED',
   'AUTOMATION_COMMAND_FAILED',
   'AUTOMATION_DATA_READ_FAILED',
@@ -302,7 +302,7 @@ const DOMAIN_CODES = [
   'FAVORITES_FULL',
 ] as const
 
-export const IPC_ERROR_CODES = [...GENERIC_CODES, ...COMPANION_IMPORT_ERROR_CODES, ...DOMAIN_CODES] as const
+const IPC_ERROR_CODES = [...GENERIC_CODES, ...COMPANION_IMPORT_ERROR_CODES, ...DOMAIN_CODES] as const
 
 export type IpcErrorCode = (typeof IPC_ERROR_CODES)[number]
 

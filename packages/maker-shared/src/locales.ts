@@ -6,7 +6,7 @@ export function normalizeLocaleTag(tag: string): string | undefined {
 }
 
 /** The language subtag in lower case. */
-export function getLanguageCode(tag: string): string | undefined {
+function getLanguageCode(tag: string): string | undefined {
   return parseTag(tag)?.language.toLowerCase()
 }
 

@@ -1,5 +1,5 @@
 /** The commands of the application menu that reach the pages. */
-export const MENU_ACTIONS = [
+const MENU_ACTIONS = [
   'open-about',
   'open-settings',
   'check-for-updates',

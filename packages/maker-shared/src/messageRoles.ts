@@ -1,5 +1,5 @@
 /** The roles of stored messages. A reader meets others too: peers and older versions write their own. */
-export const MESSAGE_ROLES = [
+const MESSAGE_ROLES = [
   'user',
   'assistant',
   'thinking',

@@ -1,5 +1,5 @@
 /** As much of a model's entry as says which efforts it takes. */
-export interface EffortModel<Effort extends string = string> {
+interface EffortModel<Effort extends string = string> {
   readonly efforts: readonly Effort[]
   readonly defaultEffort?: Effort | null
 }

@@ -1,3 +1,4 @@
+import { parseJsonRecord } from './records'
 import { readAgentInputReferences } from './references/agentReferences'
 import type {
   PastedTextRange,
@@ -38,13 +39,7 @@ export function encodePersistedUserContent({
 
 /** A stored message's content as the composer needs it to take the message back, or null when it is none. */
 export function readPersistedUserContent(content: string): PersistedUserContent | null {
-  if (!content.startsWith('{')) return null
-  let parsed: Partial<Record<keyof PersistedUserContent, unknown>>
-  try {
-    parsed = JSON.parse(content)
-  } catch {
-    return null
-  }
+  const parsed = parseJsonRecord(content) ?? {}
   const { text, images, files, quotesEncoded, pastedTextRanges, slashCommandRanges } = parsed
   if (typeof text !== 'string') return null
   return {

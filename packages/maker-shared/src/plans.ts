@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from './records'
 
-export type TodoStatus = 'pending' | 'in_progress' | 'completed'
+type TodoStatus = 'pending' | 'in_progress' | 'completed'
 
 export interface PlanTodo {
   readonly content: string
@@ -19,7 +19,7 @@ export function extractPlanTodos(toolName: string, input: JsonRecord): readonly 
   return lines.map((content, index) => ({ content, status: index === 0 ? 'in_progress' : 'pending' }))
 }
 
-export function extractTodos(input: JsonRecord): readonly PlanTodo[] | null {
+function extractTodos(input: JsonRecord): readonly PlanTodo[] | null {
   if (!Array.isArray(input.todos)) return null
   const todos = input.todos.filter(isRecord).map(({ content, status, activeForm }) => ({
     content: String(content ?? ''),
@@ -29,7 +29,7 @@ export function extractTodos(input: JsonRecord): readonly PlanTodo[] | null {
   return todos.length ? todos : null
 }
 
-export function extractStructuredPlanItems(list: unknown): readonly PlanTodo[] | null {
+function extractStructuredPlanItems(list: unknown): readonly PlanTodo[] | null {
   if (!Array.isArray(list)) return null
   const todos = list.filter(isRecord).flatMap((item) => {
     const content = String(item.content ?? item.text ?? item.step ?? item.title ?? '').trim()
@@ -47,7 +47,7 @@ export function isExplicitPlanClear(toolName: string, input: JsonRecord): boolea
   return isEmptyList(input.items) || isEmptyList(input.plan) || isBlankText || Object.keys(input).length === 0
 }
 
-export function normalizeTodoStatus(status: unknown): TodoStatus | undefined {
+function normalizeTodoStatus(status: unknown): TodoStatus | undefined {
   switch (typeof status === 'string' ? status.toLowerCase().replace(/[\s-]/g, '_') : '') {
     case 'pending':
     case 'todo':

@@ -4,15 +4,19 @@ export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** The record that a JSON text holds; nothing when it holds something else. */
-export function parseJsonRecord(text: string | null | undefined): JsonRecord | undefined {
-  if (!text || !/^\s*\{/.test(text)) return undefined
+/** Undefined for text that is not JSON. */
+export function parseJson(text: string): unknown {
   try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
+    return JSON.parse(text)
   } catch {
     return undefined
   }
+}
+
+/** The record that a JSON text holds; nothing when it holds something else. */
+export function parseJsonRecord(text: string | null | undefined): JsonRecord | undefined {
+  const value = text && /^\s*\{/.test(text) ? parseJson(text) : undefined
+  return isRecord(value) ? value : undefined
 }
 
 /** A text that says something, or nothing. */

@@ -1,4 +1,4 @@
-/** The sources of the sessions that the desktop's lists show. The others have views of their own. */
+/** The sources of the sessions that the desktop's lists show. */
 export const DESKTOP_TASK_LIST_SESSION_SOURCES = [
   'desktop',
   'feishu',
@@ -12,6 +12,16 @@ export const DESKTOP_TASK_LIST_SESSION_SOURCES = [
   'scheduler',
   'shared',
   'plugin',
+] as const
+
+/** Where a session came from: the values of its `source`. Those that no list shows have views of their own. */
+export const SESSION_SOURCES = [
+  ...DESKTOP_TASK_LIST_SESSION_SOURCES,
+  'learn',
+  'review',
+  'bot',
+  'marnu-make',
+  'marnu-make-merge',
 ] as const
 
 export function isListedOnDesktop({ source }: { readonly source: string }): boolean {

@@ -48,7 +48,7 @@ export function deriveAgentTaskStatus(
   return update || (hasResult ? 'completed' : 'running')
 }
 
-export const PI_SUBAGENT_TOOL_NAME = 'marnu_subagent'
+const PI_SUBAGENT_TOOL_NAME = 'marnu_subagent'
 
 /** The result of a call only says that its subagent works from now on. */
 export function subagentSpawnResultIndicatesRunning(toolName: string, result: string): boolean {

@@ -89,7 +89,7 @@ export function addRegionalMoney(entries: readonly RegionalMoney[]): RegionalMon
   }
 }
 
-export function sanitizePerModelCost(value: unknown): TurnUsageDetails['perModelCost'] {
+function sanitizePerModelCost(value: unknown): TurnUsageDetails['perModelCost'] {
   if (!Array.isArray(value)) return undefined
   const byModel = new Map<string, RegionalMoney>()
   for (const entry of value.filter(isRecord)) {

@@ -61,7 +61,7 @@ const RETRY_AFTER_MS_KEYS = new Set(['retryafterms', 'retry_after_ms', 'retry-af
 const RETRY_AFTER_SECONDS_KEYS = new Set(['retryafter', 'retry_after', 'retry-after', 'resets_in_seconds'])
 
 /** The first field that holds a time. */
-export function parseStructuredResetAt(records: readonly Fields[], now: number): number | null {
+function parseStructuredResetAt(records: readonly Fields[], now: number): number | null {
   for (const [name, value] of records.flatMap((record) => Object.entries(record))) {
     const key = name.toLowerCase()
     const absolute = ABSOLUTE_RESET_KEYS.has(key) ? normalizeAbsoluteTimestamp(value, now) : null
@@ -84,7 +84,7 @@ function normalizeAbsoluteTimestamp(value: unknown, now: number): number | null 
 const ISO_TIME = /\b\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)(?!\w)/g
 const EPOCH = /(?:resets?(?:_?at)?|retry[\s_-]*after|limit reached)\D{0,12}(\d{10,13})\b/i
 
-export function parseTextResetAt(text: string, now: number, options: ResetTimeOptions = {}): number | null {
+function parseTextResetAt(text: string, now: number, options: ResetTimeOptions = {}): number | null {
   const iso = (text.match(ISO_TIME) ?? []).map((one) => Date.parse(one)).find((time) => time > now)
   if (iso) return iso
   const epoch = normalizeAbsoluteTimestamp(EPOCH.exec(text)?.[1], now)
@@ -104,7 +104,7 @@ const RELATIVE = new RegExp(
   'i',
 )
 
-export function parseRelativeResetAt(text: string, now: number): number | null {
+function parseRelativeResetAt(text: string, now: number): number | null {
   const [, days = 0, hours = 0, minutes = 0, seconds = 0] = (RELATIVE.exec(text) ?? []).map((part) => Number(part ?? 0))
   const span = (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1000
   return span > 0 ? now + span : null
@@ -148,7 +148,7 @@ export interface ZonedMinute {
 }
 
 /** What the clocks of a zone show; null for an unknown zone. */
-export function partsInTimeZone(ms: number, timeZone: string): (ZonedMinute & { readonly second: number }) | null {
+function partsInTimeZone(ms: number, timeZone: string): (ZonedMinute & { readonly second: number }) | null {
   try {
     const format = new Intl.DateTimeFormat('en-US', {
       timeZone,

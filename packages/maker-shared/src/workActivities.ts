@@ -43,7 +43,7 @@ export function recentWorkActivities<Activity extends RecentActivity>(
 }
 
 /** One name for one file, however the agent wrote its path. */
-export function normalizeReadPath(path: string | undefined, cwd = ''): string | undefined {
+function normalizeReadPath(path: string | undefined, cwd = ''): string | undefined {
   if (!path?.trim()) return undefined
   const isAbsolute = /^([a-z]:)?[\\/]/i.test(path)
   const parts: string[] = []
@@ -57,14 +57,4 @@ export function normalizeReadPath(path: string | undefined, cwd = ''): string | 
 function readOf(path: string | undefined, cwd?: string): ToolExploration {
   const readKey = normalizeReadPath(path, cwd)
   return { kind: 'read', ...(readKey && { readKey }) }
-}
-
-export type PublicPhase =
-  'reviewing-memory' | 'reviewing-files' | 'reviewing-sources' | 'reviewing-checks' | 'processing'
-
-export function publicToolResultPhase(phase: string): PublicPhase {
-  if (/^(reading|saving|deleting|organizing|reviewing)-memory$/.test(phase)) return 'reviewing-memory'
-  if (['reading-file', 'saving-file', 'searching-files'].includes(phase)) return 'reviewing-files'
-  if (['reading-web', 'searching'].includes(phase)) return 'reviewing-sources'
-  return ['testing', 'checking'].includes(phase) ? 'reviewing-checks' : 'processing'
 }

@@ -27,7 +27,7 @@ export interface WorkRunConfig<Item> {
 }
 
 /** A longer pause between two items ends a run of work. */
-export const WORK_RUN_IDLE_GAP_MS = 30 * 60_000
+const WORK_RUN_IDLE_GAP_MS = 30 * 60_000
 
 /** Folds the work between two user messages into groups. `liveTail` is true while the last turn runs. */
 export function groupWorkRuns<Item>(
@@ -115,7 +115,7 @@ function archiveRun<Item>(
 }
 
 /** Groups what the agent did in a row; all else stays between the groups. */
-export function groupActivityRuns<Item>(
+function groupActivityRuns<Item>(
   items: readonly Item[],
   boundaryStart: number | null,
   streaming: boolean,

@@ -44,7 +44,7 @@ export interface CoercedLayout {
   readonly reason?: string
 }
 
-export const LAYOUT_SCHEMA_VERSION = 1
+const LAYOUT_SCHEMA_VERSION = 1
 /** The smallest share of a split that a child may have. */
 export const MIN_CHILD_FRACTION = 0.02
 /** Shares are sums of floating-point numbers: this far off still counts as equal. */
@@ -52,7 +52,7 @@ export const FRACTION_TOLERANCE = 0.001
 export const CHAT_PANE_MIN_WIDTH = 400
 /** The width in pixels that a pane without a `minWidth` keeps. */
 export const DEFAULT_PANE_MIN_WIDTH = 240
-export const GHOST_PANEL_PREFIX = 'ghost:'
+const GHOST_PANEL_PREFIX = 'ghost:'
 
 const MAX_DEPTH = 8
 const MAX_NODES = 200
@@ -209,7 +209,7 @@ export function isGhostPanelKind(panelKind: string): boolean {
 }
 
 /** Every pane: sidebar, content from first to last, floating ones. */
-export function listPanes(layout: WorkspaceLayout): PaneNode[] {
+function listPanes(layout: WorkspaceLayout): PaneNode[] {
   return [layout.sidebar, ...panesOf(layout.content), ...layout.float]
 }
 

@@ -86,7 +86,7 @@ export interface SseBlockRewrite {
   dispose?(): void
 }
 
-export type RetainedKind = 'item_ids' | 'retained_collectors'
+type RetainedKind = 'item_ids' | 'retained_collectors'
 
 /** What the repairs of one answer may keep in memory. The proxy supplies it and fails the stream when it is spent. */
 export interface MemoryBudget {

@@ -8,6 +8,11 @@ export function parseUrl(text: string): URL | null {
   }
 }
 
+/** Whether a host is this domain or lies below it. */
+export function hostMatches(host: string, domain: string): boolean {
+  return host === domain || host.endsWith(`.${domain}`)
+}
+
 /** An http or https address without user name or password. */
 export function parseProviderUrl(text: string): URL | null {
   const url = parseUrl(text)

@@ -1,30 +1,17 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ProviderView } from '@marnu/maker-shared/channels/providers'
-import { type CatalogModel, REASONING_EFFORTS, type ReasoningEffort } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { modelBrand } from './modelBrands'
 import { getModel, NATIVE_DEFAULT_PROVIDER } from './modelSelection'
 import { compatibilityProtocol, DEFAULT_WIRE_PROTOCOL, type ProtocolFamily } from './wireProtocols'
 
 // Which agent drives a model best, and how its requests travel.
 
-export interface ModelRouteDescriptor {
-  readonly agent: AgentKind
-  readonly wireModelId: string
-  /** "matching": the agent speaks what the model understands by itself; otherwise the app translates. */
-  readonly protocolMode: ProtocolMode
-  readonly nativeApi?: ProtocolFamily
-  readonly outboundApi?: ProtocolFamily
-  readonly efforts: readonly ReasoningEffort[]
-  readonly supportsFastMode: boolean
-  readonly contextWindow?: number
-  readonly contextWindowVerified: boolean
-}
-
 type ProtocolMode = 'matching' | 'translated' | 'unknown'
 type Provider = Pick<ProviderView, 'id' | 'models' | 'routing'>
 
 /** Null when no agent was made for the model. */
-export function nativeAgentForModel(provider: Provider | undefined, modelId: string): AgentKind | null {
+function nativeAgentForModel(provider: Provider | undefined, modelId: string): AgentKind | null {
   if (!provider) return null
   const own = AGENT_KINDS.find((agent) => NATIVE_DEFAULT_PROVIDER[agent] === provider.id)
   if (own) return own
@@ -61,28 +48,6 @@ export function chooseAgentForModel(
 const AGENT_OF_API: Readonly<Partial<Record<ProtocolFamily, AgentKind>>> = {
   anthropic: 'claude-code',
   'openai-responses': 'codex',
-}
-
-export function describeModelRoute(
-  provider: Provider,
-  modelId: string,
-  agent: AgentKind,
-): ModelRouteDescriptor | undefined {
-  const model = getModel(provider, modelId, agent)
-  if (!model) return undefined
-  const nativeApi = nativeApiOf(provider, model.id)
-  const outboundApi = outboundApiOf(provider, model, agent)
-  return {
-    agent,
-    wireModelId: model.id,
-    protocolMode: protocolMode(provider, model.id, agent, nativeApi),
-    ...(nativeApi ? { nativeApi } : {}),
-    ...(outboundApi ? { outboundApi } : {}),
-    efforts: REASONING_EFFORTS.filter((effort) => model.efforts.includes(effort)),
-    supportsFastMode: model.supportsFastMode === true,
-    ...(model.contextWindow === undefined ? {} : { contextWindow: model.contextWindow }),
-    contextWindowVerified: model.contextWindowVerified === true,
-  }
 }
 
 /** Known only where the model's entries agree on it. */

@@ -1,7 +1,7 @@
 import { withoutTrailingSlashes } from './addresses'
 import { REGISTRY_SCHEMA_VERSION } from './registry'
 
-export const CATALOG_API_PATH = '/api/model-catalog/catalog'
+const CATALOG_API_PATH = '/api/model-catalog/catalog'
 
 /** Where the catalog is fetched; nothing when no address is configured. */
 export function resolveCatalogUrl(source: { readonly url?: string; readonly baseUrl?: string }): string | undefined {

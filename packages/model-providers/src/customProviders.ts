@@ -64,14 +64,14 @@ export function customProviderToCatalog(
   return access ? { ...provider, access } : provider
 }
 
-export interface RoutingInput extends Omit<CustomProviderRuntime, 'models' | 'baseUrl' | 'catalogPresetId'> {
+interface RoutingInput extends Omit<CustomProviderRuntime, 'models' | 'baseUrl' | 'catalogPresetId'> {
   readonly agent: AgentKind
   readonly upstream: string
   readonly authStrategy: AuthStrategy
 }
 
 /** A provider without credentials may only run on this computer. */
-export function toRouting(input: RoutingInput): ProviderRouting {
+function toRouting(input: RoutingInput): ProviderRouting {
   const { agent, upstream, authStrategy, wireProtocol, requestPath, modelsUrl, piCatalogProviderId } = input
   const fallback = DEFAULT_WIRE_PROTOCOL[agent]
   const speaksResponses = (wireProtocol ?? fallback) === 'openai-responses'
@@ -232,7 +232,7 @@ export function parseStoredReasoningCapability(agent: AgentKind, value: unknown)
 }
 
 /** Only pi takes every effort that a provider may name. */
-export function adaptCustomProviderModelEfforts<T extends CustomProviderModel>(model: T, agent: AgentKind): T {
+function adaptCustomProviderModelEfforts<T extends CustomProviderModel>(model: T, agent: AgentKind): T {
   if (agent === 'pi') return model
   const allowed = (efforts: readonly ReasoningEffort[]) => effortsForAgent('claude-code', efforts)
   const adapted: { -readonly [K in keyof CustomProviderModel]: CustomProviderModel[K] } = structuredClone(model)

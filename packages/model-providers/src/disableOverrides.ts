@@ -14,18 +14,6 @@ export function isModelDisabled(overrides: DisableOverrides, providerId: string,
   return Object.hasOwn(overrides.disabledModels, modelDisableKey(providerId, modelId))
 }
 
-/** An older entry names the model without its namespace; it counts while only one listed model can be meant. */
-export function isModelDisabledWithUniqueLegacyBasename(
-  overrides: DisableOverrides,
-  providerId: string,
-  modelId: string,
-  listedIds: readonly string[],
-): boolean {
-  if (isModelDisabled(overrides, providerId, modelId)) return true
-  const bare = bareModelId(modelId)
-  return bare !== modelId && isUniqueBareId(bare, listedIds) && isModelDisabled(overrides, providerId, bare)
-}
-
 export const bareModelId = (modelId: string) => modelId.slice(modelId.lastIndexOf('/') + 1)
 
 export function isUniqueBareId(bare: string, modelIds: readonly string[]): boolean {

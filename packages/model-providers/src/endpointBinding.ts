@@ -5,7 +5,7 @@ import { parseProviderUrl, parseUrl, withoutTrailingSlashes } from './addresses'
 // A preset's address can be a template: with named placeholders, or one of three families whose rules are known.
 
 /** Stands for a whole endpoint that the user names. */
-export const SELF_HOSTED_TEMPLATE = '{endpoint}'
+const SELF_HOSTED_TEMPLATE = '{endpoint}'
 
 const VERTEX_HOST = 'aiplatform.googleapis.com'
 const VERTEX_TEMPLATE = `https://{location}-${VERTEX_HOST}`
@@ -22,7 +22,7 @@ const PLACEHOLDER = /\{(\w+)\}/g
 export type EndpointBindings = Readonly<Record<string, string>>
 
 /** The Vertex location that an official address names. */
-export function recognizeVertexLocation(address: string): string | undefined {
+function recognizeVertexLocation(address: string): string | undefined {
   const url = parseHttpsEndpoint(address)
   if (!url || !VERTEX_PATH.test(url.pathname)) return undefined
   if (url.hostname === VERTEX_HOST) return 'global'
@@ -40,13 +40,13 @@ function vertexOrigin(location: string): string {
   return `https://${location}-${VERTEX_HOST}`
 }
 
-export interface AzureBinding {
+interface AzureBinding {
   readonly resource: string
   readonly host: string
   readonly path: string
 }
 
-export function recognizeAzureBinding(address: string): AzureBinding | undefined {
+function recognizeAzureBinding(address: string): AzureBinding | undefined {
   const url = parseHttpsEndpoint(address)
   const host = AZURE_SUFFIXES.find((suffix) => url?.hostname.endsWith(`.${suffix}`))
   if (!url || !host) return undefined
@@ -61,7 +61,7 @@ function parseHttpsEndpoint(address: string): URL | null {
 }
 
 /** The values of a template's placeholders in an address; nothing when the address doesn't fit. */
-export function genericBindings(template: string, address: string): EndpointBindings | undefined {
+function genericBindings(template: string, address: string): EndpointBindings | undefined {
   if (!template.includes('{')) {
     return withoutTrailingSlashes(template) === withoutTrailingSlashes(address) ? {} : undefined
   }
@@ -117,7 +117,7 @@ function selfHostedEndpoint(address: string): string | undefined {
 const credentialsOf = ({ username, password }: URL) =>
   username || password ? `${username}${password ? `:${password}` : ''}@` : ''
 
-export function bindProviderEndpoint(template: string, bindings: EndpointBindings, typedAddress: string): string {
+function bindProviderEndpoint(template: string, bindings: EndpointBindings, typedAddress: string): string {
   const { endpoint, location, resource } = bindings
   if (endpoint !== undefined && isSelfHosted(template)) return endpoint + template.slice(SELF_HOSTED_TEMPLATE.length)
   if (location !== undefined && template.startsWith(VERTEX_TEMPLATE)) {

@@ -183,11 +183,7 @@ function withRegistryModels(
 }
 
 /** Appends what is new. Models without a place come last, in the order in which they came. */
-export function augmentModels(
-  models: readonly CatalogModel[],
-  more: readonly CatalogModel[],
-  sorted = false,
-): CatalogModel[] {
+function augmentModels(models: readonly CatalogModel[], more: readonly CatalogModel[], sorted = false): CatalogModel[] {
   const ids = new Set(models.map(({ id }) => id))
   const all = [...models, ...more.filter(({ id }) => !ids.has(id) && ids.add(id))]
   const place = ({ sortOrder = Number.MAX_SAFE_INTEGER }: CatalogModel) => sortOrder

@@ -38,7 +38,7 @@ const OPTIONAL_FIELDS = [
   'cost',
 ] as const satisfies readonly (keyof CatalogModel)[]
 
-export function toDescriptor(model: CatalogModel): ModelDescriptor {
+function toDescriptor(model: CatalogModel): ModelDescriptor {
   const optional = OPTIONAL_FIELDS.flatMap((field) => (model[field] === undefined ? [] : [[field, model[field]]]))
   const supportsImageInput = model.supportsImageInput ?? model.modalities?.input.includes('image')
   return {
@@ -80,43 +80,10 @@ export function deriveAvailableModels(catalog: ModelCatalog, agent: AgentKind): 
 
 type EffortCapabilities = Pick<ModelDescriptor, 'efforts' | 'defaultEffort' | 'effortsUnknown'>
 
-export function intersectPiEffortCapabilities(a: EffortCapabilities, b: EffortCapabilities): EffortCapabilities {
+function intersectPiEffortCapabilities(a: EffortCapabilities, b: EffortCapabilities): EffortCapabilities {
   const efforts = a.efforts.filter((effort) => b.efforts.includes(effort))
   const kept = [a.defaultEffort, b.defaultEffort].find((effort) => effort && efforts.includes(effort))
   return { efforts, defaultEffort: kept ?? efforts[0] ?? null, effortsUnknown: a.effortsUnknown && b.effortsUnknown }
-}
-
-/** "marnu" is pi's name for all providers that aren't the user's own. */
-export function resolvePiRuntimeModelDescriptor(
-  catalog: ModelCatalog,
-  providerId: string | null | undefined,
-  modelId: string,
-): (ModelDescriptor & { readonly providerId: string }) | undefined {
-  for (const provider of catalog.providers) {
-    if (providerId === 'marnu' ? isUsers(provider) : providerId && provider.id !== providerId) continue
-    const model = selectableModels(provider, 'pi').find(({ id }) => id === modelId)
-    if (model) return { ...toDescriptor(model), providerId: provider.id }
-  }
-  return undefined
-}
-
-/** Whose context window counts for a session. */
-export function resolveModelContextProviderId(
-  catalog: ModelCatalog,
-  agent: AgentKind,
-  providerId: string | null | undefined,
-  modelId: string,
-  preferredId?: string,
-): string | undefined {
-  if (agent === 'pi' && (!providerId || providerId === 'marnu')) {
-    return resolvePiRuntimeModelDescriptor(catalog, 'marnu', modelId)?.providerId
-  }
-  if (providerId) return providerId
-  const offering = catalog.providers.filter(
-    (provider) => !provider.routing[agent]?.disabled && getModel(provider, modelId, agent),
-  )
-  if (offering.length === 1) return offering[0]?.id
-  return offering.find(({ id }) => id === preferredId)?.id
 }
 
 const isPositive = (value: number | null | undefined): value is number =>
@@ -130,7 +97,7 @@ function onlyOffer(catalog: ModelCatalog, agent: AgentKind, providerId: string |
 }
 
 /** A window that the catalog vouches for. The user's limit lowers it, or raises it as far as the model goes. */
-export function resolveVerifiedContextWindow(
+function resolveVerifiedContextWindow(
   catalog: ModelCatalog,
   agent: AgentKind,
   providerId: string | null | undefined,

@@ -1,13 +1,13 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
-import type { PresetModel, PresetRuntime, ProviderPreset } from '@marnu/maker-shared/modelCatalog'
+import type { PresetRuntime, ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { effortsForAgent } from './agentEfforts'
 import { isReasoningEffort } from './registry'
-import { DEFAULT_WIRE_PROTOCOL, isWireProtocolForAgent } from './wireProtocols'
+import { isWireProtocolForAgent } from './wireProtocols'
 
 /** A preset can list its models once, for all its runtimes; this gives each runtime its own list. */
-export function expandPresetModels(preset: unknown): unknown {
+function expandPresetModels(preset: unknown): unknown {
   if (!isRecord(preset) || !Array.isArray(preset.models) || !isRecord(preset.runtimes)) return preset
   const { models, runtimes, ...rest } = preset
   const agents = Object.keys(runtimes)
@@ -78,7 +78,7 @@ function isValidRuntime(value: unknown, agent: AgentKind): boolean {
 }
 
 /** Only pi takes reasoning from a preset: a model without it has no efforts, one with it names them. */
-export function isValidReasoning(model: JsonRecord, agent: AgentKind): boolean {
+function isValidReasoning(model: JsonRecord, agent: AgentKind): boolean {
   const { reasoning, reasoningEfforts: efforts, reasoningDefaultEffort: preferred } = model
   if (reasoning === undefined && efforts === undefined && preferred === undefined) return true
   if (agent !== 'pi' || typeof reasoning !== 'boolean') return false
@@ -89,30 +89,6 @@ export function isValidReasoning(model: JsonRecord, agent: AgentKind): boolean {
     effortsForAgent('pi', efforts).length === efforts.length &&
     (preferred === undefined || efforts.some((effort) => effort === preferred))
   )
-}
-
-/** A preset that was stored earlier learns what ships by now. */
-export function backfillPresetMetadata(
-  stored: ProviderPreset,
-  shipped: ProviderPreset,
-  withPi = false,
-): ProviderPreset {
-  const runtimes = Object.entries(stored.runtimes).map(([agent, runtime]) => {
-    const known = new Map(shipped.runtimes[agent as AgentKind]?.models?.map((model) => [model.id, model]))
-    const models = runtime.models?.map((model): PresetModel => {
-      const contextWindow = model.contextWindow ?? known.get(model.id)?.contextWindow
-      return contextWindow === undefined ? model : { ...model, contextWindow }
-    })
-    return [agent, models ? { ...runtime, models } : runtime]
-  })
-  return {
-    ...stored,
-    ...(shipped.nameZhTW ? { nameZhTW: shipped.nameZhTW } : {}),
-    runtimes: {
-      ...Object.fromEntries(runtimes),
-      ...(withPi && shipped.runtimes.pi ? { pi: shipped.runtimes.pi } : {}),
-    },
-  }
 }
 
 const MINIMAX_ENDPOINTS: Readonly<Record<string, string>> = {
@@ -144,30 +120,5 @@ function throughAnthropic(runtime: PresetRuntime, endpoint: string, agent: strin
         ...(agent === 'pi' ? { piApi: api } : {}),
       })),
     }),
-  }
-}
-
-export interface ProviderContract {
-  readonly baseUrl: string
-  readonly api: 'anthropic-messages' | 'openai-responses' | 'openai-completions'
-  /** The addresses under which the same provider is known. */
-  readonly inputs: readonly string[]
-}
-
-/** How a provider with an address of its own wants to be spoken to; none where the user names the address. */
-export function contract(
-  presets: readonly ProviderPreset[],
-  providerId: string,
-  agent: AgentKind,
-): ProviderContract | undefined {
-  const preset = presets.find(({ id }) => id === providerId)
-  const runtime = preset?.runtimes[agent]
-  if (!preset || !runtime || runtime.baseUrlEditable) return undefined
-  const protocol = runtime.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
-  if (protocol === 'google-generative-ai') return undefined
-  return {
-    baseUrl: runtime.baseUrl,
-    api: protocol === 'openai-chat' ? 'openai-completions' : protocol,
-    inputs: Object.values(preset.runtimes).map(({ baseUrl }) => baseUrl),
   }
 }

@@ -25,19 +25,19 @@ export interface ProviderModelRecord {
   readonly inheritedFrom?: string
 }
 
-export interface PiExecution {
+interface PiExecution {
   readonly api: string
   readonly headers?: Readonly<Record<string, string>>
   readonly thinkingLevelMap?: Readonly<Record<string, string | null>>
   readonly compat?: Readonly<Record<string, unknown>>
 }
 
-export interface ProviderModelCatalog {
+interface ProviderModelCatalog {
   readonly generatedAt: string
   readonly providers: Readonly<Record<string, readonly ProviderModelRecord[]>>
 }
 
-export const PROVIDER_MODEL_CATALOG = catalogDocument as unknown as ProviderModelCatalog
+const PROVIDER_MODEL_CATALOG = catalogDocument as unknown as ProviderModelCatalog
 
 /** Those who make the models that they serve. */
 const MANUFACTURERS = ['anthropic', 'openai', 'xai', 'google', 'deepseek', 'mistral', 'moonshotai', 'zai', 'minimax']
@@ -47,7 +47,7 @@ const allRows = () => Object.values(PROVIDER_MODEL_CATALOG.providers).flat()
 const apiOf = (protocol: WireProtocol) => (protocol === 'openai-chat' ? 'openai-completions' : protocol)
 
 /** The row of a model behind an address, when there is exactly one. */
-export function providerModelRecord(
+function providerModelRecord(
   modelId: string,
   upstream: string,
   wireProtocol?: WireProtocol,
@@ -62,7 +62,7 @@ export function providerModelRecord(
 }
 
 /** A model that no row knows is taken for its predecessor, as far as that can be said without a price. */
-export function providerModelGenerationRecord(
+function providerModelGenerationRecord(
   modelId: string,
   upstream: string,
   wireProtocol?: WireProtocol,
@@ -108,12 +108,6 @@ export function findProviderModel(
   return rest
 }
 
-/** The one catalog provider that a row belongs to. */
-export function providerModelAdapterId(record: ProviderModelRecord): string | undefined {
-  const owners = Object.entries(PROVIDER_MODEL_CATALOG.providers).filter(([, rows]) => rows.includes(record))
-  return owners.length === 1 ? owners[0]?.[0] : undefined
-}
-
 export function providerModelMetadata(record: ProviderModelRecord): ModelMetadata {
   return {
     ...withoutInheritedName(record),
@@ -125,37 +119,4 @@ export function providerModelMetadata(record: ProviderModelRecord): ModelMetadat
 function withoutInheritedName(record: ProviderModelRecord): ModelMetadata {
   const { name, ...metadata } = pickModelMetadata(record)
   return record.inheritedFrom ? { ...metadata, contextWindowInherited: true } : { ...metadata, name }
-}
-
-/** The rows in the words of pi's own model configuration. */
-export function providerCatalogForPi() {
-  const providers = Object.entries(PROVIDER_MODEL_CATALOG.providers).map(([provider, rows]) => [
-    provider,
-    rows.map((row) => ({
-      id: row.id,
-      name: row.name,
-      provider,
-      baseUrl: row.upstream,
-      contextWindow: row.contextWindow,
-      maxTokens: row.maxOutput,
-      input: row.modalities?.input,
-      reasoning: row.reasoning,
-      ...(row.cost ? { cost: row.cost } : {}),
-      ...row.execution.pi,
-    })),
-  ])
-  return { generatedAt: PROVIDER_MODEL_CATALOG.generatedAt, providers: Object.fromEntries(providers) }
-}
-
-export function piNativeCatalogModelDefaults(providerId: string, modelId: string): ModelMetadata | undefined {
-  const row = rowsOf(providerId).find(({ id }) => id === modelId)
-  if (!row) return undefined
-  const { contextWindow, maxOutput, efforts = [], defaultEffort = null, modalities } = row
-  return {
-    ...(contextWindow === undefined ? {} : { contextWindow }),
-    ...(maxOutput ? { maxOutputTokens: maxOutput } : {}),
-    efforts,
-    defaultEffort,
-    ...(modalities ? { supportsImageInput: modalities.input.includes('image') } : {}),
-  }
 }

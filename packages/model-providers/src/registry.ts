@@ -56,7 +56,7 @@ export interface RegistryRoute {
   readonly referencePrices: readonly ReferencePrice[]
 }
 
-export interface RegistryEntry {
+interface RegistryEntry {
   readonly id: string
   readonly baseModelId?: string
   readonly status?: CatalogModel['status']
@@ -102,7 +102,7 @@ const listOf = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) 
 const agentsOf = (value: unknown): AgentKind[] => (Array.isArray(value) ? value.filter(isAgentKind) : [])
 
 /** A newer document may know agents that this build doesn't. */
-export function withKnownAgents(entry: JsonRecord): JsonRecord {
+function withKnownAgents(entry: JsonRecord): JsonRecord {
   const next: Record<string, unknown> = { ...entry }
   if (Array.isArray(entry.agents)) next.agents = agentsOf(entry.agents)
   if (Array.isArray(entry.newSessionDefault)) {
@@ -220,37 +220,4 @@ export function matchingModelRegistryRoutes(
         (!agent || route.agents.includes(agent)) &&
         (modelIds.includes(route.modelId) || aliases.some((alias) => route.modelId.startsWith(`claude-${alias}-`))),
     )
-}
-
-export interface EffortMetadata {
-  readonly efforts: readonly ReasoningEffort[]
-  readonly defaultEffort: ReasoningEffort | null
-}
-
-/** What all entries that serve a model agree on; pi has its own knowledge. */
-export function registryEffortMetadata(
-  registry: ModelRegistry | undefined,
-  modelId: string,
-  agent: AgentKind,
-): EffortMetadata | undefined {
-  if (agent === 'pi' || !registry) return undefined
-  const stripped = modelId.replace(/^(?:openai|pelim|chatgpt)\//, '')
-  for (const id of new Set([modelId, stripped])) {
-    const routes = indexRegistry(registry)
-      .entries.flatMap((entry) => entry.routes)
-      .filter((route) => route.agents.includes(agent) && (route.entry.id === id || route.modelId === id))
-    if (routes.length) return consensus(routes.map((route) => routeFieldsForAgent(route, agent)))
-  }
-  return undefined
-}
-
-function consensus(all: readonly RegistryFields[]): EffortMetadata | undefined {
-  const [first, ...others] = all
-  if (!first?.efforts) return undefined
-  const text = JSON.stringify(first.efforts)
-  if (others.some((fields) => JSON.stringify(fields.efforts) !== text)) return undefined
-  const defaultEffort = others.every((fields) => fields.defaultEffort === first.defaultEffort)
-    ? (first.defaultEffort ?? null)
-    : null
-  return { efforts: first.efforts, defaultEffort }
 }

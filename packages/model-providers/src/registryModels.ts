@@ -67,15 +67,3 @@ export function registryModelPrice(
   const [route] = matchingModelRegistryRoutes(registry, catalogProviderId, [modelId])
   return route && selectReferencePrice(route.referencePrices, query)
 }
-
-/** The usual efforts of a Claude model, for other providers that serve it. */
-export function getMarnuModelEffortBaseline(
-  registry: ModelRegistry | undefined,
-  modelId: string,
-): Pick<CatalogModel, 'efforts' | 'defaultEffort'> | undefined {
-  const [route] = matchingModelRegistryRoutes(registry, 'anthropic', [modelId], 'claude-code')
-  if (!route) return undefined
-  const { efforts = [], defaultEffort } = routeFieldsForAgent(route, 'claude-code')
-  const stated = defaultEffort === null || (defaultEffort !== undefined && efforts.includes(defaultEffort))
-  return { efforts, defaultEffort: stated ? defaultEffort : fallbackEffort(efforts) }
-}

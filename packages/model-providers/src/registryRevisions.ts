@@ -1,9 +1,9 @@
 import type { ModelCatalog, ModelRegistry } from '@marnu/maker-shared/modelCatalog'
 
-export type RevisionOrder = 'invalid-incoming' | 'newer' | 'older' | 'same' | 'conflict'
+type RevisionOrder = 'invalid-incoming' | 'newer' | 'older' | 'same' | 'conflict'
 
 /** Two documents of one instant that differ are in conflict: neither can be trusted over the other. */
-export function compareModelRegistryRevisions(incoming: ModelRegistry, current: ModelRegistry): RevisionOrder {
+function compareModelRegistryRevisions(incoming: ModelRegistry, current: ModelRegistry): RevisionOrder {
   const next = Date.parse(incoming.updatedAt)
   const now = Date.parse(current.updatedAt)
   if (Number.isNaN(next)) return 'invalid-incoming'
@@ -30,7 +30,7 @@ export function selectNewerModelRegistry(
 }
 
 /** Keys in one order, so that equal values give equal texts. */
-export function canonicalJson(value: unknown): string {
+function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map((item) => canonicalJson(item ?? null)).join(',')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null'
   const entries = Object.entries(value)

@@ -6,9 +6,8 @@ import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 const isStringList = (value: unknown) => Array.isArray(value) && value.every((item) => typeof item === 'string')
 const isAmount = (value: unknown) => typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== ''
-const isSlug = (value: unknown) => typeof value === 'string' && /^[a-z0-9](?:[a-z0-9._-]{0,62}[a-z0-9])?$/i.test(value)
 
-export const MODEL_MODALITIES_FIELDS: readonly string[] = ['input', 'output']
+const MODEL_MODALITIES_FIELDS: readonly string[] = ['input', 'output']
 
 export function validateRegistryEntry(entry: JsonRecord): string | undefined {
   if (typeof entry.id !== 'string' || !/^[^/\s]+\/\S+$/.test(entry.id))
@@ -34,7 +33,7 @@ export function validateRegistryEntry(entry: JsonRecord): string | undefined {
   )
 }
 
-export function validateModalities(value: unknown, path: string): string | undefined {
+function validateModalities(value: unknown, path: string): string | undefined {
   if (value === undefined) return undefined
   if (!isRecord(value)) return `${path} must be an object when present`
   for (const field of Object.keys(value)) {
@@ -46,7 +45,7 @@ export function validateModalities(value: unknown, path: string): string | undef
 
 const TIER_COSTS = ['inputCostPerToken', 'outputCostPerToken', 'cacheReadInputTokenCost', 'cacheCreationInputTokenCost']
 
-export function validateTieredPricing(value: unknown, path: string): string | undefined {
+function validateTieredPricing(value: unknown, path: string): string | undefined {
   if (value === undefined) return undefined
   if (!Array.isArray(value)) return `${path} must be an array when present`
   for (const [index, tier] of value.entries()) {
@@ -65,7 +64,7 @@ export function validateTieredPricing(value: unknown, path: string): string | un
   return undefined
 }
 
-export function validateNewSessionDefault(value: unknown, agents: unknown, path: string): string | undefined {
+function validateNewSessionDefault(value: unknown, agents: unknown, path: string): string | undefined {
   if (value === undefined) return undefined
   if (!Array.isArray(value) || !value.length) return `${path} must be a non-empty array when present`
   if (!value.every(isAgentKind)) return `${path} must contain only supported agents`
@@ -115,25 +114,10 @@ function pricesOverlap(a: JsonRecord, b: JsonRecord): boolean {
   return sameKind && ascending(a, b) && ascending(b, a)
 }
 
-export function isCalendarDate(value: unknown): value is string {
+function isCalendarDate(value: unknown): value is string {
   if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false
   const date = new Date(`${value}T00:00:00Z`)
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value)
-}
-
-export function validateReferencePriceGroups(value: unknown): string | undefined {
-  if (value === undefined) return undefined
-  const path = 'baseModel.referencePriceGroups'
-  if (!Array.isArray(value) || value.length > 32) return `${path} must be an array of at most 32 groups`
-  const valid = (group: unknown) =>
-    isRecord(group) && isSlug(group.id) && Object.keys(group).every((field) => field === 'id' || field === 'prices')
-  if (!value.every(valid)) return `${path} contains an invalid group`
-  if (new Set(value.map((group) => group.id)).size !== value.length) return `${path} ids must be unique`
-  for (const group of value) {
-    const fault = validateReferencePrices(group.prices, `${path}.${group.id}.prices`)
-    if (fault) return fault
-  }
-  return undefined
 }
 
 export function validateProviderAccess(providerId: string, access: unknown): string | undefined {

@@ -17,7 +17,7 @@ const OTHER_WORK =
   /embed|rerank|moderation|whisper|transcri|tts|audio|speech|realtime|image|dall-e|imagen|video|sora|veo|babbage|davinci|instruct/
 
 /** Model lists seldom say what a model is for; its id usually does. */
-export function isChatModel(model: FoundModel): boolean {
+function isChatModel(model: FoundModel): boolean {
   const mode = model.mode ?? model.discoveredMetadata?.mode
   if (mode) return isModelListable({ id: model.id, name: model.name, efforts: [], mode }, { userProvider: true })
   return !OTHER_WORK.test(model.id.toLowerCase())

@@ -35,7 +35,7 @@ interface PiModel {
 }
 
 /** The protocol through which the proxy can serve a model to pi; nothing when it can't. */
-export function resolvePiModelWireProtocol(model: PiModel, runtimeProtocol?: WireProtocol): WireProtocol | undefined {
+function resolvePiModelWireProtocol(model: PiModel, runtimeProtocol?: WireProtocol): WireProtocol | undefined {
   const api = model.api ?? model.piApi
   if (api === 'anthropic-messages' || api === 'openai-responses') return api
   if (api === 'openai-completions') return 'openai-chat'
@@ -93,16 +93,4 @@ export function providerBaseUrlForApi(baseUrl: string, api: string): string {
 /** The registry's name for whom a provider reaches; its models and prices are kept there. */
 export function providerCatalogId(provider: Pick<CatalogProvider, 'id' | 'catalogId'>): string {
   return provider.catalogId ?? provider.id
-}
-
-/** True for logins that must stay on this computer, and for routes that only its own bridges can serve. */
-export function isLocalOnlyProviderForAgent(
-  provider: Pick<CatalogProvider, 'id' | 'catalogId' | 'auth' | 'routing'>,
-  agent: AgentKind,
-): boolean {
-  if (agent === 'codex' && provider.routing.codex?.wireProtocol === 'openai-chat') return true
-  if (provider.auth.method !== 'oauth') return false
-  const catalogId = providerCatalogId(provider)
-  if (catalogId === 'openai') return !(agent === 'codex' && provider.id === 'openai')
-  return catalogId === 'anthropic' || (catalogId === 'xai' && agent !== 'pi')
 }

@@ -87,7 +87,7 @@ export function createAppSessions({ persistMode, log }: AppSessionOptions): AppS
 }
 
 /** While the owner changes nothing that needs an account may start. */
-export function deriveAppCapabilities(mode: AppSessionMode, boundaryPending: boolean): AppCapabilities {
+function deriveAppCapabilities(mode: AppSessionMode, boundaryPending: boolean): AppCapabilities {
   const signedIn = mode === 'cloud' && !boundaryPending
   return { canUseMarnuAccountServices: signedIn, canUseMarnuGateway: signedIn, canUseDeviceLink: signedIn }
 }

@@ -8,11 +8,7 @@ import { createPersistedAppSession } from './persistedSession'
 import { createSecrets } from './secrets'
 import type { Accounts, PostCommitReason } from './types'
 
-export { AuthApiError } from './authApiError'
-export { dataOwnerStorageKey, ownerOfScopeKey } from './ownerFolders'
 export { hasPersistedSessionHint } from './persistedSession'
-export { readGhostSecretTailFromIo } from './secrets/ghostSecrets'
-export { isCustomProviderRuntimeKeyStorageKey, parseCustomProviderHeaders } from './secrets/providerSecrets'
 export * from './types'
 
 export interface AccountsOptions {

@@ -116,7 +116,7 @@ export function createOwnerBoundary({ userDataDir, passive, log }: OwnerBoundary
 }
 
 /** One caller at a time, in this process and among all others. */
-export function createStrictLock(label: string, lockPath: () => string) {
+function createStrictLock(label: string, lockPath: () => string) {
   let last: Promise<unknown> = Promise.resolve()
   return <T>(task: () => T | Promise<T>): Promise<T> => {
     const turn = last.then(() => {
@@ -165,7 +165,7 @@ interface QuarantineRecord {
   readonly updatedAt: number
 }
 
-export function parseQuarantine(value: unknown): QuarantineRecord | null {
+function parseQuarantine(value: unknown): QuarantineRecord | null {
   const { version, phase, transitionId, updatedAt } = (value ?? {}) as Record<string, unknown>
   if (version !== 1 || (phase !== 'quarantined' && phase !== 'released')) return null
   if (typeof transitionId !== 'string' || !transitionId.trim()) return null

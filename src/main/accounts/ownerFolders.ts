@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
-import { LOCAL_DATA_OWNER_ID, type OwnerFolders, type OwnerScopeKey } from './types'
+import { LOCAL_DATA_OWNER_ID, type OwnerFolders } from './types'
 
 export function createOwnerFolders(userDataDir: string, activeOwnerId: () => string | null): OwnerFolders {
   const ownerDir = (ownerId: string) => path.join(userDataDir, 'owners', dataOwnerStorageKey(ownerId))
@@ -19,9 +19,4 @@ export function createOwnerFolders(userDataDir: string, activeOwnerId: () => str
 export function dataOwnerStorageKey(ownerId: string): string {
   if (ownerId === LOCAL_DATA_OWNER_ID) return LOCAL_DATA_OWNER_ID
   return createHash('sha256').update(ownerId).digest('hex').slice(0, 32)
-}
-
-/** The storage key of the owner that a scope key belongs to, also when the scope key is from an earlier run. */
-export function ownerOfScopeKey(key: OwnerScopeKey): string {
-  return key.slice(0, key.indexOf('#'))
 }

@@ -18,12 +18,12 @@ export interface AppSession {
 
 /**
  * Names a stretch of time with one owner. Capture it before the first `await`, compare it after each one. It begins
- * with the owner's storage key, then "#"; only that part means anything in a later run (`ownerOfScopeKey`).
+ * with the owner's storage key, then "#"; only that part means anything in a later run.
  */
 export type OwnerScopeKey = string
 
 /** What a result that is pushed or stored later was made under. */
-export interface DataOwnerBroadcastScope {
+interface DataOwnerBroadcastScope {
   readonly ownerScopeKey?: OwnerScopeKey
   readonly ownerStamp?: DataOwnerPushStamp
 }
@@ -169,7 +169,7 @@ export interface GhostSecrets {
   removeGhostSecrets(ghostId: string): void
 }
 
-export interface CompanionSecretScope {
+interface CompanionSecretScope {
   readonly storageKey: string
   /** Throws once the owner or the encryption is no longer what it was. */
   assertOwner(): void

@@ -25,6 +25,8 @@ export interface LiveSession {
   readonly capabilities: AgentCapabilities
   getStatus(): SessionStatusName
   isTurnRunning(): boolean
+  /** Whether a command or subagent goes on in the background, also after its turn. */
+  hasBackgroundTask(): boolean
   hasStartedClosing(): boolean
   getTurnGeneration(): number
   send(message: AgentUserMessage, options?: SessionSendOptions): Promise<void>

@@ -3,15 +3,7 @@ import type { SessionHostDeps } from './maker/types'
 
 export type * from './contracts'
 export type { Maker } from './maker/maker'
-export type {
-  SessionCloseReason,
-  SessionHostDeps,
-  SessionLifecycleHooks,
-  SessionMeta,
-  SessionMetaStore,
-  SessionStartFailure,
-} from './maker/types'
-export type { Session } from './session/session'
+export type { SessionHostDeps, SessionMetaStore } from './maker/types'
 export { isTurnProgress } from './session/turnStream'
 
 /** The session host: one live session per id, whatever agent runs it. */

@@ -1,6 +1,7 @@
 import type { AgentCapabilities, CapabilityStatus } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 
 /** One per agent kind. Everything the engine knows of an agent comes through it. */
@@ -13,23 +14,10 @@ export interface AgentAdapter {
   dispose?(): Promise<void>
 }
 
-export interface AgentStartOptions {
+export interface AgentStartOptions extends Omit<SessionCreateOptions, 'agentKind'> {
   readonly sessionId: string
   readonly sessionInstanceId: string
-  readonly workingDir: string
-  readonly model: string
-  readonly providerId?: string | null
-  readonly effort: string | null
-  readonly permissionMode: string
-  readonly fastMode?: boolean
-  readonly planMode?: boolean
   readonly title?: string
-  readonly vendorOptions?: Readonly<Record<string, unknown>>
-  /** The agent's own session id to resume. */
-  readonly resumeSessionId?: string
-  readonly extraDirs?: readonly string[]
-  readonly writableDirs?: readonly string[]
-  readonly userPrompt?: string
   /** A hard read-only session. */
   readonly reviewMode?: boolean
   readonly deviceHosted?: boolean

@@ -3,7 +3,6 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import {
   atomicWriteFileSync,
-  createExclusiveFileSync,
   readAtomicFileSync,
   readBoundedFileFollowLinks,
   readBoundedFileNoFollowSync,
@@ -63,12 +62,6 @@ describe('atomic writes', () => {
     expect(() => atomicWriteFileSync(target, 'new', full)).toThrow('ENOSPC')
     expect(fs.readdirSync(directory)).toEqual(['state'])
     expect(readAtomicFileSync(target)).toBe('old')
-  })
-
-  it('lets only the first of two writers create a file', () => {
-    const target = path.join(directory, 'claim')
-    expect([createExclusiveFileSync(target, 'a'), createExclusiveFileSync(target, 'b')]).toEqual(['created', 'exists'])
-    expect(fs.readFileSync(target, 'utf8')).toBe('a')
   })
 
   it('gives up a marker that stays locked', () => {

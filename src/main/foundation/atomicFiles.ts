@@ -3,12 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { errorCode } from './errorCode'
 
-export {
-  BoundedFileReadUncertainError,
-  readBoundedFileFollowLinks,
-  readBoundedFileNoFollowSync,
-  verifyStillWithinRoot,
-} from './boundedReads'
+export { readBoundedFileFollowLinks, readBoundedFileNoFollowSync } from './boundedReads'
 
 // Small state files are replaced as a whole, so that a crash leaves either the old or the new content. On platforms
 // that refuse to rename over a file the old one waits as `<target>.bak` for the moment between two renames.
@@ -30,37 +25,9 @@ export function atomicWriteFileSync(
   }
 }
 
-/**
- * Creates the file with its whole content, durably, unless there is one: of several processes the first one wins. No
- * reader ever sees a part of it.
- */
-export function createExclusiveFileSync(target: string, content: string): 'created' | 'exists' {
-  fs.mkdirSync(path.dirname(target), { recursive: true })
-  const temporary = `${target}.${randomUUID()}.tmp`
-  try {
-    fs.writeFileSync(temporary, content, { flag: 'wx', mode: 0o600, flush: true })
-    linkOrCopySync(temporary, target)
-    return 'created'
-  } catch (error) {
-    if (errorCode(error) === 'EEXIST') return 'exists'
-    throw error
-  } finally {
-    rmSyncQuiet(temporary)
-  }
-}
-
 /** True for the answers of file systems that know no hard links. */
 export function isHardLinkUnsupported(error: unknown): boolean {
   return ['EXDEV', 'EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'ENOSYS'].includes(errorCode(error) ?? '')
-}
-
-function linkOrCopySync(from: string, to: string): void {
-  try {
-    fs.linkSync(from, to)
-  } catch (error) {
-    if (!isHardLinkUnsupported(error)) throw error
-    fs.copyFileSync(from, to, fs.constants.COPYFILE_EXCL)
-  }
 }
 
 /** The text of a file written by `atomicWriteFileSync`, or null when there is none. */
@@ -137,29 +104,6 @@ function renameSyncWithRetry(from: string, to: string, rename: typeof fs.renameS
       if (process.platform !== 'win32' || attempt === 4 || !isLockedFileError(errorCode(error))) throw error
       sleepSync(20 * attempt)
     }
-  }
-}
-
-/** Renames a file or directory and waits for whoever holds it for a moment. */
-export async function renameWithRetry(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await fs.promises.rename(from, to)
-    } catch (error) {
-      if (process.platform !== 'win32' || attempt === 6 || !isLockedFileError(errorCode(error))) throw error
-      await new Promise((resolve) => setTimeout(resolve, 50 * attempt))
-    }
-  }
-}
-
-/** Makes earlier renames and new names in a directory durable. Windows has no such call and needs none. */
-export async function syncDirectory(directory: string): Promise<void> {
-  if (process.platform === 'win32') return
-  const handle = await fs.promises.open(directory, 'r')
-  try {
-    await handle.sync()
-  } finally {
-    await handle.close()
   }
 }
 

@@ -69,7 +69,7 @@ export async function readBoundedFileFollowLinks(
 }
 
 /** It could not be decided whether an open file lies within its root. */
-export class BoundedFileReadUncertainError extends Error {
+class BoundedFileReadUncertainError extends Error {
   constructor(file: string, cause: unknown) {
     super(`cannot tell whether the file lies within its root: ${file}`, { cause })
     this.name = 'BoundedFileReadUncertainError'
@@ -77,7 +77,7 @@ export class BoundedFileReadUncertainError extends Error {
 }
 
 /** Whether the path still names the open file and resolves to a place within the root. */
-export async function verifyStillWithinRoot(status: fs.BigIntStats, file: string, root: string): Promise<boolean> {
+async function verifyStillWithinRoot(status: fs.BigIntStats, file: string, root: string): Promise<boolean> {
   try {
     const [current, realPath, realRoot] = await Promise.all([
       fs.promises.stat(file, { bigint: true }),

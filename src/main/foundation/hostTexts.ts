@@ -42,7 +42,7 @@ export function createHostTexts(options: { readonly locale: string }): HostTexts
 }
 
 /** Any locale tag onto a supported language. */
-export function resolveSystemLocale(tag: string): Locale {
+function resolveSystemLocale(tag: string): Locale {
   return matchSystemLocale(tag) ?? DEFAULT_LOCALE
 }
 

@@ -7,8 +7,6 @@ import { isStaleLock, type LockFileContent, type LockRecord, newLockRecord, read
 import { createLogger } from './logger'
 import { reclaimStaleLock } from './staleLocks'
 
-export { isProcessAlive, type ProcessStart, readProcessStartIdentity } from './processIdentity'
-
 // A lock file gives one process at a time the use of a resource. It names its owner, and it is taken over only when
 // that owner is provably gone.
 
@@ -17,7 +15,7 @@ const FIRST_POLL_MS = 20
 const LONGEST_POLL_MS = 250
 
 /** Why a lock was not acquired: somebody else has it, the wait was aborted, or its file cannot be written. */
-export type LockRefusal = 'busy' | 'aborted' | 'unavailable'
+type LockRefusal = 'busy' | 'aborted' | 'unavailable'
 export type LockHandle =
   { readonly held: true; readonly reason: null } | { readonly held: false; readonly reason: LockRefusal }
 

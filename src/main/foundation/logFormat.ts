@@ -5,7 +5,7 @@ export const LOG_LEVELS = ['debug', 'info', 'warn', 'error', 'fatal'] as const
 
 export type LogLevel = (typeof LOG_LEVELS)[number]
 
-export const LEVEL_TAG: Readonly<Record<LogLevel, string>> = {
+const LEVEL_TAG: Readonly<Record<LogLevel, string>> = {
   debug: 'DEBUG',
   info: 'INFO',
   warn: 'WARN',
@@ -17,7 +17,7 @@ export function isAtLeast(level: LogLevel, minimum: LogLevel): boolean {
   return LOG_LEVELS.indexOf(level) >= LOG_LEVELS.indexOf(minimum)
 }
 
-export const MAX_MESSAGE_LENGTH = 131_072
+const MAX_MESSAGE_LENGTH = 131_072
 
 export function cutMessage(message: string): string {
   if (message.length <= MAX_MESSAGE_LENGTH) return message
@@ -56,7 +56,7 @@ function plainText(value: unknown): string {
 }
 
 /** Only a line that begins a record begins with a bracket. */
-export function escapeMainLogContinuationLines(message: string): string {
+function escapeMainLogContinuationLines(message: string): string {
   return message.replace(/\r\n|\r|\n/g, '\n\t')
 }
 

@@ -6,7 +6,7 @@ import { cutMessage, formatMessage, formatValue, isAtLeast, LOG_LEVELS, type Log
 import { TerminalMirror } from './terminalMirror'
 import type { Logger } from './types'
 
-export { formatValue, type LogLevel } from './logFormat'
+export type { LogLevel } from './logFormat'
 
 // The one logger of the process. Nothing is opened before `configureLogging` names the directory; what is logged until
 // then is kept and written afterwards.

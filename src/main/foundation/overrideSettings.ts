@@ -38,7 +38,7 @@ export interface OverrideSettingsState<T> {
   readonly customizedKeys: readonly string[]
 }
 
-export interface WriteOptions {
+interface WriteOptions {
   /** Keeps the written keys in the file even where they equal their defaults. */
   readonly preserveDefaults?: boolean
 }

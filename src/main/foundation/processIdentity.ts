@@ -48,7 +48,7 @@ export async function isProcessAlive(pid: number, identity: string | null): Prom
   return isSameProcessStart(start.identity, identity)
 }
 
-export function isSameProcessStart(a: string, b: string): boolean {
+function isSameProcessStart(a: string, b: string): boolean {
   if (a === b) return true
   return /^\d+$/.test(a) && /^\d+$/.test(b) && Math.abs(Number(a) - Number(b)) <= TOLERANCE_MS
 }

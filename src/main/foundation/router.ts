@@ -20,7 +20,7 @@ export type Caller =
 type Answering = RequestChannel | SendChannel | SyncChannel
 type CallOf<C> = C extends { readonly types?: infer F } ? Extract<F, (...args: never[]) => unknown> : never
 
-export type Handler<C extends Answering> = (
+type Handler<C extends Answering> = (
   caller: Caller,
   ...args: UntrustedArgs<CallOf<C>>
 ) => C extends SyncChannel ? ReturnType<CallOf<C>> : ReturnType<CallOf<C>> | Promise<Awaited<ReturnType<CallOf<C>>>>

@@ -7,7 +7,7 @@ export interface ConnectionOptions extends Options {
 }
 
 /** Opens a connection with the functions and triggers that every connection of an owner's database needs. */
-export function createSqliteConnection(dbPath: string, { report, ...options }: ConnectionOptions = {}): Database {
+function createSqliteConnection(dbPath: string, { report, ...options }: ConnectionOptions = {}): Database {
   restrictDbFilePermissions(dbPath, report)
   const connection = new Sqlite(dbPath, options)
   return closeOnFailure(connection, () => {

@@ -30,7 +30,7 @@ export function restrictDbFilePermissions(dbPath: string, report?: Report): void
   }
 }
 
-export function isMemoryPath(dbPath: string): boolean {
+function isMemoryPath(dbPath: string): boolean {
   return dbPath === ':memory:' || dbPath.startsWith('file::memory:')
 }
 

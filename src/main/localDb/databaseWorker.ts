@@ -22,7 +22,7 @@ export interface DbRequest {
   readonly args: unknown
 }
 
-export interface DbFailure {
+interface DbFailure {
   readonly message: string
   readonly code?: string
   readonly [field: string]: unknown

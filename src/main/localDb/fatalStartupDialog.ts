@@ -14,7 +14,7 @@ export interface FatalStartupDialogOptions {
 /** Nothing to tell: the owner changed, and the next one has a start-up of its own. */
 const SILENT_CODES: ReadonlySet<StartupErrorCode> = new Set(['STALE_OWNER'])
 
-export function shouldShowNativeFatalDialog(code: StartupErrorCode): boolean {
+function shouldShowNativeFatalDialog(code: StartupErrorCode): boolean {
   return !SILENT_CODES.has(code)
 }
 

@@ -14,15 +14,12 @@ import { createTransport, type WorkerThreadTransport } from './transport'
 import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from './types'
 import { resolveSqliteVecPath } from './vectorExtensionPath'
 
-export { isBackgroundDbRpc, runAsBackgroundDbWork } from './background'
+export { runAsBackgroundDbWork } from './background'
 export { repeatAfterLoss } from './client'
 export { createFatalStartupDialog } from './fatalStartupDialog'
-export { startMediaRefCompensationReconcile } from './mediaRefCompensation'
-export * from './rows/messageRecord'
-export * from './rows/sessionSources'
 export * as schema from './schema'
-export { type MessageSearchHit, messageSearchStatement } from './search'
-export { type DatabaseSizeWarning, registerDatabaseSizeWarning } from './sizeWarning'
+export { messageSearchStatement } from './search'
+export { registerDatabaseSizeWarning } from './sizeWarning'
 export type * from './types'
 
 export interface LocalDbOptions {

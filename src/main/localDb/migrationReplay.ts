@@ -4,7 +4,7 @@ import type { Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
 import { hashFile, type Migration, pendingMigrations, readSchemaVersion } from './migrationFiles'
 
-export interface MigrationScript {
+interface MigrationScript {
   readonly run?: (connection: Database) => unknown
 }
 
@@ -17,7 +17,7 @@ export interface MigrationReplayOptions {
   readonly onMigrationHistoryWriteFailed?: (failure: HistoryWriteFailure) => void
 }
 
-export interface HistoryWriteFailure {
+interface HistoryWriteFailure {
   readonly seq: number
   readonly fileName: string
   readonly contentHash: string
@@ -87,7 +87,7 @@ function countViolations(connection: Database): Map<string, number> {
 }
 
 /** Never fails a migration: the history only serves to notice changed files. */
-export function writeMigrationHistory(
+function writeMigrationHistory(
   connection: Database,
   seq: number,
   fileName: string,

@@ -5,7 +5,7 @@ import type { Report } from './databaseFiles'
 import { repairMessagesFtsRows } from './messageIndexRepair'
 import { type DeclaredTable, describeTable, SCHEMA_TABLES } from './schema'
 
-export interface RepairAction {
+interface RepairAction {
   readonly table: string
   readonly kind: 'add-column' | 'create-table' | 'repair-messages-fts-rows'
   readonly ddl: string
@@ -14,7 +14,7 @@ export interface RepairAction {
 }
 
 /** What can't be added safely. */
-export interface ResidualFinding {
+interface ResidualFinding {
   readonly table: string
   readonly kind: 'missing-not-null-column' | 'unknown' | 'missing-table-fatal'
   readonly detail: string
@@ -54,7 +54,7 @@ export function planSchemaDriftRepair(
   return { actions, residual }
 }
 
-export function planColumnRepairs(
+function planColumnRepairs(
   connection: Database,
   table: DeclaredTable,
   residual: ResidualFinding[],
@@ -82,7 +82,7 @@ export function planColumnRepairs(
   })
 }
 
-export function planMissingTableRepair(table: DeclaredTable): RepairAction {
+function planMissingTableRepair(table: DeclaredTable): RepairAction {
   const [onlyKey, ...moreKeys] = table.primaryKey
   const lines = table.columns.map((column) => {
     const isKey = moreKeys.length === 0 && column.name === onlyKey

@@ -13,9 +13,9 @@ import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import { DB_SIDECAR_SUFFIXES } from './databaseFiles'
 
-export const MIN_THRESHOLD_GIB = 1
-export const MAX_THRESHOLD_GIB = 1024
-export const DEFAULT_DATABASE_SIZE_WARNING_THRESHOLD_GIB = 5
+const MIN_THRESHOLD_GIB = 1
+const MAX_THRESHOLD_GIB = 1024
+const DEFAULT_DATABASE_SIZE_WARNING_THRESHOLD_GIB = 5
 const DEFAULTS: DatabaseSizeWarningSettings = {
   thresholdGiB: DEFAULT_DATABASE_SIZE_WARNING_THRESHOLD_GIB,
   disabled: false,
@@ -108,7 +108,7 @@ export function registerDatabaseSizeWarning(router: Router, sizeWarning: Databas
 }
 
 /** The database with the files that SQLite keeps beside it. Whatever can't be read counts as not there. */
-export async function collectDatabaseSizeWarningStatus(dbPath: string | null): Promise<DatabaseSizeStatus> {
+async function collectDatabaseSizeWarningStatus(dbPath: string | null): Promise<DatabaseSizeStatus> {
   if (!dbPath) return { databaseBytes: null }
   const sizes = await Promise.all(
     ['', ...DB_SIDECAR_SUFFIXES].map(async (suffix) => {
@@ -120,7 +120,7 @@ export async function collectDatabaseSizeWarningStatus(dbPath: string | null): P
   return { databaseBytes: known.length ? known.reduce((sum, size) => sum + size, 0) : null }
 }
 
-export function parseDatabaseSizeWarningSettingsPatch(
+function parseDatabaseSizeWarningSettingsPatch(
   value: unknown,
 ): { readonly patch: Partial<DatabaseSizeWarningSettings> } | { readonly error: string } {
   if (typeof value !== 'object' || value === null) return { error: 'database size warning settings payload required' }

@@ -51,7 +51,7 @@ export async function passOn(answer: UpstreamAnswer, res: ServerResponse, forwar
   const contentType = headers['content-type'] ?? ''
   const text = await readErrorText(whole, MAX_ERROR_BODY_BYTES)
   const facts = explainMissingStream({ status, contentType, text, address })
-  log.warn('◀ invalid success response to a streaming request → 502', { reqId, status, code: facts.code, contentType })
+  log.warn('◀ invalid success response to a streaming request', { reqId, status, code: facts.code, contentType })
   refuse(facts)
 }
 

@@ -28,9 +28,6 @@ import type {
 import { createSendUpstream } from './upstream'
 
 export { legacyToSdkModelString } from './claudeCode'
-export { CODEX_GATEWAY_ENV_KEY, codexModelProviderId } from './codex'
-export type { ObservedResponse, ResponseObserver, ResponseSink } from './observers'
-export { PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, type PiModelsFile } from './pi/modelsFile'
 export { derivePiSubagentRouteToken } from './pi/subagentToken'
 export type * from './types'
 
@@ -92,7 +89,14 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     return callers.add({ agent, sessionId, route: bound(agent, request), ownerScope, startModels: [] })
   }
 
+  /** Also agents with a login of their own, whose requests never come by here. */
+  function assertServed({ providerId }: SessionRoute): void {
+    const outage = providerId ? options.providers.findOutage(providerId) : undefined
+    if (outage) throw new Error(outage)
+  }
+
   async function prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess> {
+    assertServed(request)
     const model = legacyToSdkModelString(request.model)
     if (usesOwnLogin('claude-code', request)) {
       const changeRoute = (route: SessionRoute) => usesOwnLogin('claude-code', route)
@@ -116,6 +120,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   }
 
   async function prepareCodex(request: SessionRouteRequest): Promise<CodexAccess> {
+    assertServed(request)
     const { model } = request
     const provider = providerOf('codex', request)
     if (usesOwnLogin('codex', request)) {
@@ -145,6 +150,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   }
 
   async function preparePi(request: SessionRouteRequest): Promise<PiAccess> {
+    assertServed(request)
     const endpoint = endpointOf(await ready())
     const sessionToken = createSecret()
     const modelsFile = buildPiModelsFile(catalog.getSelectableCatalog(), endpoint)

@@ -1,5 +1,7 @@
 /** Conversations with many images are large; more than this is a mistake. */
 export const MAX_REQUEST_BYTES = 256 * 1024 * 1024
+/** The longest answer that comes in one piece and has to be translated. */
+export const MAX_ANSWER_BYTES = 64 * 1024 * 1024
 /** How much of a refusal is read. */
 export const MAX_ERROR_BODY_BYTES = 1024 * 1024
 /** How much of a stream's end is kept to see whether it ended as its protocol says. */

@@ -2,9 +2,11 @@ import fs from 'node:fs'
 import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
+import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import { describe, expect, it } from 'vitest'
 import { closeLogging, configureLogging } from '../foundation/logger'
-import { derivePiSubagentRouteToken } from './index'
+import { derivePiSubagentRouteToken, legacyToSdkModelString } from './index'
+import { workingProviders } from './testOptions'
 import { model, provider, startProxy, startUpstream } from './testProxy'
 
 const json = { 'content-type': 'application/json' }
@@ -116,6 +118,34 @@ describe('credentials', () => {
 })
 
 describe('what passes', () => {
+  it('asks Claude for the large context where the catalog has it, and nowhere else', () => {
+    const all = (shippedCatalog().modelRegistry?.models ?? []) as readonly { id: string; contextWindow?: number }[]
+    const models = all.filter(({ id }) => id.startsWith('anthropic/'))
+    const large = models.filter(({ contextWindow = 0 }) => contextWindow >= 1_000_000).map(({ id }) => id)
+    const marked = models.filter(({ id }) => legacyToSdkModelString(id.replace('anthropic/', '')).endsWith('[1m]'))
+    expect(large.length).toBeGreaterThan(0)
+    expect(marked.map(({ id }) => id)).toEqual(large)
+  })
+
+  it.each(['anthropic-messages', 'openai-chat'] as const)('tells whether %s took the key', async (wireProtocol) => {
+    const told: unknown[] = []
+    const upstream = await startUpstream((res) =>
+      res.writeHead(upstream.received.length === 1 ? 401 : 200, json).end('{}'),
+    )
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url, wireProtocol })], {
+      providers: {
+        ...workingProviders,
+        reportLoginRefused: (id, _agent, { headers }) => told.push([id, headers.authorization]),
+        reportLoginAccepted: (id) => told.push(id),
+      },
+    })
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    for (let turn = 0; turn < 2; turn++) {
+      await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', messages: [] })
+    }
+    expect(told).toEqual([['p', 'Bearer key-of-p'], 'p'])
+  })
+
   it('leaves requests and streams byte for byte as they came', async () => {
     const events =
       'event: message_start\r\ndata: {"type":"message_start" , "x":1.0}\r\n\r\ndata: {"type":"message_stop"}\n\n'
@@ -138,8 +168,11 @@ describe('what passes', () => {
     const access = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'one', model: 'old' })
     expect(access.env.ANTHROPIC_DEFAULT_HAIKU_MODEL).toBe('old-haiku')
     expect(access.changeRoute({ providerId: 'two', model: 'new' })).toBe(true)
-    await ask(`${access.env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'old-haiku' })
-    expect(two.received.map(({ body }) => JSON.parse(body).model)).toEqual(['new'])
+    // The definition of a subagent can name any model.
+    for (const model of ['old-haiku', 'sonnet', 'claude-opus-4-8', 'unlisted']) {
+      await ask(`${access.env.ANTHROPIC_BASE_URL}/v1/messages`, { model })
+    }
+    expect(two.received.map(({ body }) => JSON.parse(body).model)).toEqual(['new', 'new', 'new', 'unlisted'])
   })
 
   it('sends a history again without what only its former provider could read', async () => {
@@ -303,16 +336,23 @@ describe('what no model says becomes a text that helps', () => {
 
   it('a provider that is gone, disabled or being changed', async () => {
     const upstream = 'http://127.0.0.1:9'
+    let isPaused = false
     const providers = {
-      readLoginHeaders: async () => null,
+      ...workingProviders,
       isProviderRouteMutationInProgress: (id: string) => id === 'busy',
+      findOutage: (id: string) => (id === 'paused' && isPaused ? 'switched off in the settings' : undefined),
     }
     const { proxy } = startProxy(
-      [provider('busy', 'claude-code', { upstream }), provider('off', 'claude-code', { upstream, disabled: true })],
+      [
+        provider('busy', 'claude-code', { upstream }),
+        provider('off', 'claude-code', { upstream, disabled: true }),
+        provider('paused', 'claude-code', { upstream }),
+      ],
       { providers },
     )
-    const answers = ['gone', 'off', 'busy'].map(async (providerId) => {
+    const answers = ['gone', 'off', 'busy', 'paused'].map(async (providerId) => {
       const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId, model: 'm1' })
+      isPaused = true
       const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1' })
       return JSON.parse(await answer.text()).error.message
     })
@@ -320,6 +360,7 @@ describe('what no model says becomes a text that helps', () => {
       'provider "gone" is unavailable; select an available provider before sending',
       "Provider 'off' is disabled; update its endpoint or authentication settings before retrying.",
       "Provider 'busy' is updating; retry after the configuration change completes.",
+      'switched off in the settings',
     ])
   })
 })

@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http'
 import type { JsonObject } from '@marnu/model-bridges/types'
 
 /** The facts of one forwarded request whose answer has begun. */
-export interface ObservedResponse {
+interface ObservedResponse {
   readonly reqId: string
   readonly sessionId: string | undefined
   readonly providerId: string | undefined

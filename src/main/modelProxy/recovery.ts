@@ -31,7 +31,7 @@ const RULES: Readonly<Partial<Record<WireProtocol, readonly RecoveryRule[]>>> = 
 
 const MAX_REMEMBERED = 1000
 
-export interface RecoveredRequest {
+interface RecoveredRequest {
   readonly protocol: WireProtocol
   readonly reqId: string
   readonly sessionId: string

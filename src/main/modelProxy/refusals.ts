@@ -13,6 +13,10 @@ const TYPES: Readonly<Record<number, string>> = {
   429: 'rate_limit_error',
 }
 
+/** Agents try again after every 5xx, for minutes, and only then tell what is wrong. */
+const FINAL = { status: 400, type: 'invalid_request_error' } as const
+const PASSING = /overload|capacity|busy|rate.?limit|too many|time.?out|temporar|again|unavailable/i
+
 export interface Refusal {
   readonly status: number
   readonly contentType: string
@@ -31,7 +35,7 @@ export function explainRefusal(refusal: Refusal): ErrorFacts | undefined {
   const message = `${reason(refusal)}${ownWords(refusal, body)}`
   // Agents take every 404 for a model that doesn't exist and say so instead of this text.
   return isNowhere
-    ? { status: 400, type: 'invalid_request_error', code: 'upstream_not_found', message }
+    ? { ...FINAL, code: 'upstream_not_found', message }
     : { status, type: TYPES[status] ?? 'api_error', message }
 }
 
@@ -62,11 +66,16 @@ export function explainRedirect(address: string, location: string | undefined): 
   const target = location && URL.canParse(location, address) ? new URL(location, address) : undefined
   const to = target ? ` to ${target.origin}${target.pathname}` : ''
   return {
-    status: 502,
-    type: 'api_error',
+    ...FINAL,
     code: 'upstream_redirect',
     message: `${origin}${pathname} redirects${to}; set the address of the provider to where its model API really is`,
   }
+}
+
+/** Some providers refuse with a success. */
+export function isErrorBody(text: string): boolean {
+  const body = parseJson(text)
+  return isObject(body) && (isObject(body.error) || isText(body.error))
 }
 
 /** A web page, or a whole object, in place of the stream that the agent asked for. */
@@ -74,7 +83,9 @@ export function explainMissingStream({ status, contentType, text, address }: Ref
   const body = parseJson(text)
   const [code, what] = body === undefined ? ['not_an_event_stream', contentType || 'no content type'] : ['json', 'JSON']
   const error = isObject(body) && isObject(body.error) ? body.error : { message: isObject(body) ? body.error : '' }
-  const words = isText(error.message) ? `: ${error.message}` : `; check the address of the provider, ${address}`
+  const { origin, pathname } = new URL(address)
+  const words = isText(error.message) ? error.message : `check the address of the provider, ${origin}${pathname}`
+  const facts = PASSING.test(JSON.stringify(error)) ? ({ status: 502, type: 'api_error' } as const) : FINAL
   const message = `upstream returned an invalid success response to a streaming request (${code})`
-  return { status: 502, type: 'api_error', code, message: `${message}: HTTP ${status} with ${what}${words}` }
+  return { ...facts, code, message: `${message}: HTTP ${status} with ${what}: ${words}` }
 }

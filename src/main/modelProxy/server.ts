@@ -14,6 +14,7 @@ import type {
 } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import type { Caller, Callers } from './callers'
+import { isForeignClaudeModel } from './claudeCode'
 import { forwardedHeaders, passOn } from './forward'
 import type { PutImagesInWords } from './imagesInWords'
 import { MAX_REQUEST_BYTES } from './limits'
@@ -122,13 +123,12 @@ async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse,
     const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }
     const transforms = upstreamBase ? (options.transforms ?? []) : []
     const normalized = named && (await runTransforms(transforms, named, context, log))
+    const hasOwnerLeft = () =>
+      accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(caller.ownerScope)
     const { withoutImages } = decision
-    const body =
-      normalized && withoutImages ? await options.putImagesInWords(normalized, withoutImages, signal) : normalized
-    const { ownerScope } = caller
-    if (accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(ownerScope)) {
-      return writeOwnerBoundaryPending(res, undefined)
-    }
+    const needsWords = normalized && withoutImages && !hasOwnerLeft()
+    const body = needsWords ? await options.putImagesInWords(normalized, withoutImages, signal) : normalized
+    if (hasOwnerLeft()) return writeOwnerBoundaryPending(res, undefined)
     if (decision.dispatchGenerationValid?.() === false) {
       const message = 'the provider changed while the request was on its way'
       return refuse({ status: 503, type: 'proxy_error', message }, { 'retry-after': '1' })
@@ -149,13 +149,14 @@ async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse,
   }
 }
 
-/** A model that the session's new provider doesn't have stands for the one that the session uses now. */
+/** Agents ask for models that the session's provider doesn't have: the session's own stands for them. */
 function withCurrentModel(body: JsonObject, caller: Caller, { catalog }: ProxyServerOptions): JsonObject {
   const { agent, startModels, route } = caller
   const asked = typeof body.model === 'string' ? withoutContextMark(body.model) : ''
-  if (!startModels.includes(asked) || asked === withoutContextMark(route.model)) return body
   const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === route.providerId)
-  return !provider || findModel(provider, agent, asked) ? body : { ...body, model: route.model }
+  if (!provider || asked === withoutContextMark(route.model) || findModel(provider, agent, asked)) return body
+  const isForeign = agent === 'claude-code' && isForeignClaudeModel(asked, provider)
+  return isForeign || startModels.includes(asked) ? { ...body, model: route.model } : body
 }
 
 function decide(
@@ -168,27 +169,28 @@ function decide(
     createTranslatorFetch({
       reqId,
       send,
-      onRefused: (status, headers) => noteRefusal({ providerId, caller, res }, status, headers, options),
+      onAnswer: (status, headers) => noteAnswer({ providerId, caller, res }, status, headers, options),
     })
   return decideRoute({ agent, url, protocol, body, session: route }, { accounts, providers, catalog, fetchFor, log })
 }
 
-interface Refused {
+interface Answered {
   readonly providerId: string | undefined
   readonly caller: Caller
   readonly res: ServerResponse
 }
 
-function noteRefusal(
-  { providerId, caller, res }: Refused,
+function noteAnswer(
+  { providerId, caller, res }: Answered,
   status: number,
   headers: Readonly<Record<string, string>>,
   { providers }: ProxyServerOptions,
 ): void {
+  if (status < 300 && providerId) providers.reportLoginAccepted(providerId)
   if (status !== 401 && status !== 403) return
   // Claude Code would try ten times: it takes its credential for a login that somebody may renew.
   if (!res.headersSent) res.setHeader('x-should-retry', 'false')
-  if (providerId) providers.reportLoginRefused?.(providerId, caller.agent, { status, headers })
+  if (providerId) providers.reportLoginRefused(providerId, caller.agent, { status, headers })
 }
 
 async function forward(
@@ -219,7 +221,7 @@ async function forward(
   const { sessionId } = caller
   const model = String(body?.model ?? '')
   const upstream = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
-  noteRefusal({ providerId, caller, res }, upstream.status, headerOverride, options)
+  noteAnswer({ providerId, caller, res }, upstream.status, headerOverride, options)
   const observe = composeResponseObservers(options.observers ?? [])
   const facts = { reqId, sessionId, providerId, requestBody: body, upstreamBase: new URL(address).origin }
   await passOn(upstream, res, {

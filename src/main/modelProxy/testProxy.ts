@@ -3,11 +3,11 @@ import type { AddressInfo } from 'node:net'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CatalogModel, CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { onTestFinished } from 'vitest'
-import { createNetwork } from '../foundation/network'
 import { createModelProxy } from './index'
+import { optionsFor } from './testOptions'
 import type { ModelProxyOptions } from './types'
 
-export interface Received {
+interface Received {
   readonly url: string
   readonly headers: http.IncomingHttpHeaders
   readonly body: string
@@ -55,32 +55,20 @@ export function provider(
 }
 
 export function startProxy(providers: readonly CatalogProvider[], more: Partial<ModelProxyOptions> = {}) {
-  const network = createNetwork({ userDataDir: '/nonexistent', env: {} })
-  const catalog = { providers, presets: [] }
   const owner = { scope: 'local#1' }
+  const options = optionsFor(providers, (id) => `key-of-${id}`)
   const proxy = createModelProxy({
-    network,
+    ...options,
     accounts: {
+      ...options.accounts,
       activeOwnerScopeKey: () => owner.scope,
       isOwnerScopeCurrent: (key) => key === owner.scope,
-      isAppSessionBoundaryPending: () => false,
-      getAppCapabilities: () => ({
-        canUseMarnuAccountServices: false,
-        canUseMarnuGateway: false,
-        canUseDeviceLink: false,
-      }),
-      secrets: {
-        readCustomProviderKey: (id) => `key-of-${id}`,
-        providerKeys: { get: () => null, has: () => false, set: () => false, remove() {} },
-      },
     },
-    catalog: { getActiveCatalog: () => catalog, getSelectableCatalog: () => catalog },
-    providers: { readLoginHeaders: async () => null, isProviderRouteMutationInProgress: () => false },
     ...more,
   })
   onTestFinished(async () => {
     await proxy.dispose()
-    network.dispose()
+    options.network.dispose()
   })
   return { proxy, owner }
 }

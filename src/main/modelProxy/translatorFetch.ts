@@ -1,18 +1,18 @@
-import { readErrorText } from '@marnu/model-bridges/shared/bodies'
+import { readBodyWithLimit, readErrorText } from '@marnu/model-bridges/shared/bodies'
 import type { FetchFunction, UpstreamResponse } from '@marnu/model-bridges/types'
-import { MAX_ERROR_BODY_BYTES } from './limits'
+import { MAX_ANSWER_BYTES, MAX_ERROR_BODY_BYTES } from './limits'
 import { errorBody } from './protocols'
-import { explainRedirect, explainRefusal } from './refusals'
+import { explainMissingStream, explainRedirect, explainRefusal, isErrorBody } from './refusals'
 import { only, type SendUpstream, type UpstreamAnswer, UpstreamUnreachableError } from './upstream'
 
 export interface TranslatorFetchOptions {
   readonly reqId: string
   readonly send: SendUpstream
-  readonly onRefused: (status: number, headers: Readonly<Record<string, string>>) => void
+  readonly onAnswer: (status: number, headers: Readonly<Record<string, string>>) => void
 }
 
 /** The way out for translators. What no model would say reaches them as an error that they can pass on. */
-export function createTranslatorFetch({ reqId, send, onRefused }: TranslatorFetchOptions): FetchFunction {
+export function createTranslatorFetch({ reqId, send, onAnswer }: TranslatorFetchOptions): FetchFunction {
   return async (address, { method, headers, body, signal }) => {
     let answer: UpstreamAnswer
     try {
@@ -22,14 +22,21 @@ export function createTranslatorFetch({ reqId, send, onRefused }: TranslatorFetc
       return asError(NO_HEADERS, error.facts)
     }
     const { status } = answer
+    onAnswer(status, headers)
     if (status >= 300 && status < 400) {
       answer.discard()
       return asError(answer, explainRedirect(address, String(answer.headers.location ?? '')))
     }
-    if (status < 400) return asResponse(answer, answer.body)
-    onRefused(status, headers)
+    const contentType = answer.headers['content-type'] ?? ''
+    if (status < 400) {
+      if (!/json|html/i.test(contentType)) return asResponse(answer, answer.body)
+      const text = await readBodyWithLimit(answer.body, MAX_ANSWER_BYTES, 'the answer of the provider is too long')
+      const isAnswer = /json/i.test(contentType) && !isErrorBody(text)
+      if (isAnswer) return asResponse(answer, only(text))
+      return asError(answer, explainMissingStream({ status, contentType, text, address }))
+    }
     const text = await readErrorText(answer.body, MAX_ERROR_BODY_BYTES)
-    const facts = explainRefusal({ status, contentType: answer.headers['content-type'] ?? '', text, address })
+    const facts = explainRefusal({ status, contentType, text, address })
     return facts ? asError(answer, facts) : asResponse(answer, only(text))
   }
 }

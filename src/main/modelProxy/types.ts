@@ -14,8 +14,11 @@ export interface RouteCredentials {
   readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
   /** The provider's address or credentials are being changed just now. */
   isProviderRouteMutationInProgress(providerId: string): boolean
+  /** Why the provider serves nobody for the time being, in words for the user; undefined while it does. */
+  findOutage(providerId: string): string | undefined
   /** An upstream answered 401 or 403 to a request with these headers. */
-  reportLoginRefused?(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
+  reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
+  reportLoginAccepted(providerId: string): void
 }
 
 export interface ModelProxyOptions {
@@ -46,7 +49,7 @@ export interface SessionRouteRequest extends SessionRoute {
 }
 
 /** A process's way to its models. It ends with `release`, or with the proxy. */
-export interface AgentAccess {
+interface AgentAccess {
   /** Variables for the agent process; they win over whatever the adapter collects elsewhere. */
   readonly env: Readonly<Record<string, string>>
   /** Leads the following requests of the running process elsewhere. False: only a new process can go there. */

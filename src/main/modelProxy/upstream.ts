@@ -10,7 +10,7 @@ import {
 import type { Logger } from '../foundation/types'
 import type { ErrorFacts } from './protocols'
 
-export interface UpstreamRequest {
+interface UpstreamRequest {
   readonly reqId: string
   readonly method: string
   readonly headers: Readonly<Record<string, string | string[]>>

@@ -7,7 +7,7 @@ import { type HeaderMap, type Secrets, UNRECOVERABLE_PROVIDER_CREDENTIAL } from 
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 
-export type ApiKeys = Readonly<Partial<Record<AgentKind, string>>>
+type ApiKeys = Readonly<Partial<Record<AgentKind, string>>>
 
 interface Replacement<T> {
   readonly agent: AgentKind

@@ -7,6 +7,7 @@ import type {
 } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { ModelCost, ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { isProviderRequestPath, normalizedUpstream, parseProviderUrl } from '@marnu/model-providers/addresses'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import {
@@ -25,8 +26,6 @@ import {
   MAX_PROVIDER_NAME_LENGTH,
 } from './limits'
 
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 const invalid = (detail: string): never => throwIpcError('INVALID_PARAMS', detail)
 
 /** What a page sends or a row holds, with known fields only. Fails with INVALID_PARAMS and names the field. */
@@ -115,7 +114,7 @@ function parseModels(values: readonly unknown[], agent: AgentKind, baseUrl: stri
   return [...models.values()]
 }
 
-function parseModel(value: Json, agent: AgentKind, baseUrl: string): CustomProviderModel | undefined {
+function parseModel(value: JsonRecord, agent: AgentKind, baseUrl: string): CustomProviderModel | undefined {
   const id = typeof value.id === 'string' ? value.id.trim() : ''
   if (!id || id.length > MAX_MODEL_ID_LENGTH) return undefined
   const name = typeof value.name === 'string' ? value.name.trim() : ''
@@ -150,7 +149,7 @@ const isTextList = (value: unknown) => Array.isArray(value) && value.every(isTex
 const isModalities = (value: unknown) => isRecord(value) && isTextList(value.input) && isTextList(value.output)
 
 /** Nothing without both main prices. */
-export function parseModelCost(value: Json): ModelCost | undefined {
+export function parseModelCost(value: JsonRecord): ModelCost | undefined {
   const { input, output, ...cache } = pick<ModelCost>(value, {
     input: isPrice,
     output: isPrice,
@@ -161,7 +160,7 @@ export function parseModelCost(value: Json): ModelCost | undefined {
 }
 
 /** One wrong field would spoil the whole merged catalog, so it is left out. */
-export function parseModelMetadata(value: Json): ModelMetadata {
+export function parseModelMetadata(value: JsonRecord): ModelMetadata {
   return pick<ModelMetadata>(value, {
     name: isText,
     group: isText,
@@ -181,7 +180,7 @@ export function parseModelMetadata(value: Json): ModelMetadata {
   })
 }
 
-function pick<T>(source: Json, rules: { readonly [K in keyof T]?: (value: unknown) => boolean }): Partial<T> {
+function pick<T>(source: JsonRecord, rules: { readonly [K in keyof T]?: (value: unknown) => boolean }): Partial<T> {
   const entries = Object.entries(rules) as [string, (value: unknown) => boolean][]
   return Object.fromEntries(
     entries.flatMap(([key, fits]) => (fits(source[key]) ? [[key, source[key]]] : [])),

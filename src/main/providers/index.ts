@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { providerChannels, type SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { resolveConfiguredContextWindow } from '@marnu/model-providers/modelDescriptors'
 import type { Accounts } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
@@ -21,12 +22,13 @@ import { createNativeLogins } from './nativeLogins'
 import { runModelListFetch } from './probe'
 import { createProgramLogins } from './programLogins'
 import { listProviderViews } from './providerViews'
+import { createRefusedLogins } from './refusedLogins'
 import { registerProviderRequests } from './requests'
 import { createRouteMutations } from './routeMutations'
 import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from './types'
 
 export type * from './catalog/types'
-export { type ProviderRequest, providerRequestHeaders } from './requestHeaders'
+export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
 
 export interface ProvidersOptions {
@@ -48,7 +50,11 @@ export function createProviders(options: ProvidersOptions): Providers {
   const { secrets } = accounts
   const log = createLogger('providers')
   const catalog = createModelCatalogStore({ userDataDir, accounts, network, env, now })
-  const mutations = createRouteMutations()
+  const refusedLogins = createRefusedLogins((providerId, agent) => {
+    const provider = findProvider(providerId)
+    return provider ? readKey(provider, agent) : null
+  }, notifyChanged)
+  const mutations = createRouteMutations(refusedLogins.forget)
   const credentials = createProviderCredentials(secrets, log)
   const contextLimits = createContextLimits(accounts, log)
   const nativeLogins = createNativeLogins({ homeDir, env, platform })
@@ -61,6 +67,8 @@ export function createProviders(options: ProvidersOptions): Providers {
 
   const readKey: ReadApiKey = ({ id, source }, agent) =>
     source === 'builtin' ? secrets.providerKeys.get(id) : secrets.readCustomProviderKey(id, agent)
+
+  const findProvider = (providerId: string) => catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
 
   function isConnected(provider: CatalogProvider): boolean {
     const { id, source, auth } = provider
@@ -123,19 +131,33 @@ export function createProviders(options: ProvidersOptions): Providers {
     noteLogin(providerId, account) {
       if (isDeepStrictEqual(signedIn.get(providerId) ?? null, account)) return
       signedIn.set(providerId, account)
+      refusedLogins.forget(providerId)
       notifyChanged()
       // What one account was offered says nothing of the next one.
       forgetLoginModels(catalog, providerId)
       if (account) refreshInBackground(providerId)
     },
     codexHostChanges,
-    listProviders: () => listProviderViews({ catalog, isConnected, contextLimits, accountOf }),
+    listProviders: () =>
+      listProviderViews({ catalog, isConnected, isLoginRefused: refusedLogins.has, contextLimits, accountOf }),
     async readLoginHeaders(providerId, agent) {
       const login = logins.call(providerId)
       if (login) return login.readHeaders(agent)
       return providerId === 'openai' ? nativeLogins.readCodexLoginHeaders(now()) : null
     },
     isProviderRouteMutationInProgress: mutations.isInProgress,
+    findOutage(providerId) {
+      const provider = findProvider(providerId)
+      if (!provider) return undefined
+      const { name, auth } = provider
+      if (isProviderDisabled(catalog.disableOverrides.read(), providerId)) {
+        return `"${name}" is switched off in the settings. Switch it on, or choose another model.`
+      }
+      if (auth.method !== 'apiKey' || isConnected(provider)) return undefined
+      return `"${name}" has no API key in the settings. Enter one, or choose another model.`
+    },
+    reportLoginRefused: (providerId, agent, { headers }) => refusedLogins.report(providerId, agent, headers),
+    reportLoginAccepted: refusedLogins.forget,
     getModelContextLimit(target) {
       const { agent, providerId, modelId } = target
       const limit = contextLimits.read(target)
@@ -166,7 +188,10 @@ export function createProviders(options: ProvidersOptions): Providers {
   const programLogins = createProgramLogins({
     program: loginPrograms.call,
     onPage: (providerId, address) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, address }),
-    onChanged: notifyChanged,
+    onChanged(providerId) {
+      refusedLogins.forget(providerId)
+      notifyChanged()
+    },
     log,
   })
   const stopListening = catalog.onChanged(notifyChanged)

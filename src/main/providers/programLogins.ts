@@ -8,7 +8,7 @@ export interface ProgramLoginOptions {
   readonly program: (providerId: string) => LoginProgram | null
   /** The browser should show this address now. */
   readonly onPage: (providerId: string, address: string) => void
-  readonly onChanged: () => void
+  readonly onChanged: (providerId: string) => void
   readonly log: Logger
 }
 
@@ -35,7 +35,7 @@ export function createProgramLogins({ program, onPage, onChanged, log }: Program
       attempts.set(providerId, attempt)
       try {
         await signIn({ signal: attempt.signal, onPage: (address) => onPage(providerId, address) })
-        onChanged()
+        onChanged(providerId)
         return { ok: true }
       } catch (error) {
         if (attempt.signal.aborted) return { ok: false, reason: 'cancelled' }
@@ -48,7 +48,7 @@ export function createProgramLogins({ program, onPage, onChanged, log }: Program
     cancel,
     async signOut(providerId) {
       await programOf(providerId).signOut()
-      onChanged()
+      onChanged(providerId)
     },
     dispose() {
       for (const attempt of attempts.values()) attempt.abort()

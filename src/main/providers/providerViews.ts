@@ -9,13 +9,14 @@ import type { ContextLimits } from './contextLimits'
 export interface ProviderViewSources {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'presentations'>
   readonly isConnected: (provider: CatalogProvider) => boolean
+  readonly isLoginRefused: (providerId: string) => boolean
   readonly accountOf: (provider: CatalogProvider) => SubscriptionAccount | undefined
   readonly contextLimits: Pick<ContextLimits, 'reader'>
 }
 
 /** Every provider of the catalog as a window may see it. */
 export function listProviderViews(sources: ProviderViewSources): ProviderView[] {
-  const { catalog, isConnected, contextLimits, accountOf } = sources
+  const { catalog, isConnected, isLoginRefused, contextLimits, accountOf } = sources
   const disabled = catalog.disableOverrides.read()
   const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
@@ -31,6 +32,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       agents,
       connected,
       suspended: isProviderDisabled(disabled, id),
+      ...(connected && isLoginRefused(id) ? { loginRefused: true } : {}),
       auth,
       ...(access ? { access } : {}),
       ...(subscriptionAccount ? { subscriptionAccount } : {}),

@@ -117,6 +117,32 @@ test('a provider that the user adds serves agents, survives a restart, and shows
   expect(JSON.stringify(edited)).not.toContain(KEY)
 })
 
+test('a refused key is told until one works, and a provider that is off says why', async () => {
+  const app = await openProviders()
+  const provider = compatible('https://models.test/v1', { id: 'mine' })
+  const save = (key: string) =>
+    app.ask(channels.saveCustomProvider, { provider, apiKeys: { 'claude-code': key, codex: key } })
+  const refuse = (key: string) =>
+    app.providers.reportLoginRefused('mine', 'codex', { status: 401, headers: { authorization: `Bearer ${key}` } })
+  const isRefused = () => app.providers.listProviders().find(({ id }) => id === 'mine')?.loginRefused === true
+  await save(KEY)
+  refuse(KEY)
+  expect(isRefused()).toBe(true)
+  app.providers.reportLoginAccepted('mine')
+  expect(isRefused()).toBe(false)
+  refuse(KEY)
+  await save('another-key')
+  expect(isRefused()).toBe(false)
+  // The late answer to a request with the key before.
+  refuse(KEY)
+  expect(isRefused()).toBe(false)
+
+  expect(app.providers.findOutage('mine')).toBeUndefined()
+  await app.ask(channels.setProviderSuspended, 'mine', true)
+  expect(app.providers.findOutage('mine')).toMatch(/switched off/)
+  expect(app.providers.findOutage('google')).toMatch(/no API key/)
+})
+
 test.each<[string, (config: CustomProviderConfig) => CustomProviderConfig, string | null]>([
   ['another name keeps the key', (config) => ({ ...config, name: 'New' }), KEY],
   ['another path on the same server keeps the key', () => compatible('https://models.test/v2'), KEY],

@@ -1,8 +1,7 @@
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { parseProviderUrl } from '@marnu/model-providers/addresses'
-import { hostMatches } from '@marnu/model-providers/logoKind'
+import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
 
-export const ANTHROPIC_VERSION = '2023-06-01'
+const ANTHROPIC_VERSION = '2023-06-01'
 
 export interface ProviderRequest {
   readonly wireProtocol: WireProtocol

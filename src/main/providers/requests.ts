@@ -33,7 +33,7 @@ import type { Providers } from './types'
 export interface ProviderRequestOptions {
   readonly router: Pick<Router, 'handle'>
   readonly accounts: Pick<Accounts, 'getActiveDataOwnerPushStamp' | 'isAppSessionBoundaryPending'>
-  readonly providers: Pick<Providers, 'catalog' | 'listProviders'>
+  readonly providers: Pick<Providers, 'catalog' | 'listProviders' | 'reportLoginAccepted'>
   readonly customProviders: CustomProviders
   readonly builtinApiKeys: BuiltinApiKeys
   readonly contextLimits: ContextLimits
@@ -103,7 +103,12 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
     router.handle(channels.setProviderSuspended, (_caller, id, suspended) =>
       catalog.disableOverrides.setProviderDisabled(requireProviderId(id), requireBoolean(suspended, 'suspended')),
     ),
-    router.handle(channels.probeProvider, (_caller, probe) => runProviderProbe(endpointOf(probe), probeTools)),
+    router.handle(channels.probeProvider, async (_caller, value) => {
+      const result = await runProviderProbe(endpointOf(value), probeTools)
+      const { providerId, apiKey } = parseProbe(value)
+      if (result.ok && providerId && !apiKey) options.providers.reportLoginAccepted(providerId)
+      return result
+    }),
     router.handle(channels.fetchProviderModels, (_caller, probe) => runModelListFetch(endpointOf(probe), probeTools)),
     router.handle(channels.refreshProviderModels, async (_caller, id) => {
       await options.refreshModels(requireProviderId(id))

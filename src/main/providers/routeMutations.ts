@@ -4,7 +4,7 @@ export interface RouteMutations {
   isInProgress(providerId: string): boolean
 }
 
-export function createRouteMutations(): RouteMutations {
+export function createRouteMutations(onDone: (providerId: string) => void): RouteMutations {
   const last = new Map<string, Promise<unknown>>()
   return {
     async run(providerId, work) {
@@ -16,6 +16,7 @@ export function createRouteMutations(): RouteMutations {
         return await mine
       } finally {
         if (last.get(providerId) === mine) last.delete(providerId)
+        onDone(providerId)
       }
     },
     isInProgress: (providerId) => last.has(providerId),

@@ -43,6 +43,15 @@ export interface Providers {
   readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
   /** True while the provider's address or credentials are being changed: it has no route then. */
   isProviderRouteMutationInProgress(providerId: string): boolean
+  /** Why the provider serves nobody for the time being, in words for the user and the agent; undefined while it does. */
+  findOutage(providerId: string): string | undefined
+  /** The provider answered 401 or 403 to a request with these headers. Windows say so until something works again. */
+  reportLoginRefused(
+    providerId: string,
+    agent: AgentKind,
+    refused: { readonly status: number; readonly headers: HeaderMap },
+  ): void
+  reportLoginAccepted(providerId: string): void
   /** The context window that the user has set, as far as the model goes; or null. */
   getModelContextLimit(target: ModelContextTarget): number | null
   /** Told after the list, a connection or a context limit changed. The answer ends it. */

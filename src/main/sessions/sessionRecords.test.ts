@@ -469,6 +469,50 @@ test('an open question outlives the window; its answer reaches the turn, and its
   expect(JSON.stringify(messages)).not.toContain('hunter2')
 })
 
+test('a session whose plan is approved no longer plans', async () => {
+  const app = await startAsking()
+  await app.ask(maker.setSessionSettings, 's1', { planMode: true })
+  const plan = { kind: 'plan_review', requestId: 'p1', plan: 'First the tests.', planFilePath: '' } as const
+  for (const behavior of ['deny', 'allow'] as const) {
+    const answer = app.agent.handle.ask(plan)
+    await vi.waitFor(async () => expect(await app.ask(maker.listPendingInteractions, 's1')).toHaveLength(1))
+    await app.ask(maker.resolveInteraction, 's1', 'p1', { kind: 'plan_review', behavior })
+    await answer
+    await vi.waitFor(async () => expect((await app.session())?.planMode).toBe(behavior === 'deny'))
+  }
+  expect(app.told(localDb.sessionsPush.onPatched.name)).toContainEqual({ sessionId: 's1', patch: { planMode: false } })
+})
+
+test('a subagent works until its agent says otherwise, and its end stands on its call', async () => {
+  const app = await startAsking()
+  const task = { provider: 'claude-code', taskId: 'a1', parentToolUseId: 't1', title: 'Look' } as const
+  const runningTasks = async () => (await app.ask(maker.listActive))[0]?.runningTasks.map(({ taskId }) => taskId)
+  app.agent.handle.emit(startTool('t1', 'Agent'), { type: 'agent_task_update', data: { ...task, status: 'running' } })
+  app.agent.handle.emit(endTool('t1'), done())
+  await app.settle()
+  expect(await runningTasks()).toEqual(['a1'])
+  app.agent.handle.emit({ type: 'agent_task_update', data: { ...task, status: 'completed' } })
+  await app.settle()
+  expect(await runningTasks()).toEqual([])
+  const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 10 })
+  expect(messages.find(({ role }) => role === 'tool_use')?.agentMeta).toMatchObject({ agentTaskStatus: 'completed' })
+})
+
+test.each([
+  [false, 'actual-cost'],
+  [true, 'value-estimate'],
+] as const)('what a turn cost stands on its answer (subscription: %s)', async (isCostEstimate, kind) => {
+  const usage = { inputTokens: 10, outputTokens: 5, costUsd: 0.25, isCostEstimate }
+  const end: FakeEvent = { type: 'done', data: { status: 'completed', usage }, agentMeta: { model: 'opus' } }
+  const app = startApp({ turns: [[say('ready'), end]] })
+  await app.send('a')
+  await vi.waitFor(async () => {
+    const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 10 })
+    const money = { amount: 0.25, currency: 'USD', approximate: isCostEstimate, kind }
+    expect(messages.at(-1)?.agentMeta?.turnUsageDetails).toMatchObject({ perModelCost: [{ model: 'opus', money }] })
+  })
+})
+
 test('a permission that nobody gives is denied, and the transcript says so', async () => {
   const app = await startAsking()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -8,7 +8,7 @@ export const silentLogger = { debug() {}, info() {}, warn() {}, error() {}, fata
 
 type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments'>
 
-export interface Push {
+interface Push {
   readonly channel: string
   readonly payload: unknown
 }

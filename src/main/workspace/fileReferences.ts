@@ -124,7 +124,7 @@ async function liesWithin(place: string, root: string): Promise<boolean> {
 }
 
 /** The files whose paths end with these steps, the nearest first. */
-export function findBySuffix(files: readonly string[], suffix: string): string[] {
+function findBySuffix(files: readonly string[], suffix: string): string[] {
   const steps = suffix.split(/[\\/]/).filter((step) => step && step !== '.')
   const name = steps.at(-1)
   if (name === undefined || steps.includes('..')) return []

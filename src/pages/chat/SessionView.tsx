@@ -1,3 +1,4 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
 import { HeaderContent } from '../shell/frame/ContentHeader'
@@ -48,7 +49,7 @@ function SessionTitle({ sessionId }: { readonly sessionId: string }) {
       <h1 className={styles.title}>{row.title || t('sessionList.untitled')}</h1>
       {folder && (
         <span className={styles.folder} title={folder}>
-          {folder.split(/[\\/]/).filter(Boolean).at(-1)}
+          {baseName(folder)}
         </span>
       )}
     </>

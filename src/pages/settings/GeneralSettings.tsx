@@ -37,7 +37,11 @@ function TextSizeSelect({ labelledBy }: { readonly labelledBy: string }) {
     <Select
       aria-labelledby={labelledBy}
       value={names.find((name) => textSizes[name] >= appearance.uiSize) ?? 'largest'}
-      onValueChange={(name) => appearancePreference.set({ ...appearance, uiSize: textSizes[name] })}
+      onValueChange={(name) => {
+        const uiSize = textSizes[name]
+        // Monospaced letters look larger than others of their size.
+        appearancePreference.set({ ...appearance, uiSize, codeSize: uiSize - 1 })
+      }}
       options={names.map((value) => ({ value, label: t(`settings.general.textSizes.${value}`) }))}
     />
   )

@@ -26,6 +26,7 @@ import { useShortcutRecorder } from './useShortcutRecorder'
 const names: Readonly<Partial<Record<AppShortcutId, TextKey>>> = {
   'new-maker': 'settings.shortcuts.names.newSession',
   'open-settings': 'settings.shortcuts.names.openSettings',
+  'search-conversations': 'sessionList.search',
   'toggle-sidebar': 'settings.shortcuts.names.toggleSidebar',
   'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar',
 }

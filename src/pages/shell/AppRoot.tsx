@@ -28,7 +28,9 @@ export function AppRoot() {
   useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as MenuCommands)[command]?.()), [commands])
   useHostNotices(commands['open-about'])
   const isDebugLogOn = useStore(debugLog)
-  useEffect(() => void hostBridge.ccSetDebugNet(isDebugLogOn), [isDebugLogOn])
+  useEffect(() => {
+    hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
+  }, [isDebugLogOn])
 
   return (
     <>

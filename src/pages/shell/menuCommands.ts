@@ -10,7 +10,8 @@ export type MenuCommands = Readonly<Partial<Record<MenuAction, () => void>>>
 export function useMenuCommands() {
   const navigate = useNavigate()
   return useMemo(() => {
-    const startSession = () => void navigate('/cc-agent/new')
+    // The next letter is already meant for the new session.
+    const startSession = () => void navigate('/cc-agent/new', { flushSync: true })
     return {
       'new-maker': startSession,
       'new-maker-shortcut': startSession,

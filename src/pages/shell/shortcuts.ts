@@ -11,7 +11,7 @@ import { useEffect, useRef } from 'react'
 import { hostBridge } from '../host'
 import { Store } from '../stores/Store'
 
-export interface AppShortcutState {
+interface AppShortcutState {
   readonly platform: ShortcutPlatform
   readonly overrides: AppShortcutOverrides
   readonly effective: EffectiveAppShortcuts
@@ -45,7 +45,7 @@ export function setShortcutRecording(on: boolean): void {
 }
 
 /** Views that take all keys for themselves, such as a dialog, hold the shortcuts back. */
-export const shortcutBlock = {
+const shortcutBlock = {
   isInForce: () => document.querySelector('[data-blocks-shortcuts]') !== null,
 }
 

@@ -16,9 +16,10 @@ export function useHostNotices(openStorageSettings: () => void): void {
     // Once, and in one window.
     if (resolveWindowEntry(window.location.href).windowKind !== 'main') return
     const { getStatus, onChanged } = hostBridge.localDb.databaseSizeWarning
+    let isJudged = false
     const judge = ({ databaseBytes, thresholdGiB, disabled }: DatabaseSizeWarningStatus) => {
-      if (databaseBytes === null) return
-      stop()
+      if (isJudged || databaseBytes === null) return
+      isJudged = true
       if (disabled || databaseBytes <= thresholdGiB * GIGABYTE) return
       notices.warning(translate('hostNotices.databaseLarge', { size: sizeLabel(databaseBytes) }), {
         label: translate('sidebar.settings'),

@@ -7,7 +7,7 @@ export interface ComposerDocument {
   readonly content: readonly ComposerBlock[]
 }
 
-export type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string }
+type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string }
 
 export interface ComposerAttachment {
   readonly id: string

@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { ownerPreference } from './ownerPreference'
 
 /** What the user last chose for the models of one provider, or of all ("*"), under one agent. */
-export interface ModelPrefsSlot {
+interface ModelPrefsSlot {
   readonly lastModel: string
   readonly effortByModel: Readonly<Record<string, string>>
   readonly fastByModel: Readonly<Record<string, boolean>>
@@ -16,10 +16,10 @@ type ValueField = 'effortByModel' | 'fastByModel' | 'thinkingByModel'
 
 const emptySlot: ModelPrefsSlot = { lastModel: '', effortByModel: {}, fastByModel: {}, thinkingByModel: {} }
 
-export const modelSlotKey = (agent: AgentKind, providerId: string | null) => `${agent}:${providerId ?? '*'}`
+const modelSlotKey = (agent: AgentKind, providerId: string | null) => `${agent}:${providerId ?? '*'}`
 
 /** The changed slot alone. */
-export function withModelPrefsSlotValue<Field extends ValueField>(
+function withModelPrefsSlotValue<Field extends ValueField>(
   memory: ProviderModelMemory,
   slotKey: string,
   field: Field,
@@ -47,7 +47,7 @@ export function rememberedFor(
   return { ...(effort === undefined ? {} : { effort }), ...(fast === undefined ? {} : { fast }) }
 }
 
-export function normalizeProviderModelMemory(stored: unknown): ProviderModelMemory {
+function normalizeProviderModelMemory(stored: unknown): ProviderModelMemory {
   const slots = entriesOf(stored).flatMap(([key, value]) => {
     const { lastModel, effortByModel, fastByModel, thinkingByModel } = (value ?? {}) as Record<string, unknown>
     const slot: ModelPrefsSlot = {

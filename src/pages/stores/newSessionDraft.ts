@@ -34,7 +34,7 @@ export interface NewMakerDraft {
   readonly modelChosenByVendor: Readonly<Partial<Record<StoredAgentKind, boolean>>>
 }
 
-export const DEFAULT_PERMISSION_MODE = 'ask'
+const DEFAULT_PERMISSION_MODE = 'ask'
 
 const nothingChosen: VendorSelection = {
   model: '',

@@ -10,7 +10,7 @@ import { Store } from './Store'
 import { useStore } from './useStore'
 
 /** Everything that the pickers know of providers and their models. */
-export interface CatalogSnapshot extends DataOwnerPushStamp {
+interface CatalogSnapshot extends DataOwnerPushStamp {
   readonly providers: readonly ProviderView[]
 }
 

@@ -1,10 +1,13 @@
 import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useText } from '../texts'
 import styles from './Dialog.module.css'
 import { IconButton } from './IconButton'
-import type { DialogExit } from './useDialogExit'
+import { type DialogExit, keepFocus } from './useDialogExit'
+
+/** The second click of a double click would close what the first has opened. */
+const DOUBLE_CLICK_MS = 500
 
 export interface DialogProps {
   readonly exit: DialogExit
@@ -21,16 +24,20 @@ export interface DialogProps {
 /** A dialog that is mounted to be shown; its owner unmounts it when it has closed. */
 export function Dialog({ exit, title, description, children, actions, width = 440, onDismissed }: DialogProps) {
   const t = useText()
+  const [openedAt] = useState(() => performance.now())
   return (
     <Radix.Root open={exit.open} onOpenChange={(open) => !open && exit.close(onDismissed)}>
       <Radix.Portal>
-        <Radix.Overlay className={styles.overlay}>
+        <Radix.Overlay className={styles.overlay} onMouseDown={keepFocus}>
           <Radix.Content
             data-blocks-shortcuts
             className={styles.dialog}
             style={{ width }}
             onOpenAutoFocus={exit.onOpenAutoFocus}
             onCloseAutoFocus={exit.onCloseAutoFocus}
+            onPointerDownOutside={(event) => {
+              if (event.detail.originalEvent.timeStamp - openedAt < DOUBLE_CLICK_MS) event.preventDefault()
+            }}
             {...(description ? {} : { 'aria-describedby': undefined })}
           >
             <Radix.Title className={styles.title}>{title}</Radix.Title>

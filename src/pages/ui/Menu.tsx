@@ -1,10 +1,10 @@
 import { Check, ChevronRight } from 'lucide-react'
 import { ContextMenu as RadixContext, DropdownMenu as RadixDropdown } from 'radix-ui'
-import type { ReactElement, ReactNode } from 'react'
+import { type ReactElement, type ReactNode, useRef } from 'react'
 import { classNames } from './classNames'
 import styles from './popup.module.css'
 
-export interface MenuAction {
+interface MenuAction {
   readonly kind?: 'action'
   readonly label: string
   readonly icon?: ReactNode
@@ -41,6 +41,7 @@ export function Menu({
   align = 'start',
   side = 'bottom',
 }: MenuProps & { readonly align?: 'start' | 'end'; readonly side?: 'bottom' | 'top' | 'right' }) {
+  const { choose, onCloseAutoFocus } = useChoice()
   return (
     <RadixDropdown.Root>
       <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
@@ -52,8 +53,9 @@ export function Menu({
           collisionPadding={8}
           loop
           className={styles.popup}
+          onCloseAutoFocus={onCloseAutoFocus}
         >
-          <Entries parts={RadixDropdown} entries={entries} />
+          <Entries parts={RadixDropdown} entries={entries} choose={choose} />
         </RadixDropdown.Content>
       </RadixDropdown.Portal>
     </RadixDropdown.Root>
@@ -62,16 +64,31 @@ export function Menu({
 
 /** A menu that opens where its content is clicked with the other button, or with the menu key. */
 export function ContextMenu({ entries, children }: MenuProps) {
+  const { choose, onCloseAutoFocus } = useChoice()
   return (
     <RadixContext.Root>
       <RadixContext.Trigger asChild>{children}</RadixContext.Trigger>
       <RadixContext.Portal>
-        <RadixContext.Content collisionPadding={8} loop className={styles.popup}>
-          <Entries parts={RadixContext} entries={entries} />
+        <RadixContext.Content collisionPadding={8} loop className={styles.popup} onCloseAutoFocus={onCloseAutoFocus}>
+          <Entries parts={RadixContext} entries={entries} choose={choose} />
         </RadixContext.Content>
       </RadixContext.Portal>
     </RadixContext.Root>
   )
+}
+
+/** What was chosen happens once the menu has given the focus back, so that a dialog can return it to the same place. */
+function useChoice() {
+  const chosen = useRef<() => void>(undefined)
+  return {
+    choose: (act: () => void) => {
+      chosen.current = act
+    },
+    onCloseAutoFocus: () => {
+      if (chosen.current) queueMicrotask(chosen.current)
+      chosen.current = undefined
+    },
+  }
 }
 
 type MenuParts = Pick<
@@ -79,7 +96,13 @@ type MenuParts = Pick<
   'CheckboxItem' | 'Item' | 'Label' | 'Portal' | 'Separator' | 'Sub' | 'SubContent' | 'SubTrigger'
 >
 
-function Entries({ parts, entries }: { readonly parts: MenuParts; readonly entries: readonly MenuEntry[] }) {
+interface EntriesProps {
+  readonly parts: MenuParts
+  readonly entries: readonly MenuEntry[]
+  readonly choose: (act: () => void) => void
+}
+
+function Entries({ parts, entries, choose }: EntriesProps) {
   const hasIcons = entries.some((entry) => 'icon' in entry && entry.icon)
   return entries.map((entry, index) => {
     // Entries have no identity of their own, and a menu is built anew each time it opens.
@@ -92,20 +115,24 @@ function Entries({ parts, entries }: { readonly parts: MenuParts; readonly entri
         </parts.Label>
       )
     }
-    if (entry.kind === 'submenu') return <Submenu key={key} parts={parts} submenu={entry} hasIcons={hasIcons} />
-    return <Action key={key} parts={parts} action={entry} hasIcons={hasIcons} />
+    const part = { parts, choose, hasIcons }
+    if (entry.kind === 'submenu') return <Submenu key={key} {...part} submenu={entry} />
+    return <Action key={key} {...part} action={entry} />
   })
 }
 
-interface PartProps {
-  readonly parts: MenuParts
+interface PartProps extends Omit<EntriesProps, 'entries'> {
   /** Entries without an icon leave room for one when others have it. */
   readonly hasIcons: boolean
 }
 
-function Action({ parts, hasIcons, action }: PartProps & { readonly action: MenuAction }) {
+function Action({ parts, choose, hasIcons, action }: PartProps & { readonly action: MenuAction }) {
   const { label, icon, shortcut, checked, danger, disabled, onSelect } = action
-  const attributes = { disabled, onSelect, className: classNames(styles.item, danger && styles.danger) }
+  const attributes = {
+    disabled,
+    onSelect: () => choose(onSelect),
+    className: classNames(styles.item, danger && styles.danger),
+  }
   const content = (
     <>
       {hasIcons && <span className={styles.icon}>{icon}</span>}
@@ -128,6 +155,7 @@ function Action({ parts, hasIcons, action }: PartProps & { readonly action: Menu
 
 function Submenu({
   parts,
+  choose,
   hasIcons,
   submenu,
 }: PartProps & { readonly submenu: Extract<MenuEntry, { kind: 'submenu' }> }) {
@@ -142,7 +170,7 @@ function Submenu({
       </parts.SubTrigger>
       <parts.Portal>
         <parts.SubContent sideOffset={2} collisionPadding={8} loop className={styles.popup}>
-          <Entries parts={parts} entries={submenu.entries} />
+          <Entries parts={parts} entries={submenu.entries} choose={choose} />
         </parts.SubContent>
       </parts.Portal>
     </parts.Sub>

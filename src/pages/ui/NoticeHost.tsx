@@ -37,7 +37,7 @@ interface ToastItemProps {
 }
 
 /** One notice that fades in and, marked as exiting, out. */
-export function ToastItem({ item, toastId, children }: ToastItemProps) {
+function ToastItem({ item, toastId, children }: ToastItemProps) {
   const [entered, setEntered] = useState(false)
   useEffect(() => {
     const frame = requestAnimationFrame(() => setEntered(true))

@@ -5,9 +5,9 @@ import { useStore } from '../stores/useStore'
 import { useText } from '../texts'
 import { Button } from './Button'
 import styles from './Dialog.module.css'
-import { useDialogExit } from './useDialogExit'
+import { keepFocus, useDialogExit } from './useDialogExit'
 
-export interface Confirmation {
+interface Confirmation {
   readonly title: string
   readonly description?: ReactNode
   readonly confirmText: string
@@ -53,7 +53,7 @@ function ConfirmationDialog({ question }: { readonly question: Question }) {
   return (
     <AlertDialog.Root open={exit.open} onOpenChange={(open) => !open && exit.close(() => answer(false))}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay className={styles.overlay}>
+        <AlertDialog.Overlay className={styles.overlay} onMouseDown={keepFocus}>
           <AlertDialog.Content
             data-blocks-shortcuts
             className={styles.dialog}

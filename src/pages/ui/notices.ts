@@ -1,13 +1,13 @@
 import { Store } from '../stores/Store'
 
-export type NoticeTone = 'success' | 'warning' | 'error' | 'info' | 'loading'
+type NoticeTone = 'success' | 'warning' | 'error' | 'info' | 'loading'
 
-export interface NoticeAction {
+interface NoticeAction {
   readonly label: string
   readonly onSelect: () => void
 }
 
-export interface NoticeContent {
+interface NoticeContent {
   readonly tone: NoticeTone
   readonly text: string
   readonly action?: NoticeAction
@@ -19,7 +19,7 @@ export interface Notice extends NoticeContent {
 }
 
 /** A notice that is on screen. */
-export interface NoticeHandle {
+interface NoticeHandle {
   /** Changes the notice; a loading one becomes a finished one and leaves by itself. */
   update(content: NoticeContent): void
   dismiss(): void

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 
 export interface DialogExit {
   readonly open: boolean
@@ -6,6 +6,11 @@ export interface DialogExit {
   readonly close: (then?: () => void) => void
   readonly onOpenAutoFocus: () => void
   readonly onCloseAutoFocus: (event: Event) => void
+}
+
+/** For what lies around a dialog: a click there leaves the focus in the dialog. */
+export function keepFocus(event: MouseEvent): void {
+  if (event.target === event.currentTarget) event.preventDefault()
 }
 
 /** For a dialog that is mounted to be shown: opens at once, and gives the focus back to where it was. */

@@ -16,7 +16,7 @@ export interface Bus {
   close(): void
 }
 
-export interface BusCall {
+interface BusCall {
   readonly destination: string
   readonly path: string
   readonly interface: string
@@ -26,7 +26,7 @@ export interface BusCall {
   readonly timeoutMs?: number
 }
 
-export interface BusSignal {
+interface BusSignal {
   readonly path: string
   readonly interface: string
   readonly member: string
@@ -34,7 +34,7 @@ export interface BusSignal {
   readonly body?: readonly unknown[]
 }
 
-export interface SignalMatch {
+interface SignalMatch {
   readonly sender?: string
   readonly path?: string
   readonly interface: string
@@ -102,7 +102,7 @@ export async function connectBus(addresses: string, limitMs = 2000): Promise<Bus
 }
 
 /** The targets for `net.connect` of an address list such as "unix:path=/run/user/1000/bus;unix:abstract=/tmp/x". */
-export function parseBusAddresses(addresses: string): readonly net.NetConnectOpts[] {
+function parseBusAddresses(addresses: string): readonly net.NetConnectOpts[] {
   return addresses.split(';').flatMap((address): net.NetConnectOpts[] => {
     const colon = address.indexOf(':')
     const values = new Map<string, string>()

@@ -14,7 +14,7 @@ export interface FileRequest {
   readonly filters: NonNullable<FileDialog['filters']>
 }
 
-export interface FolderEntry {
+interface FolderEntry {
   readonly name: string
   readonly folder: boolean
 }
@@ -81,7 +81,7 @@ export function childPath(folder: string, name: string): string | null {
   return name && path.dirname(child) === path.normalize(folder) && path.basename(child) === name ? child : null
 }
 
-export async function isDirectory(file: string): Promise<boolean> {
+async function isDirectory(file: string): Promise<boolean> {
   return stat(file).then(
     (found) => found.isDirectory(),
     () => false,

@@ -12,7 +12,7 @@ import { createTray } from './tray'
 import type { DesktopDeps, DesktopServices } from './types'
 
 export { createTroubles } from './troubles'
-export type { DesktopDeps, DesktopServices, DialogPage } from './types'
+export type { DesktopDeps, DesktopServices } from './types'
 
 /** A desktop that is slow to tell its colours must not hold up the first window. */
 const APPEARANCE_LIMIT_MS = 400

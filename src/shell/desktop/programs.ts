@@ -12,7 +12,7 @@ export interface ProgramResult {
   readonly stillRunning: boolean
 }
 
-export interface ProgramOptions {
+interface ProgramOptions {
   readonly input?: string | Uint8Array
   /** False for programs that leave a process behind: it would hold our pipes open, or die of them later. */
   readonly readsOutput?: boolean

@@ -7,7 +7,7 @@ import type { DataOwnerPushStamp } from '../owner'
  */
 
 /** Who may call: the app's own windows, or the user's linked devices as well. */
-export type Callers = 'app' | 'app-or-device'
+type Callers = 'app' | 'app-or-device'
 
 /** Turns what came over the wire into the value a page may see, or undefined to drop it. */
 export type Parse<T> = (value: unknown) => T | undefined
@@ -79,7 +79,7 @@ export function isChannel(node: Channel | ChannelTree): node is Channel {
 }
 
 /** Data of an owner comes with the stamp of the session it belongs to. */
-export type PushListener<Payload> = (payload: Payload, ownerStamp?: DataOwnerPushStamp) => void
+type PushListener<Payload> = (payload: Payload, ownerStamp?: DataOwnerPushStamp) => void
 
 /** The bridge object that belongs to a tree of channels. */
 export type BridgeOf<T> = {

@@ -24,6 +24,8 @@ export interface ProviderView {
   readonly connected: boolean
   /** The user has switched it off. */
   readonly suspended: boolean
+  /** At the last request the provider didn't take its key or login. */
+  readonly loginRefused?: boolean
   readonly auth: ProviderAuth
   readonly access?: ProviderAccess
   /** Whose subscription it is, where the agent's own program tells it. */

@@ -4,7 +4,7 @@ import { DEEP_LINK_SCHEMES } from '../brandIdentity'
 // of the expected form names nothing.
 
 /** What follows the app's prefix and the kind, or null for any other link. */
-export function stripDeepLinkPrefix(href: string, kindPath: string): string | null {
+function stripDeepLinkPrefix(href: string, kindPath: string): string | null {
   const prefix = DEEP_LINK_SCHEMES.map((scheme) => `${scheme}://${kindPath}`).find((start) => href.startsWith(start))
   return prefix === undefined ? null : href.slice(prefix.length)
 }

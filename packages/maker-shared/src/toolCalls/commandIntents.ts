@@ -1,3 +1,4 @@
+import { baseName } from '../paths'
 import { hasOption, isVersionRequest, positionals } from './cliArguments'
 import { githubCliIntent } from './githubIntents'
 import { PACKAGE_MANAGERS, packageManagerIntent, toolBinaryIntent } from './packageManagerIntents'
@@ -12,7 +13,7 @@ import {
   sqliteIntent,
   swiftCompilerIntent,
 } from './programIntents'
-import { baseName, splitTopLevel, tokenize } from './shellWords'
+import { splitTopLevel, tokenize } from './shellWords'
 
 /** What a command does, when that is certain. */
 export interface CommandIntent {
@@ -22,7 +23,7 @@ export interface CommandIntent {
 }
 
 /** An action that the agent itself read out of its command. */
-export interface ParsedCommandAction {
+interface ParsedCommandAction {
   readonly type?: string
   readonly command?: string
   readonly path?: string
@@ -82,7 +83,7 @@ function combine(all: readonly CommandIntent[]): CommandIntent | undefined {
 }
 
 /** What one command does. A pipe into a program that only shortens its input changes nothing. */
-export function simpleCommandIntent(command: string): CommandIntent | undefined {
+function simpleCommandIntent(command: string): CommandIntent | undefined {
   const isOne = splitTopLevel(command, ['&&', '||', ';', '\n', '&'])?.length === 1
   if (!isOne || /`|\$\(|<\(/.test(command)) return undefined
   const stages = splitTopLevel(command, ['|'])
@@ -247,7 +248,7 @@ function withoutLeadingCd(command: string): string {
 const treeWrites = (args: readonly string[]) => args.some((one) => /^-.*[oR]/.test(one))
 
 /** Whether a command that says it only searches could do more. */
-export function searchCommandHasSideEffects(command: string): boolean {
+function searchCommandHasSideEffects(command: string): boolean {
   if (!command.trim()) return false
   const [program = '', ...args] = tokenize(command)?.map(({ text }) => text) ?? []
   switch (baseName(program)) {
@@ -270,7 +271,7 @@ export function searchCommandHasSideEffects(command: string): boolean {
   }
 }
 
-export function structuredActionsMatchSafeComposite(command: string, intents: readonly CommandIntent[]): boolean {
+function structuredActionsMatchSafeComposite(command: string, intents: readonly CommandIntent[]): boolean {
   if (!intents.length || command.includes('||')) return false
   if (!intents.every(({ action }) => ['read', 'list', 'search'].includes(action))) return false
   const action = commandIntentFromCompositeCommand(command)?.action ?? ''

@@ -59,7 +59,7 @@ export function githubCliIntent(args: readonly string[]): CommandIntent | undefi
 }
 
 /** Whether a call of GitHub's API reads or writes. */
-export function githubApiIntent(args: readonly string[]): CommandIntent {
+function githubApiIntent(args: readonly string[]): CommandIntent {
   const method = readCliOptionValue(args, '-X', '--method')?.toUpperCase()
   const hasInput = hasOption(args, '--input')
   const fields = collectGithubApiFields(args)
@@ -82,7 +82,7 @@ export function githubApiIntent(args: readonly string[]): CommandIntent {
   return { action: fields.length ? 'ghApiMutation' : 'ghApiQuery' }
 }
 
-export function collectGithubApiFields(args: readonly string[]): readonly string[] {
+function collectGithubApiFields(args: readonly string[]): readonly string[] {
   const fields: string[] = []
   for (let i = 0; i < args.length; i++) {
     const argument = args[i] ?? ''

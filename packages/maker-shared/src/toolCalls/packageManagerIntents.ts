@@ -1,7 +1,7 @@
+import { baseName } from '../paths'
 import { cliSubcommand, hasOption, isVersionRequest, positionals } from './cliArguments'
 import type { CommandIntent } from './commandIntents'
 import { nodeIntent } from './programIntents'
-import { baseName } from './shellWords'
 
 export const PACKAGE_MANAGERS = new Set(['npm', 'pnpm', 'yarn', 'bun'])
 

@@ -1,6 +1,6 @@
+import { baseName } from '../paths'
 import { hasOption, isVersionRequest, positionals } from './cliArguments'
 import type { CommandIntent } from './commandIntents'
-import { baseName } from './shellWords'
 
 // An option or word counts as harmless only when it can't write, delete or run another program.
 

@@ -1,3 +1,5 @@
+import { baseName } from '../paths'
+
 // Reads shell commands for display only: nothing here decides what may run.
 
 export interface ShellToken {
@@ -8,7 +10,7 @@ export interface ShellToken {
   readonly hasQuoted: boolean
 }
 
-export interface PosixToken {
+interface PosixToken {
   readonly text: string
   /** The index after the token. */
   readonly end: number
@@ -85,29 +87,8 @@ export function tokenize(text: string): readonly ShellToken[] | undefined {
   return tokens
 }
 
-/** One token as PowerShell reads it. */
-export function readShellToken(text: string, start: number): { text: string; end: number } | undefined {
-  let i = skipBlanks(text, start)
-  if (i >= text.length) return undefined
-  const quote = text.charAt(i)
-  if (quote !== '"' && quote !== "'") {
-    const end = text.slice(i).search(/\s/)
-    return end < 0 ? { text: text.slice(i), end: text.length } : { text: text.slice(i, i + end), end: i + end }
-  }
-  let value = ''
-  for (i++; i < text.length; i++) {
-    const character = text.charAt(i)
-    const next = text[i + 1]
-    const isEscaped = quote === "'" ? character === "'" && next === "'" : /[\\`]/.test(character) && next === '"'
-    if (isEscaped) value += text.charAt(++i)
-    else if (character === quote) return { text: value, end: i + 1 }
-    else value += character
-  }
-  return undefined
-}
-
 /** One token as a POSIX shell reads it. */
-export function readPosixShellToken(text: string, start: number): PosixToken | undefined {
+function readPosixShellToken(text: string, start: number): PosixToken | undefined {
   let i = skipBlanks(text, start)
   if (i >= text.length) return undefined
   let value = ''
@@ -155,12 +136,6 @@ export function displayCommandFromPosixShellWrapper(command: string): string | u
   if (!script?.text || command.slice(script.end).trim()) return undefined
   const isClear = script.quoted ? !script.hasUnquotedLiteral : /^[\w./:@%+=,-]+$/.test(script.text)
   return isClear ? script.text : undefined
-}
-
-/** The last part of a path with either kind of slash; the path itself when it has none. */
-export function baseName(path: string): string {
-  const trimmed = path.replace(/[\\/]+$/, '')
-  return trimmed.slice(Math.max(trimmed.lastIndexOf('/'), trimmed.lastIndexOf('\\')) + 1) || path
 }
 
 function skipBlanks(text: string, start: number): number {

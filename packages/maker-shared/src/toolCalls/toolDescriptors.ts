@@ -1,6 +1,7 @@
+import { baseName } from '../paths'
 import { isRecord, type JsonRecord, textOf } from '../records'
 import { type CommandIntent, commandIntent, readParsedCommandActions } from './commandIntents'
-import { baseName, displayCommandFromPosixShellWrapper } from './shellWords'
+import { displayCommandFromPosixShellWrapper } from './shellWords'
 import { parseToolName } from './toolNames'
 
 export interface FileChange {
@@ -12,7 +13,7 @@ export interface FileChange {
   readonly diff: string
 }
 
-export interface TextEdit {
+interface TextEdit {
   readonly oldText: string
   readonly newText: string
 }
@@ -64,7 +65,7 @@ export function isAgentTaskToolName(name: string): boolean {
   return AGENT_TOOLS.has(name) || (name.startsWith('collab:') && AGENT_TOOLS.has(name.slice('collab:'.length)))
 }
 
-export function isAgentPlanToolName(name: string): boolean {
+function isAgentPlanToolName(name: string): boolean {
   return PLAN_TOOLS.has(name)
 }
 
@@ -92,7 +93,7 @@ export function classifyToolDescriptor(toolName: string, input: JsonRecord): Too
 }
 
 /** A patch over several files; the general form when any of its entries is incomplete. */
-export function fileChangeDescriptor(toolName: string, input: JsonRecord): ToolDescriptor {
+function fileChangeDescriptor(toolName: string, input: JsonRecord): ToolDescriptor {
   const given = Array.isArray(input.changes) ? input.changes : []
   const changes = given.flatMap((change) => readFileChange(change) ?? [])
   if (!changes.length || changes.length !== given.length) return genericDescriptor(toolName, input)
@@ -119,7 +120,7 @@ function readFileChange(value: unknown): FileChange | undefined {
 }
 
 /** The pairs of a pi edit. */
-export function piEditPairs(input: JsonRecord): readonly TextEdit[] {
+function piEditPairs(input: JsonRecord): readonly TextEdit[] {
   const edits = Array.isArray(input.edits) ? input.edits.filter(isRecord) : []
   const pairs = edits
     .filter(({ oldText, newText }) => typeof oldText === 'string' || typeof newText === 'string')

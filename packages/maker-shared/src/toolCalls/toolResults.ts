@@ -19,7 +19,7 @@ export function parseCompactedToolResult(value: unknown): CompactedToolResult | 
 }
 
 /** Whether a result is a record that reports a failure. */
-export function isErrorRecord(text: string): boolean {
+function isErrorRecord(text: string): boolean {
   const record = parseJsonRecord(text)
   if (!record) return false
   if (record.ok === false || record.success === false) return true

@@ -1,6 +1,1 @@
-export {
-  type AnthropicChatOptions,
-  createAnthropicChatHandler,
-  createHandlerThroughResponses,
-  type ThroughResponsesOptions,
-} from './handler'
+export { createAnthropicChatHandler, createHandlerThroughResponses, type ThroughResponsesOptions } from './handler'

@@ -4,7 +4,7 @@ import { isContextOverflow } from '../shared/contextOverflow'
 import { isObject, isText, parseJson, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
 
-export const OWNER_BOUNDARY_PENDING_MESSAGE = 'The account is changing. Try again in a moment.'
+const OWNER_BOUNDARY_PENDING_MESSAGE = 'The account is changing. Try again in a moment.'
 
 export function writeOwnerBoundaryPending(res: ServerResponse, error: unknown): void {
   const type = 'owner_boundary_pending'
@@ -26,6 +26,7 @@ const TYPES_BY_STATUS: Readonly<Record<number, string>> = {
 const TYPES_BY_CODE: Readonly<Record<string, string>> = {
   context_length_exceeded: 'invalid_request_error',
   invalid_prompt: 'invalid_request_error',
+  invalid_request_error: 'invalid_request_error',
   rate_limit_exceeded: 'rate_limit_error',
   insufficient_quota: 'rate_limit_error',
   usage_limit_reached: 'rate_limit_error',

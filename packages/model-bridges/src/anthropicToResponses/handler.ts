@@ -160,7 +160,9 @@ async function answerWhole(events: AsyncIterable<JsonObject[]>, { res }: LocalHa
   const collector = createMessageCollector()
   for await (const some of events) some.forEach(collector.add)
   const { message, error } = collector.result()
-  sendJson(res, error ? 502 : 200, error ?? message)
+  const { type } = isObject(error?.error) ? error.error : {}
+  const refusedStatus = type === 'invalid_request_error' ? 400 : 502
+  sendJson(res, error ? refusedStatus : 200, error ?? message)
 }
 
 function logShapes(body: JsonObject, { reqId }: LocalHandlerContext, { logger }: MessagesHandlerOptions): void {

@@ -1,7 +1,3 @@
-export { OWNER_BOUNDARY_PENDING_MESSAGE, writeOwnerBoundaryPending } from './errors'
+export { writeOwnerBoundaryPending } from './errors'
 export { createMessagesHandler, createResponsesHandler } from './handler'
-export { parseRateLimitHeaders, type RateLimits } from './rateLimits'
-export { normalizeReasoningEffort } from './reasoningEffort'
-export { estimateTokens } from './tokenEstimate'
-export type { ProviderConfiguration, ResponsesHandlerOptions } from './types'
 export type { SendResponses } from './upstream'

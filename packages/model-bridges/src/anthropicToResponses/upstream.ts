@@ -2,7 +2,7 @@ import { readErrorText } from '../shared/bodies'
 import { type EventObjects, readEventObjects } from '../shared/streams'
 import type { FetchFunction, JsonObject } from '../types'
 
-export interface ResponsesCall {
+interface ResponsesCall {
   readonly headers: Readonly<Record<string, string>>
   readonly body: JsonObject
   readonly signal: AbortSignal

@@ -26,7 +26,7 @@ const toolSchema = (tool: JsonObject | undefined) =>
 
 const propertyKeys = (schema: JsonObject) => Object.keys(isObject(schema.properties) ? schema.properties : {}).sort()
 
-export function summarizeJsonText(text: string, tool?: JsonObject): JsonObject {
+function summarizeJsonText(text: string, tool?: JsonObject): JsonObject {
   const bytes = Buffer.byteLength(text)
   const head = { bytes, sha256: sha256(text) }
   if (!text.trim()) return { ...head, parsed: 'empty' }
@@ -41,7 +41,7 @@ export function summarizeJsonText(text: string, tool?: JsonObject): JsonObject {
   return { ...head, parsed: Array.isArray(value) ? 'array' : 'scalar' }
 }
 
-export function summarizeJsonObject(value: JsonObject, schema: JsonObject): JsonObject {
+function summarizeJsonObject(value: JsonObject, schema: JsonObject): JsonObject {
   const known = new Set(propertyKeys(schema))
   const keys = Object.keys(value).sort()
   const extra = keys.filter((key) => !known.has(key))

@@ -19,7 +19,7 @@ export interface CompatibilityProfile {
   readonly autoToolChoiceOnlyModels?: readonly string[]
 }
 
-export type EffortMap = Readonly<Record<string, string>>
+type EffortMap = Readonly<Record<string, string>>
 
 /** In an effort map: this effort is said by saying none. */
 export const REASONING_EFFORT_OMIT_SENTINEL = '(omit)'

@@ -17,13 +17,13 @@ export interface RecoveryRule {
   readonly unrecoverableCode?: (raw: Uint8Array) => string | undefined
 }
 
-export const INVALID_ENCRYPTED_CONTENT_RE =
+const INVALID_ENCRYPTED_CONTENT_RE =
   /invalid_encrypted_content|encrypted content.{0,80}(could not|cannot|can't|failed|not be (verified|decrypted))/is
-export const XAI_MODEL_INPUT_RE = /untagged enum ModelInput|unknown variant.{0,80}ModelInput/is
-export const UNSUPPORTED_REASONING_EFFORT_RE =
+const XAI_MODEL_INPUT_RE = /untagged enum ModelInput|unknown variant.{0,80}ModelInput/is
+const UNSUPPORTED_REASONING_EFFORT_RE =
   /(output_config|\beffort\b).{0,80}(not supported|unsupported|not permitted|extra inputs)|not support.{0,40}\beffort\b/is
-export const REASONING_EFFORT_ERROR_RE = /reasoning.{0,20}effort/is
-export const UNEXPECTED_MESSAGE_ROLE_RE = /(unexpected|unknown|invalid|unsupported) (message )?role/i
+const REASONING_EFFORT_ERROR_RE = /reasoning.{0,20}effort/is
+const UNEXPECTED_MESSAGE_ROLE_RE = /(unexpected|unknown|invalid|unsupported) (message )?role/i
 
 export const createVllmResponsesCompatibilityRule = (): RecoveryRule => ({
   id: 'vllm_responses_compat',
@@ -48,7 +48,7 @@ export const createXaiModelInputRecoveryRule = (supportsReasoning: (model: strin
   strip: (raw) => sanitizeXaiModelInputFromBody(raw, supportsReasoning),
 })
 
-export const sanitizeXaiModelInputFromBody = (raw: Uint8Array, supportsReasoning: (model: string) => boolean) =>
+const sanitizeXaiModelInputFromBody = (raw: Uint8Array, supportsReasoning: (model: string) => boolean) =>
   editRawBody(raw, (body) => sanitizeXaiModelInputBody(body, supportsReasoning))
 
 const IMAGES_REFUSED = /\bimages?( input)?s? .{0,40}not supported|not support .{0,40}\bimages?\b/i

@@ -1,15 +1,9 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import os from 'node:os'
-import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { silentLogger } from '../shared/bridge.testing'
+import { expect, test } from 'vitest'
 import type { JsonObject } from '../types'
 import { type ImageCodec, loadImageCodec } from './codec'
 import { collectAnthropicImages, collectImageRefs, collectResponsesImages, lastResponsesUserText } from './find'
 import { normalizeAtTier, TERMINAL_TIER } from './normalize'
-import { createReadImageHook } from './readImageHook'
 import { createImageNormalizationTransform } from './requestTransform'
-import { createImageResizer } from './resizer'
 import { imageDimensions } from './sizes'
 
 const hex = (text: string) => Buffer.from(text.replace(/\s/g, ''), 'hex')
@@ -110,33 +104,6 @@ test('requests: only what would be refused changes, once for each image, its cac
   expect(await run({ messages: [{ role: 'user', content: [block(smallPng)] }] })).toBeUndefined()
   // A type that lies makes the service refuse the whole request.
   expect(await run({ messages: [{ role: 'user', content: [block(smallPng, 'image/jpeg')] }] })).toBeDefined()
-})
-
-let folder: string
-beforeAll(async () => {
-  folder = await mkdtemp(path.join(os.tmpdir(), 'marnu-images-'))
-})
-afterAll(() => rm(folder, { recursive: true, force: true }))
-
-test('the Read tool opens a smaller copy of a large image, and everything else as it is', async () => {
-  const files = { wide: path.join(folder, 'wide.png'), small: path.join(folder, 'small.png') }
-  await writeFile(files.wide, Buffer.from(widePng, 'base64'))
-  await writeFile(files.small, Buffer.from(smallPng, 'base64'))
-  const loadCodec = async () => codecGiving(5)
-  const hook = createReadImageHook(silentLogger, createImageResizer({ folder: path.join(folder, 'copies'), loadCodec }))
-  const read = (file_path: string, tool_name = 'Read') => hook({ tool_name, tool_input: { file_path, limit: 1 } })
-  const answer = await read(files.wide)
-  const input = (answer.hookSpecificOutput as JsonObject).updatedInput as JsonObject
-  expect(input).toMatchObject({ limit: 1, file_path: expect.stringMatching(/copies.*\.jpg$/) })
-  expect(await readFile(String(input.file_path))).toHaveLength(5)
-  expect(await read(files.wide)).toEqual(answer)
-  const unchanged = [
-    read(files.small),
-    read(path.join(folder, 'missing.png')),
-    read('a.txt'),
-    read(files.wide, 'Write'),
-  ]
-  expect(await Promise.all(unchanged)).toEqual(Array(4).fill({ continue: true }))
 })
 
 const library = await loadImageCodec()

@@ -1,6 +1,4 @@
 export { loadImageCodec } from './codec'
 export { findImages, IMAGE_OMITTED, withImagesInWords } from './inWords'
-export { createReadImageHook } from './readImageHook'
 export { createImageNormalizationTransform } from './requestTransform'
-export { createImageResizer } from './resizer'
 export { describeImage, type VisionBackend } from './vision/backend'

@@ -33,7 +33,7 @@ export function imageDimensions(data: Buffer): ImageSize | undefined {
   }
 }
 
-export function jpegDimensions(data: Buffer): ImageSize | undefined {
+function jpegDimensions(data: Buffer): ImageSize | undefined {
   if (data.length < 2 || data.readUInt16BE(0) !== 0xffd8) return undefined
   let at = 2
   while (at + 4 <= data.length) {
@@ -53,7 +53,7 @@ export function jpegDimensions(data: Buffer): ImageSize | undefined {
   return undefined
 }
 
-export function webpDimensions(data: Buffer): ImageSize | undefined {
+function webpDimensions(data: Buffer): ImageSize | undefined {
   if (data.length < 30 || data.toString('latin1', 0, 4) !== 'RIFF' || data.toString('latin1', 8, 12) !== 'WEBP') {
     return undefined
   }

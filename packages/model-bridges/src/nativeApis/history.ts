@@ -1,10 +1,10 @@
 import { isObject, isText, objectsOf, parseJson } from '../shared/json'
 import type { JsonObject } from '../types'
 
-export const HISTORY_PREFIX = 'marnu-native-history:'
+const HISTORY_PREFIX = 'marnu-native-history:'
 const MAX_HISTORY_ITEM_CHARS = 4 * 1024 * 1024
 
-export type NativeBlock =
+type NativeBlock =
   | { readonly type: 'text'; readonly text: string; readonly textSignature?: string }
   | { readonly type: 'thinking'; readonly thinking: string; readonly thinkingSignature?: string }
   | {

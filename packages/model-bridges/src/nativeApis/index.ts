@@ -1,3 +1,3 @@
 export { hasNativeAdapter } from './adapters'
-export { createAnthropicNativeHandler, createResponsesNativeHandler, type NativeApiOptions } from './handler'
-export { type AdapterRecord, type InvocationModelRecord, invocationModelRecord } from './modelRecord'
+export { createAnthropicNativeHandler, createResponsesNativeHandler } from './handler'
+export { invocationModelRecord } from './modelRecord'

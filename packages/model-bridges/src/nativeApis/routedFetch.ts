@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { readErrorText } from '../shared/bodies'
 import type { FetchFunction } from '../types'
 
-export const NATIVE_ADAPTER_ERROR_BODY_LIMIT = 64 * 1024
+const NATIVE_ADAPTER_ERROR_BODY_LIMIT = 64 * 1024
 
 type WebFetch = typeof globalThis.fetch
 

@@ -1,6 +1,6 @@
 import { isObject } from '../shared/json'
 
-export const NATIVE_BRIDGE_SESSION_HEADER = 'session-id'
+const NATIVE_BRIDGE_SESSION_HEADER = 'session-id'
 
 /** The agent's session, by which some APIs find their prompt cache again. */
 export function nativeBridgeSessionId({ headers }: { readonly headers?: unknown }): string | undefined {

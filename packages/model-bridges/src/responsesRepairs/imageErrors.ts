@@ -20,7 +20,7 @@ export function isUnsupportedResponsesImageErrorPayload(text: string): boolean {
   return value === undefined ? IMAGE_FEATURE.test(bare) : isUnsupportedResponsesImageErrorObject(value)
 }
 
-export function isUnsupportedResponsesImageErrorObject(value: unknown): boolean {
+function isUnsupportedResponsesImageErrorObject(value: unknown): boolean {
   const error = isObject(value) ? value.error : undefined
   return (
     isObject(error) &&

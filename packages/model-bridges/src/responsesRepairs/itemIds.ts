@@ -7,7 +7,7 @@ import { repairResponseSnapshot, statusOfEvent } from './snapshots'
 
 type ItemKind = 'message' | 'reasoning'
 
-export const REPAIRABLE_PREFIXES: Readonly<Record<ItemKind, string>> = { message: 'msg_', reasoning: 'rs_' }
+const REPAIRABLE_PREFIXES: Readonly<Record<ItemKind, string>> = { message: 'msg_', reasoning: 'rs_' }
 
 /** The events that name their item by its id. */
 const ITEM_ID_EVENT_TYPES: Readonly<Record<string, ItemKind>> = {
@@ -36,7 +36,7 @@ export interface ItemIdRepairOptions {
   readonly reasoningPlaceholders?: Iterable<string>
 }
 
-export interface RepairState {
+interface RepairState {
   readonly repairMissingTerminalIds: boolean
   readonly repairInvalidIds: boolean
   readonly placeholders: Readonly<Record<ItemKind, ReadonlySet<string>>>
@@ -47,7 +47,7 @@ export interface RepairState {
   retainedBytes: number
 }
 
-export function createRepairState(options: ItemIdRepairOptions, budget?: MemoryBudget): RepairState {
+function createRepairState(options: ItemIdRepairOptions, budget?: MemoryBudget): RepairState {
   const message = new Set(options.messagePlaceholders)
   const reasoning = new Set(options.reasoningPlaceholders)
   const state: RepairState = {
@@ -85,7 +85,7 @@ export function createItemIdRewrite(options: ItemIdRepairOptions, budget?: Memor
   })
 }
 
-export function repairEventPayload(text: string, state: RepairState): string {
+function repairEventPayload(text: string, state: RepairState): string {
   const event = parseEvent(text)
   if (!event) return text
   const repaired = repairEvent(event, state)

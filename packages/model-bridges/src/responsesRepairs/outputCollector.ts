@@ -1,8 +1,8 @@
 import { isObject } from '../shared/json'
 import type { JsonObject, MemoryBudget } from '../types'
 
-export const MAX_COMPLETED_OUTPUT_ITEMS = 512
-export const MAX_COMPLETED_OUTPUT_ITEM_SOURCE_BYTES = 8 * 1024 * 1024
+const MAX_COMPLETED_OUTPUT_ITEMS = 512
+const MAX_COMPLETED_OUTPUT_ITEM_SOURCE_BYTES = 8 * 1024 * 1024
 
 /**
  * Keeps the finished items of a stream for its closing event. Once one had to go the list would be wrong without saying so,

@@ -15,7 +15,7 @@ interface CanonicalOnlyField {
 }
 
 /** Fields of tools that OpenAI's own service knows and others refuse. */
-export const CANONICAL_ONLY_TOOL_FIELDS: readonly CanonicalOnlyField[] = [
+const CANONICAL_ONLY_TOOL_FIELDS: readonly CanonicalOnlyField[] = [
   { field: 'external_web_access', types: new Set(['web_search', 'web_search_preview']) },
   { field: 'search_content_types', types: new Set(['web_search', 'web_search_preview']) },
   { field: 'output_schema', types: new Set(['function']) },

@@ -3,7 +3,7 @@ import { toolHolders, toolsOf } from '../shared/toolHolders'
 import type { EventRepair } from '../sse/blocks'
 import type { JsonObject } from '../types'
 
-export interface ScrubAuthorization {
+interface ScrubAuthorization {
   readonly customToolCallNames: ReadonlySet<string>
   readonly functionCallNames: ReadonlySet<string>
 }
@@ -12,7 +12,7 @@ export interface ScrubAuthorization {
  * Some upstreams call a tool without namespace as "name" in the namespace "name", which the agent doesn't know. The names
  * for which that is certainly wrong: a namespace that really holds a tool of its own name is left alone.
  */
-export function collectSelfNamedNamespaceScrubAuthorization(
+function collectSelfNamedNamespaceScrubAuthorization(
   body: JsonObject,
   allowedCustomNames: ReadonlySet<string>,
   allowedFunctionNames: ReadonlySet<string>,

@@ -48,7 +48,7 @@ export function repairResponseSnapshot(snapshot: JsonObject, request: JsonObject
   return withField(repaired, 'status', status)
 }
 
-export function repairOutputItem(item: JsonObject, status: unknown): JsonObject {
+function repairOutputItem(item: JsonObject, status: unknown): JsonObject {
   let repaired = item
   if (item.type === 'reasoning') {
     repaired = withList(withArray(item, 'summary'), 'summary', (part) => withText(part, 'summary_text'))
@@ -66,7 +66,7 @@ export function repairOutputPart(part: JsonObject): JsonObject {
 const withText = (part: JsonObject, type: string) =>
   part.type === type && typeof part.text !== 'string' ? { ...part, text: '' } : part
 
-export const withArray = (object: JsonObject, field: string): JsonObject =>
+const withArray = (object: JsonObject, field: string): JsonObject =>
   Array.isArray(object[field]) ? object : { ...object, [field]: [] }
 
 const isFilled = (value: unknown): value is string => isText(value) && value.trim() !== ''

@@ -2,7 +2,7 @@ import { isObject } from '../shared/json'
 import type { JsonObject } from '../types'
 
 /** The Messages API refuses a request with more. */
-export const MAX_CACHE_BREAKPOINTS = 4
+const MAX_CACHE_BREAKPOINTS = 4
 
 const BREAKPOINT = { cache_control: { type: 'ephemeral' } }
 

@@ -1,1 +1,1 @@
-export { createResponsesAnthropicHandler, joinAnthropicMessagesUrl, type ResponsesAnthropicOptions } from './handler'
+export { createResponsesAnthropicHandler } from './handler'

@@ -7,7 +7,7 @@ export interface AnthropicMessage {
   readonly content: readonly JsonObject[]
 }
 
-export const CONTINUE_TEXT = 'Continue.'
+const CONTINUE_TEXT = 'Continue.'
 
 const continueMessage: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: CONTINUE_TEXT }] }
 

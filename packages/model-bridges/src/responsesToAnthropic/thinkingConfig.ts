@@ -31,7 +31,7 @@ function claudeVersion(model: string): number {
   return major ? Number(major) + Number(minor) / 100 : 0
 }
 
-export const thinksAdaptively = (model: string): boolean => claudeVersion(model) >= 4.06
+const thinksAdaptively = (model: string): boolean => claudeVersion(model) >= 4.06
 
 /** Since this version Claude refuses "temperature" and "top_p". */
 export const takesSampling = (model: string): boolean => claudeVersion(model) < 4.07

@@ -221,6 +221,8 @@ test.each([
   [{ message: 'slow down', code: 429 }, 429, 'rate_limit_exceeded'],
   [{ message: "This model's maximum context length is 8192 tokens" }, 502, 'context_length_exceeded'],
   [{}, 502, 'server_error'],
+  // Trying again would change nothing.
+  [{ message: 'not in your region', code: 403 }, 403, 'invalid_prompt'],
 ])('an error inside a 200 answer: %j', async (error, status, code) => {
   const failures: unknown[] = []
   const frames = [delta({ content: 'Hi' }), { error }, stop]

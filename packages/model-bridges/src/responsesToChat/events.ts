@@ -6,7 +6,7 @@ import type { JsonObject, UpstreamResponse } from '../types'
 import { failureOf, type UpstreamFailure } from './failures'
 import type { ChatSseTranslator } from './translator'
 
-export const MAX_RESPONSE_BODY_BYTES = 64 * 1024 * 1024
+const MAX_RESPONSE_BODY_BYTES = 64 * 1024 * 1024
 
 export interface EventContext {
   readonly translator: ChatSseTranslator

@@ -10,12 +10,13 @@ export interface UpstreamFailure {
 }
 
 /** The agent looks at the code to know whether to make room, to wait or to try again. */
-export function failureCode({ code, type, message }: { code?: unknown; type?: unknown; message?: unknown }): string {
+export function failureCode({ status, code, type, message }: Readonly<Record<string, unknown>>): string {
   const text = [code, type, message].filter(isText).join(' ')
   if (isContextOverflow(text)) return 'context_length_exceeded'
   if (/insufficient_quota/.test(text)) return 'insufficient_quota'
   if (code === 429 || /rate_limit/.test(text)) return 'rate_limit_exceeded'
-  return 'server_error'
+  const isFinal = [status, code].some((one) => [400, 401, 402, 403, 404, 422].includes(Number(one)))
+  return isFinal || type === 'invalid_request_error' ? 'invalid_prompt' : 'server_error'
 }
 
 /** The error that a frame, or a whole answer, carries; nothing when it carries none. */

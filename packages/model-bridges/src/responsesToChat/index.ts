@@ -1,5 +1,3 @@
-export { answerWithChat, type ResponsesChatOptions, type ResponsesRequest } from './answer'
+export { answerWithChat, type ResponsesChatOptions } from './answer'
 export type { ChatCapabilities } from './capabilities'
-export type { UpstreamFailure } from './failures'
 export { type AnswerResponses, asHandler, createResponsesChatHandler } from './handler'
-export { withOpenCodeGoSessionHeader } from './sessionHeader'

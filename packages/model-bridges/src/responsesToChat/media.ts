@@ -12,7 +12,7 @@ const MEDIA_TYPES = new Set(['input_image', 'input_file', 'file', 'input_audio']
 export const isMedia = (part: unknown): part is JsonObject =>
   isObject(part) && isText(part.type) && MEDIA_TYPES.has(part.type)
 
-export function imagePart(part: JsonObject): JsonObject | undefined {
+function imagePart(part: JsonObject): JsonObject | undefined {
   if (isText(part.file_id)) throw new UnsupportedResponsesFeatureError('input_image.file_id')
   const image = isObject(part.image_url) ? part.image_url : { url: part.image_url }
   if (!isText(image.url)) return undefined
@@ -20,7 +20,7 @@ export function imagePart(part: JsonObject): JsonObject | undefined {
   return { type: 'image_url', image_url: { url: image.url, ...(detail ? { detail } : {}) } }
 }
 
-export function filePart(part: JsonObject): JsonObject | undefined {
+function filePart(part: JsonObject): JsonObject | undefined {
   const source = isObject(part.file) ? part.file : part
   if (isText(source.file_id)) throw new UnsupportedResponsesFeatureError('input_file.file_id')
   const fields = ['file_data', 'file_url', 'filename'].filter((name) => typeof source[name] === 'string')

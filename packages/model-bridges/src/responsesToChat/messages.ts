@@ -10,7 +10,7 @@ import type { JsonObject } from '../types'
 import type { ChatCapabilities } from './capabilities'
 import { isMedia, mediaPart, replaceToolMedia, TOOL_RESULT_MEDIA_OMITTED_MARKER } from './media'
 
-export const TOOL_CALL_REASONING_PLACEHOLDER = '(reasoning omitted)'
+const TOOL_CALL_REASONING_PLACEHOLDER = '(reasoning omitted)'
 /** The value that the Gemini API documents for calls that carry no signature of its own. */
 export const GOOGLE_THOUGHT_SIGNATURE_PLACEHOLDER = 'skip_thought_signature_validator'
 
@@ -179,7 +179,7 @@ class History {
 }
 
 /** Some services refuse a history with calls that lack what their own answers always have. */
-export function ensureToolCallCompatibility(message: JsonObject, capabilities: ChatCapabilities): JsonObject {
+function ensureToolCallCompatibility(message: JsonObject, capabilities: ChatCapabilities): JsonObject {
   const calls = objectsOf(message.tool_calls)
   const [first, ...others] = calls
   if (!first) return message

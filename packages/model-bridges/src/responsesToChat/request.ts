@@ -77,7 +77,7 @@ function responseFormat(text: unknown): JsonObject | undefined {
 
 const OFF = ['none', 'off', 'disabled']
 
-export function applyReasoning(body: JsonObject, request: JsonObject, capabilities: ChatCapabilities): void {
+function applyReasoning(body: JsonObject, request: JsonObject, capabilities: ChatCapabilities): void {
   const requested = isObject(request.reasoning) ? request.reasoning.effort : undefined
   const { reasoningField, reasoningEffortMap = {} } = capabilities
   if (typeof requested !== 'string' || !reasoningField || reasoningField === 'none') return

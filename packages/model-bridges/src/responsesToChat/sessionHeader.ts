@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { isText } from '../shared/json'
 
 /** The service keeps one conversation on one machine by it, which keeps its prompt cache warm. */
-export const CONVERSATION_SESSION_HEADER = 'x-opencode-session'
+const CONVERSATION_SESSION_HEADER = 'x-opencode-session'
 const PROVIDER = 'opencode-go'
 
 export interface SessionHeaderContext {

@@ -48,7 +48,7 @@ export function explicitlySelectsDroppedWebSearch(choice: unknown, tools: unknow
   return named?.name === 'web_search' && !hasRetainedTool(tools, String(choice.type), named.name, named.namespace)
 }
 
-export function hasRetainedTool(tools: unknown, type: string, name: string, namespace?: string): boolean {
+function hasRetainedTool(tools: unknown, type: string, name: string, namespace?: string): boolean {
   const list = Array.isArray(tools) ? tools : []
   const isTool = (tool: unknown) => isObject(tool) && tool.type === type && tool.name === name
   if (namespace === undefined) return list.some((tool) => isTool(tool) || (type === 'custom' && tool === name))

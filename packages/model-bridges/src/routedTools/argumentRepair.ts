@@ -21,7 +21,7 @@ export function createArgumentRepair(body: JsonObject): EventRepair {
   }
 }
 
-export function repairItem(item: JsonObject, tools: readonly DeclaredTool[], allowsMissingStatus: boolean): JsonObject {
+function repairItem(item: JsonObject, tools: readonly DeclaredTool[], allowsMissingStatus: boolean): JsonObject {
   const { type, status, name, namespace, arguments: text } = item
   const isDone = status === 'completed' || (status === undefined && allowsMissingStatus)
   if (type !== 'function_call' || !isDone || !isText(name) || typeof text !== 'string' || namespace === '') return item
@@ -38,7 +38,7 @@ export function repairItem(item: JsonObject, tools: readonly DeclaredTool[], all
 
 const hasWrittenFraction = (json: string) => /\d(\.0+(?!\d)|e)/i.test(json.replace(/"(?:[^"\\]|\\.)*"/g, '""'))
 
-export const sameSchemaValue = (first: unknown, second: unknown): boolean => isDeepStrictEqual(first, second)
+const sameSchemaValue = (first: unknown, second: unknown): boolean => isDeepStrictEqual(first, second)
 
 function hasExactNumbers(value: unknown): boolean {
   if (typeof value === 'number')

@@ -30,7 +30,7 @@ export function rewriteRoutedCustomToolsForUpstream(body: JsonObject, route: Cus
   return { body: withField(withInput, 'tool_choice', convertChoice(body.tool_choice, names)), names, repairNames }
 }
 
-export function collectRoutedCustomToolWireNames(
+function collectRoutedCustomToolWireNames(
   body: JsonObject,
   { supportsCustomTools: supports }: CustomToolRoute,
   passThrough: boolean,
@@ -65,7 +65,7 @@ export function toolChoiceAllowsRoutedCustomTool(
 }
 
 /** The ids of the history's calls to these tools, whose outputs change with them. */
-export function collectConvertedCallIds(input: unknown, names: ReadonlySet<string>): ReadonlySet<unknown> {
+function collectConvertedCallIds(input: unknown, names: ReadonlySet<string>): ReadonlySet<unknown> {
   const ids = new Set<unknown>()
   const collect = (list: unknown): void => {
     for (const item of objectsOf(list)) {

@@ -13,7 +13,7 @@ import {
   toolWireName,
 } from './naming'
 
-export interface ToolAlias {
+interface ToolAlias {
   readonly kind: 'function' | 'custom'
   readonly namespace: string
   readonly name: string
@@ -81,7 +81,7 @@ function collectAliases(
 const flattenHolder = (holder: JsonObject, names: Names, emitted: Set<string>): JsonObject =>
   Array.isArray(holder.tools) ? { ...holder, tools: rewriteToolList(holder.tools, names, emitted) } : holder
 
-export function rewriteToolList(tools: readonly unknown[], names: Names, emitted: Set<string>): unknown[] {
+function rewriteToolList(tools: readonly unknown[], names: Names, emitted: Set<string>): unknown[] {
   const isNew = (name: unknown) => {
     if (!isText(name)) return true
     if (emitted.has(name)) return false
@@ -98,7 +98,7 @@ export function rewriteToolList(tools: readonly unknown[], names: Names, emitted
   })
 }
 
-export function rewriteToolChoice(choice: unknown, names: Names): unknown {
+function rewriteToolChoice(choice: unknown, names: Names): unknown {
   if (!isObject(choice)) return choice
   if (choice.type === 'allowed_tools') {
     if (!Array.isArray(choice.tools)) return choice
@@ -123,7 +123,7 @@ function rewriteNamedSelector(selector: JsonObject, names: Names, isChoice: bool
 }
 
 /** Only what the agent let the model call may come back as a call. */
-export function authorizedAliases(aliases: AliasMap, choice: unknown): AliasMap {
+function authorizedAliases(aliases: AliasMap, choice: unknown): AliasMap {
   if (choice === undefined || choice === null || choice === 'auto' || choice === 'required') return aliases
   if (!isObject(choice)) return new Map()
   const entries = choice.type === 'allowed_tools' ? (Array.isArray(choice.tools) ? choice.tools : []) : [choice]

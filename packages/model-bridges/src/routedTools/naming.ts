@@ -4,10 +4,10 @@ import { toolHolders, toolsOf } from '../shared/toolHolders'
 import type { JsonObject } from '../types'
 
 /** Its tools are the agent's plain ones and go by their bare names. */
-export const BUILTIN_FUNCTIONS_NAMESPACE = 'functions'
+const BUILTIN_FUNCTIONS_NAMESPACE = 'functions'
 
 /** The one tool of an agent in code mode. Its name is too common to stand for a tool of some other namespace. */
-export const CODE_MODE_EXEC_TOOL_NAME = 'exec'
+const CODE_MODE_EXEC_TOOL_NAME = 'exec'
 
 export interface DeclaredTool {
   readonly kind: string

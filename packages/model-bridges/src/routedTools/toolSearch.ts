@@ -38,7 +38,7 @@ export function routeToolSearch(body: JsonObject): { body: JsonObject; name?: st
   return { name, body: { ...withInput, tools, ...convertChoice(body.tool_choice, name) } }
 }
 
-export function collectToolDeclarationNames(body: JsonObject): ReadonlySet<string> {
+function collectToolDeclarationNames(body: JsonObject): ReadonlySet<string> {
   return new Set(
     declaredTools(body)
       .filter((tool) => tool.kind !== NAME)
@@ -68,7 +68,7 @@ function convertChoice(choice: unknown, name: string): JsonObject {
   return { tool_choice: choice.type === 'allowed_tools' ? withList(choice, 'tools', convert) : convert(choice) }
 }
 
-export function rewriteHistoryItem(item: JsonObject, name: string): JsonObject {
+function rewriteHistoryItem(item: JsonObject, name: string): JsonObject {
   if (item.type === 'tool_search_call') {
     const { execution: _, ...call } = item
     const args = isText(item.arguments) ? item.arguments : jsonText(item.arguments ?? {})

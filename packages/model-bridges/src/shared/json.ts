@@ -1,6 +1,8 @@
 import { isRecord } from '@marnu/maker-shared/records'
 import type { JsonObject } from '../types'
 
+export { parseJson } from '@marnu/maker-shared/records'
+
 /** Translators build objects piece by piece, so theirs can be written to. */
 export const isObject = isRecord as (value: unknown) => value is JsonObject
 
@@ -15,15 +17,6 @@ export const textOr = (value: unknown, fallback: string): string => (isText(valu
 
 export const numberOr = (value: unknown, fallback: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback
-
-/** Undefined for text that is not JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 /** The value as JSON, or in its plain form when it has none. */
 export function jsonText(value: unknown): string {

@@ -19,7 +19,7 @@ export interface ToolMapping {
 
 export const createToolMapping = (): ToolMapping => ({ byResponseName: new Map(), byWireName: new Map() })
 
-export function responseToolIdentity(kind: ToolKind, name: string, namespace = ''): string {
+function responseToolIdentity(kind: ToolKind, name: string, namespace = ''): string {
   return JSON.stringify([family(kind), namespace.trim(), name])
 }
 
@@ -35,7 +35,7 @@ export function addTool(mapping: ToolMapping, tool: Omit<ToolEntry, 'wireName'>)
   return entry
 }
 
-export function reserveWireToolName(
+function reserveWireToolName(
   wireName: string,
   tool: Omit<ToolEntry, 'wireName'>,
   byWireName: ReadonlyMap<string, ToolEntry>,

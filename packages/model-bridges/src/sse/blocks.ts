@@ -1,4 +1,4 @@
-import { isObject } from '../shared/json'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { JsonObject, SseBlockRewrite } from '../types'
 
 /** Feeds every block that one rewrite gives to the next. */
@@ -46,15 +46,7 @@ export function rewriteEvents(repairs: readonly EventRepair[], dispose?: () => v
   return Object.assign(rewrite, { concerns: hasObjects }, dispose && { dispose })
 }
 
-export function parseEvent(text: string): JsonObject | undefined {
-  if (!text.startsWith('{') && !/^\s*\{/.test(text)) return undefined
-  try {
-    const value: unknown = JSON.parse(text)
-    return isObject(value) ? value : undefined
-  } catch {
-    return undefined
-  }
-}
+export const parseEvent = parseJsonRecord as (text: string) => JsonObject | undefined
 
 const DATA_LINE = /^data(?:: ?(.*))?$/gm
 

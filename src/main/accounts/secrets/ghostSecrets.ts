@@ -4,8 +4,8 @@ import type { GhostSecrets, SecretIo } from '../types'
 import type { OwnerSecrets } from './ownerSecrets'
 import { isMissing, type SecretStorage } from './secretFiles'
 
-export const GHOST_SECRET_PREFIX = 'ghost_secret_'
-export const GHOST_SECRET_HINT_PREFIX = 'ghost_hint_'
+const GHOST_SECRET_PREFIX = 'ghost_secret_'
+const GHOST_SECRET_HINT_PREFIX = 'ghost_hint_'
 /** Written by earlier versions, never read. */
 const LEGACY_LOCAL_HINT_PREFIX = 'ghost_hint__local__'
 export const GHOST_PREFIXES = [GHOST_SECRET_PREFIX, GHOST_SECRET_HINT_PREFIX, LEGACY_LOCAL_HINT_PREFIX] as const
@@ -76,7 +76,7 @@ export function createGhostSecrets(owner: OwnerSecrets, storage: SecretStorage, 
   }
 }
 
-export function readGhostSecretTailFromIo(io: SecretIo, ghostId: string, key: string): string | null {
+function readGhostSecretTailFromIo(io: SecretIo, ghostId: string, key: string): string | null {
   const hint = io.read(hintKey(ghostId, key))
   if (hint !== null) return hint
   const secret = io.read(secretKey(ghostId, key))

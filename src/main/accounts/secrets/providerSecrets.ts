@@ -11,14 +11,10 @@ import type { OwnerSecrets } from './ownerSecrets'
 import { isMissing, type SecretStorage } from './secretFiles'
 
 /** The gateway's key has the name under which the pages store it. */
-export const providerSecretKey = (providerId: string) =>
-  providerId === 'pelim' ? 'api_key' : `provider_key_${providerId}`
+const providerSecretKey = (providerId: string) => (providerId === 'pelim' ? 'api_key' : `provider_key_${providerId}`)
 const customKey = (storedId: string, agentKind: string) => `custom_provider_key_${storedId}_${agentKind}`
 const customHeadersKey = (storedId: string, agentKind: string) => `custom_provider_headers_${storedId}_${agentKind}`
 const oauthKey = (providerId: string) => `provider_oauth_${providerId}`
-
-/** True for the key under which an agent's own key of a custom provider is stored. */
-export const isCustomProviderRuntimeKeyStorageKey = (key: string) => key.startsWith('custom_provider_key_')
 
 export function createProviderSecrets(owner: OwnerSecrets, storage: SecretStorage, log: Logger): ProviderSecrets {
   const { io } = owner
@@ -116,7 +112,7 @@ export function createProviderSecrets(owner: OwnerSecrets, storage: SecretStorag
   }
 }
 
-export function parseCustomProviderHeaders(text: string): HeaderMap {
+function parseCustomProviderHeaders(text: string): HeaderMap {
   const value: unknown = JSON.parse(text)
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('custom provider headers must be an object')

@@ -14,9 +14,6 @@ import { ProgressNormalizer } from './progress'
 import { findSystemBinary, supportsPin } from './systemInstallation'
 import { byVersion, probeVersion } from './versions'
 
-export { consumeStartupBinaryUpdateMarker, writeStartupBinaryUpdateMarker } from './startupMarker'
-export { launchOf } from './versions'
-
 export interface AgentBinariesOptions {
   readonly userDataDir: string
   /** The root of the app. Packages of agents that were installed with it are used where they lie. */
@@ -30,7 +27,7 @@ export interface AgentBinariesOptions {
   readonly pins?: Pins
 }
 
-export type AgentBinaryStatus =
+type AgentBinaryStatus =
   | { readonly binaryReady: true; readonly binaryPath: string }
   | { readonly binaryReady: false; readonly binaryPath?: undefined }
 

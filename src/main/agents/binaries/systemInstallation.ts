@@ -27,7 +27,7 @@ export async function findSystemBinary(
 }
 
 /** A desktop session often lacks the folders that the user's shell adds to the path. */
-export function commandLookupScript(name: string): string {
+function commandLookupScript(name: string): string {
   const quoted = `'${name.replaceAll("'", `'\\''`)}'`
   return [
     `name=${quoted}`,

@@ -7,7 +7,7 @@ const VERSION_TIMEOUT_MS = 15_000
 export const byVersion = new Intl.Collator('en', { numeric: true }).compare
 
 /** How a program is started: scripts run on the app's own Node. */
-export function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {
+function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {
   return /\.[cm]?js$/.test(binaryPath)
     ? { command: process.execPath, args: [binaryPath] }
     : { command: binaryPath, args: [] }
@@ -27,7 +27,7 @@ export async function probeVersion(binaryPath: string, { env, signal }: ProbeOpt
   return version
 }
 
-export const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
+const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
 
 /** Everything that a short command prints; rejects when it fails. */
 export function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {

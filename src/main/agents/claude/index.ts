@@ -14,14 +14,8 @@ import { findRoute } from './route'
 import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
 import type { ClaudeCodeAgent, ClaudeCodeAgentOptions } from './types'
 
-export { isModelAccessDenied, mapAnthropicError, type OneShotError } from './apiErrors'
-export { resolveClaudeFileWriteTarget } from './fileWriteTarget'
 export { type ClaudeLogin, type ClaudeLoginStatus, createClaudeLogin } from './login'
-export { claudeMcpServerToolsReport, type McpToolsReport } from './mcpTools'
-export type { McpToolApprovalPolicy, ReviewPermission } from './permissions'
-export type { ClaudeQuery, RewindFilesResult, StartClaudeQuery } from './protocol'
 export type { ClaudeSession } from './session'
-export type { ResolveReviewPath } from './toolGuards'
 export type { ClaudeCodeAgent, ClaudeCodeAgentOptions } from './types'
 
 /** The adapter that runs Claude Code, one process for each conversation. */

@@ -1,4 +1,3 @@
-import type { McpServerStatus } from '@anthropic-ai/claude-agent-sdk'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { McpToolApprovalPolicy, McpToolPolicy } from './permissions'
@@ -30,25 +29,4 @@ function findMcpTool(name: string, servers: readonly string[]) {
     .filter((server) => name.startsWith(beginning(server)))
     .sort((a, b) => b.length - a.length)[0]
   return serverName === undefined ? undefined : { serverName, toolName: name.slice(beginning(serverName).length) }
-}
-
-export interface McpToolsReport {
-  readonly state: McpServerStatus['status'] | 'no-tools' | 'not-mounted'
-  readonly tools: readonly { readonly name: string; readonly description?: string }[]
-}
-
-const ENGINE_STATES: readonly unknown[] = ['connected', 'failed', 'needs-auth', 'pending', 'disabled']
-
-/** One server of the list that Claude Code gives. */
-export function claudeMcpServerToolsReport(
-  servers: readonly Pick<McpServerStatus, 'name' | 'status' | 'tools'>[],
-  name: string,
-): McpToolsReport {
-  const server = servers.find((candidate) => candidate.name === name)
-  if (!server) return { state: 'not-mounted', tools: [] }
-  const tools = (server.tools ?? []).flatMap(({ name: toolName, description }) =>
-    toolName ? { name: toolName, ...(description && { description }) } : [],
-  )
-  const state = ENGINE_STATES.includes(server.status) ? server.status : tools.length ? 'connected' : 'no-tools'
-  return { state, tools: state === 'connected' ? tools : [] }
 }

@@ -53,7 +53,7 @@ export function readClaudeModels(models: readonly ClaudeModelInfo[]): Discovered
   return [...found.values()]
 }
 
-export function resolveSdkModelId({ value, resolvedModel, displayName }: ClaudeModelInfo): string | undefined {
+function resolveSdkModelId({ value, resolvedModel, displayName }: ClaudeModelInfo): string | undefined {
   const stated = [resolvedModel, value].find((id) => id?.startsWith('claude'))
   if (stated) return stated.replace(/\[1m\]$/i, '')
   const [, family, major, minor] = /^Claude (\w+) (\d+)(?:\.(\d+))?$/.exec(displayName) ?? []

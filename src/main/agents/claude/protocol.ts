@@ -65,7 +65,7 @@ export interface ClaudeMessage {
   readonly model_usage_since_last_result?: Readonly<Record<string, ClaudeModelUsage>>
 }
 
-export interface ClaudeModelMessage {
+interface ClaudeModelMessage {
   readonly id?: string
   readonly model?: string
   readonly stop_reason?: string | null

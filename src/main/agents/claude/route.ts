@@ -14,7 +14,7 @@ export interface RouteRequest {
 }
 
 /** The settings of the workspace would decide where the user's login is sent. */
-export class WorkspaceOverrideError extends Error {
+class WorkspaceOverrideError extends Error {
   override readonly name = 'WorkspaceOverrideError'
   readonly reason = 'claude_subscription_workspace_override'
 }

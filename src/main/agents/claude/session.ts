@@ -1,10 +1,4 @@
-import type {
-  AgentErrorData,
-  AgentEvent,
-  AgentEventData,
-  AgentEventType,
-  AgentMeta,
-} from '@marnu/maker-shared/agentEvents'
+import type { AgentErrorData, AgentEvent } from '@marnu/maker-shared/agentEvents'
 import type {
   AgentSendOptions,
   AgentSessionHandle,
@@ -17,32 +11,18 @@ import type {
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { EventQueue } from '../shared/eventQueue'
-import { IdleWatchdog } from '../shared/idleWatchdog'
 import { PendingInteractions } from '../shared/pendingInteractions'
+import { BackgroundTasks } from './backgroundTasks'
 import { ClaudeConversation, type ClaudeResume } from './conversation'
-import { ClaudeDecoder } from './decoder'
-import {
-  CC_UPSTREAM_IDLE_BUDGET_MS,
-  CC_UPSTREAM_IDLE_SLICE_MS,
-  CC_UPSTREAM_IDLE_SUSPEND_GAP_MS,
-  INTERRUPT_LIMIT_MS,
-} from './limits'
+import { ClaudeDecoder, type Emit } from './decoder'
 import { readMcpPolicy } from './mcpTools'
+import { ClaudeMessages } from './messages'
 import { ClaudeModes } from './modes'
 import { createPermissionAnswers, type McpToolApprovalPolicy, type ReviewPermission } from './permissions'
 import { type OpenConnection, ProcessLink } from './processLink'
-import type {
-  ClaudeCanUseTool,
-  ClaudeEffort,
-  ClaudeMessage,
-  ClaudePermissionMode,
-  ClaudeStreamEvent,
-  ClaudeUserMessage,
-  RewindFilesResult,
-} from './protocol'
-import { contextTokens, readUsage, toTaskUpdate } from './records'
-import { isResumeTargetMissing, retryNotice, toClaudeMessage, toSdkEffort, turnError } from './translate'
-import { Turn, TurnInput } from './turn'
+import type { ClaudeCanUseTool, ClaudeEffort, ClaudeMessage, ClaudePermissionMode, RewindFilesResult } from './protocol'
+import { toSdkEffort } from './translate'
+import { ClaudeTurns } from './turns'
 
 /** What a process is started with. */
 export interface ClaudeSessionSettings {
@@ -75,8 +55,7 @@ export interface ClaudeSessionOptions {
 
 /**
  * One conversation with Claude Code. Its process lives on between the turns; when it has ended, the next message starts
- * another one that goes on where the first one was. A turn begins with `status` and ends with one terminal record, also
- * when its message was never taken.
+ * another one that goes on where the first one was.
  */
 export class ClaudeSession implements AgentSessionHandle {
   readonly agentKind = 'claude-code'
@@ -94,23 +73,15 @@ export class ClaudeSession implements AgentSessionHandle {
   readonly #conversation: ClaudeConversation
   readonly #interactions: PendingInteractions
   readonly #decoder: ClaudeDecoder
-  readonly #watchdog: IdleWatchdog
+  readonly #tasks: BackgroundTasks
+  readonly #turns: ClaudeTurns
+  readonly #messages: ClaudeMessages
   readonly #canUseTool: ClaudeCanUseTool
-  readonly #backgroundTasks = new Set<string>()
-  readonly #taskParents = new Map<string, string>()
 
-  #turn: Turn | undefined
-  #deliveries: Promise<unknown> = Promise.resolve()
-  /** Claude Code says what becomes of each input. */
-  #tellsInputs = false
-  /** The names of those that are connected. */
-  #mcpServers: readonly string[] = []
+  readonly #emit: Emit = (type, data, agentMeta) =>
+    this.events.push({ type, data, source: 'claude-code', ...(agentMeta && { agentMeta }) } as AgentEvent)
+
   #hasSessionGrants = false
-  #contextTokens = 0
-  /** While the subscription's usage is used up. */
-  #limitResetAtMs: number | undefined
-  /** As Claude Code reports it at the end of a turn. */
-  #contextWindow: number | undefined
   #model: string
   #providerId: string | null
   #effort: string | null
@@ -137,12 +108,23 @@ export class ClaudeSession implements AgentSessionHandle {
       log,
       onDismissed: (dismissal) => this.#emit('interaction_dismissed', dismissal),
     })
-    this.#decoder = new ClaudeDecoder((type, data, meta) => this.#emit(type, data, meta))
-    this.#watchdog = new IdleWatchdog({
-      budgetMs: CC_UPSTREAM_IDLE_BUDGET_MS,
-      sliceMs: CC_UPSTREAM_IDLE_SLICE_MS,
-      suspendGapMs: CC_UPSTREAM_IDLE_SUSPEND_GAP_MS,
-      onIdle: () => this.#breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
+    this.#decoder = new ClaudeDecoder(this.#emit)
+    this.#tasks = new BackgroundTasks(this.#emit)
+    const parts = { emit: this.#emit, link: this.#link, modes: this.#modes, decoder: this.#decoder }
+    this.#turns = new ClaudeTurns({
+      ...parts,
+      sessionId: this.id,
+      log,
+      interactions: this.#interactions,
+      requireOpen: () => this.#requireOpen(),
+      dropProcess: () => this.#dropProcess(),
+    })
+    this.#messages = new ClaudeMessages({
+      ...parts,
+      conversation: this.#conversation,
+      tasks: this.#tasks,
+      turns: this.#turns,
+      onInvalidResume: (explanation) => void this.#onInvalidResume(explanation),
     })
     this.#canUseTool = createPermissionAnswers({
       interactions: this.#interactions,
@@ -152,7 +134,7 @@ export class ClaudeSession implements AgentSessionHandle {
           ? options.reviewPermission(request, { sessionId: this.id, workingDir: start.workingDir, signal })
           : { verdict: 'ask' },
       mcpPolicy: (toolName, input) =>
-        readMcpPolicy(options.mcpToolApprovalPolicy, this.#mcpServers, { toolName, input, log }),
+        readMcpPolicy(options.mcpToolApprovalPolicy, this.#messages.mcpServers, { toolName, input, log }),
       modeAfterPlan: () => this.#modes.withoutPlan,
       onPlanApproved: () => this.#modes.leavePlan(),
       onSessionGrant: () => {
@@ -170,11 +152,11 @@ export class ClaudeSession implements AgentSessionHandle {
   }
 
   isTurnRunning(): boolean {
-    return this.#turn !== undefined
+    return this.#turns.current !== undefined
   }
 
   hasBackgroundTask(): boolean {
-    return this.#backgroundTasks.size > 0
+    return this.#tasks.isWorking
   }
 
   setInteractionResolver(resolver: InteractionResolver | undefined): void {
@@ -188,287 +170,16 @@ export class ClaudeSession implements AgentSessionHandle {
 
   // Turns
 
-  async send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
-    const { signal, toolsDisabled, onTranscriptUserEntry } = options
-    // An interrupted turn takes nothing more.
-    while (this.#turn?.isCancelled) await this.#turn.ended
-    this.#requireOpen()
-    signal?.throwIfAborted()
-    const turn = this.#turn ?? this.#beginTurn()
-    if (toolsDisabled) turn.toolsDisabled = true
-    const input = new TurnInput()
-    turn.inputs.push(input)
-    const cancel = () => {
-      if (!turn.isTaken) this.#cancelBeforeStart(turn)
-    }
-    signal?.addEventListener('abort', cancel, { once: true })
-    this.#deliver(turn, input, () => toClaudeMessage(input.uuid, message))
-    try {
-      await input.taken
-    } finally {
-      signal?.removeEventListener('abort', cancel)
-    }
-    onTranscriptUserEntry?.(input.uuid)
+  send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
+    return this.#turns.send(message, options)
   }
 
-  #beginTurn(): Turn {
-    const turn = new Turn()
-    this.#turn = turn
-    this.#emit('status', { status: 'Generating...', isRunning: true })
-    return turn
+  abort(): Promise<void> {
+    return this.#turns.abort()
   }
 
-  /** One after the other, so that messages arrive in the order in which they were sent. */
-  #deliver(turn: Turn, input: TurnInput, read: () => Promise<ClaudeUserMessage>): void {
-    this.#deliveries = this.#deliveries.then(async () => {
-      try {
-        input.message = await read()
-        if (!input.isWaiting) return
-        if (!turn.isTaken && this.#link.isStale) void this.#dropProcess()
-        const { connection } = await this.#link.connect()
-        if (!turn.isTaken) await this.#modes.sync()
-        if (!input.isWaiting) return
-        this.#awaitModel()
-        connection.send(input.message)
-      } catch (error) {
-        const failure = error instanceof Error ? error : new Error(errorText(error))
-        input.refuse(failure)
-        const { reason = 'start_failed' } = failure as { reason?: string }
-        if (!turn.isTaken) this.#finish(turn, { message: failure.message, reason })
-        else this.#endWhenNothingWaits(turn)
-      }
-    })
-  }
-
-  async abort(): Promise<void> {
-    const turn = this.#turn
-    if (!turn) return
-    if (!turn.isTaken) return this.#cancelBeforeStart(turn)
-    turn.isCancelled = true
-    this.#interrupt()
-    this.#interactions.dismissAll('deny', 'turn_aborted')
-    const late = setTimeout(() => {
-      this.#log.warn('an interrupted turn did not end; ending its process', { sessionId: this.id })
-      void this.#dropProcess()
-      this.#finish(turn)
-    }, INTERRUPT_LIMIT_MS)
-    await turn.ended
-    clearTimeout(late)
-  }
-
-  /** Asked for when nothing is half done; what began meanwhile is waited for. */
   async requestGracefulStop(): Promise<boolean> {
-    const turn = this.#turn
-    if (!turn) return false
-    turn.stopsAfterTools = true
-    if (!this.#decoder.hasOpenTools) void this.abort()
-    return true
-  }
-
-  /** Nothing has been done yet, and a process that is just starting would miss the interruption. */
-  #cancelBeforeStart(turn: Turn): void {
-    if (this.#turn !== turn) return
-    turn.isCancelled = true
-    void this.#dropProcess()
-    this.#finish(turn)
-  }
-
-  #interrupt(): void {
-    this.#link.current?.connection.query.interrupt().catch((error) => {
-      this.#log.debug('interrupt failed', { error: errorText(error) })
-    })
-  }
-
-  /** Ends the turn and its process with an error. */
-  #breakOff(error: AgentErrorData): void {
-    const turn = this.#turn
-    void this.#dropProcess()
-    if (turn) this.#finish(turn, error)
-    else this.#emit('error', { ...error, isTerminal: true })
-  }
-
-  #finish(turn: Turn, error?: AgentErrorData, result?: string): void {
-    if (this.#turn !== turn) return
-    this.#watchdog.stop()
-    this.#decoder.finish('turn')
-    const aborted = new DOMException('aborted', 'AbortError')
-    for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
-    this.#turn = undefined
-    const usage = turn.usage && { usage: turn.usage }
-    const durationMs = Date.now() - turn.startedAt
-    const meta = turn.model ? { model: turn.model } : undefined
-    if (turn.isCancelled) this.#emit('done', { status: 'cancelled', ...usage, durationMs }, meta)
-    else if (error) this.#emit('error', { ...error, isTerminal: true })
-    else this.#emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs }, meta)
-    turn.end()
-    this.#modes.sync().catch((failure) => {
-      this.#log.warn('plan turn end setPermissionMode failed', { error: errorText(failure) })
-    })
-  }
-
-  // What Claude Code says
-
-  #onMessage(message: ClaudeMessage): void {
-    const isMain = !message.parent_tool_use_id
-    if (message.type === 'stream_event') {
-      if (isMain && message.event) this.#onStreamEvent(message.event)
-    } else if (message.type === 'assistant') this.#onAssistant(message, isMain)
-    else if (message.type === 'user') this.#onUser(message)
-    else if (message.type === 'system') this.#onSystem(message)
-    else if (message.type === 'conversation_reset') this.#onReset()
-    else if (message.type === 'command_lifecycle') this.#onInputState(message.command_uuid, message.state)
-    else if (message.type === 'rate_limit_event') this.#onRateLimit(message.rate_limit_info ?? {})
-    else if (message.type === 'result') this.#onResult(message)
-  }
-
-  #onRateLimit({ status, resetsAt }: NonNullable<ClaudeMessage['rate_limit_info']>): void {
-    this.#limitResetAtMs = status === 'rejected' && resetsAt ? resetsAt * 1000 : undefined
-  }
-
-  #onStreamEvent(event: ClaudeStreamEvent): void {
-    if (event.type === 'message_start') this.#onActivity()
-    this.#awaitModel()
-    this.#decoder.streamEvent(event)
-    const speed = this.#turn?.speed
-    if (!speed?.observe(event)) return
-    const { outputTokens, tokenSpeed } = speed
-    this.#emit('status', { status: 'Generating...', isRunning: true, outputTokens, tokenSpeed })
-  }
-
-  #onUser(message: ClaudeMessage): void {
-    // Inputs come back when they are taken up.
-    if (message.isReplay) this.#onInputState(message.uuid, 'started')
-    this.#decoder.toolResults(message)
-    if (this.#turn?.stopsAfterTools && !this.#decoder.hasOpenTools) void this.abort()
-  }
-
-  #onInputState(uuid: string | undefined, state: string | undefined): void {
-    this.#tellsInputs = true
-    const turn = this.#turn
-    const input = turn?.inputs.find((candidate) => candidate.uuid === uuid)
-    if (!turn || !input) return
-    input.take(state === 'queued' ? 'queued' : 'started')
-    turn.isTaken = true
-    if (state === 'started') turn.heldEnd = undefined
-    // An interruption that came before the work began was lost.
-    if (state === 'started' && turn.isCancelled) this.#interrupt()
-    if (state !== 'started') this.#endWhenNothingWaits(turn)
-  }
-
-  /** Claude Code also begins turns by itself, for example when something in the background has ended. */
-  #onActivity(): void {
-    const turn = this.#turn ?? this.#beginTurn()
-    if (!this.#tellsInputs) for (const input of turn.inputs) input.take('started')
-    turn.isTaken = true
-    turn.heldEnd = undefined
-    this.#conversation.noteBegun()
-    if (turn.isCancelled) this.#interrupt()
-  }
-
-  #onSystem(message: ClaudeMessage): void {
-    const { subtype, status } = message
-    if (subtype === 'init') {
-      this.#conversation.sessionId = message.session_id ?? this.#conversation.sessionId
-      this.#mcpServers = (message.mcp_servers ?? []).flatMap((server) =>
-        server.name && server.status === 'connected' ? server.name : [],
-      )
-    }
-    if (subtype === 'init' || subtype === 'status') this.#modes.remember(message.permissionMode)
-    if (subtype === 'status') this.#onStatus(status)
-    else if (subtype === 'compact_boundary') this.#onCompacted(message.compact_metadata ?? {})
-    else if (subtype === 'api_retry') {
-      this.#awaitModel()
-      if (this.#turn) this.#emit('error', retryNotice(message))
-    } else if (subtype === 'background_tasks_changed') {
-      this.#backgroundTasks.clear()
-      for (const { task_id: taskId } of message.tasks ?? []) this.#backgroundTasks.add(taskId)
-    } else {
-      const update = toTaskUpdate(message, this.#taskParents)
-      if (update) this.#emit('agent_task_update', update)
-    }
-  }
-
-  #onStatus(status: ClaudeMessage['status']): void {
-    if (!this.#turn) return
-    if (status === 'compacting') this.#emit('status', { status: 'Compacting...', isRunning: true })
-    if (status !== 'requesting') return
-    this.#awaitModel()
-    if (this.#turn.isCancelled) this.#interrupt()
-  }
-
-  #onCompacted({ trigger, pre_tokens: preTokens, post_tokens }: NonNullable<ClaudeMessage['compact_metadata']>): void {
-    if (this.#turn) this.#turn.compacted = { tokensBefore: preTokens, estimatedTokensAfter: post_tokens }
-    if (post_tokens) this.#tellContextUse(post_tokens)
-    this.#emit('compact_boundary', { ...(trigger && { trigger }), ...(preTokens && { preTokens }) })
-  }
-
-  #onReset(): void {
-    this.#tellContextUse(0)
-    this.#emit('compact_boundary', { trigger: 'clear' })
-  }
-
-  #onAssistant(message: ClaudeMessage, isMain: boolean): void {
-    if (isMain) this.#onActivity()
-    const turn = isMain ? this.#turn : undefined
-    if (message.error) {
-      // The result repeats the text as the turn's error.
-      if (turn) turn.sdkError = message.error
-      return
-    }
-    this.#decoder.assistant(message)
-    const { usage, model } = message.message ?? {}
-    if (!turn || !usage) return
-    turn.model = model
-    this.#tellContextUse(contextTokens(usage))
-    this.#awaitModel()
-  }
-
-  #tellContextUse(tokens: number): void {
-    this.#contextTokens = tokens
-    if (!this.#turn) return
-    this.#emit('status', {
-      status: 'Generating...',
-      isRunning: true,
-      contextTokens: tokens,
-      ...(this.#contextWindow && { contextWindow: this.#contextWindow }),
-    })
-  }
-
-  /** The model may not be silent for ever. Tools and the user take the time that they need. */
-  #awaitModel(): void {
-    if (this.#turn && !this.#decoder.hasOpenTools) this.#watchdog.arm()
-    else this.#watchdog.stop()
-  }
-
-  #onResult(message: ClaudeMessage): void {
-    if (isResumeTargetMissing(message)) return void this.#onInvalidResume(message.errors?.join('\n') ?? '')
-    const turn = this.#turn
-    if (!turn) return
-    const error = message.is_error ? turnError(message, turn.sdkError, this.#limitResetAtMs) : undefined
-    if (error && !turn.isTaken) {
-      // It could not even start, and is about to end.
-      this.#conversation.forgetPlace()
-      this.#breakOff(error)
-      return
-    }
-    for (const input of turn.inputs) {
-      if (message.user_message_uuids?.includes(input.uuid)) input.take('started')
-    }
-    const usage = readUsage(message, turn.model)
-    turn.add({ ...usage, ...(this.#link.current?.usesOwnLogin && { isCostEstimate: true }) })
-    if (usage.contextWindow && usage.contextWindow !== this.#contextWindow) {
-      this.#contextWindow = usage.contextWindow
-      this.#tellContextUse(this.#contextTokens)
-    }
-    this.#conversation.noteWritten()
-    turn.heldEnd = () => this.#finish(turn, error, message.result)
-    this.#endWhenNothingWaits(turn)
-    // A message that came later is still to be answered, and the turn goes on with it.
-    if (error && this.#turn === turn && !turn.isCancelled) this.#emit('error', { ...error, isTerminal: false })
-  }
-
-  #endWhenNothingWaits(turn: Turn): void {
-    if (!turn.hasWaitingInput) turn.heldEnd?.()
+    return this.#turns.stopAfterTools()
   }
 
   // The process
@@ -477,7 +188,7 @@ export class ClaudeSession implements AgentSessionHandle {
     const { wanted: permissionMode } = this.#modes
     this.#modes.remember(permissionMode)
     this.#hasSessionGrants = false
-    this.#tellsInputs = false
+    this.#messages.expectNewProcess()
     const whenCurrent =
       <T>(act: (value: T) => void) =>
       (value: T) => {
@@ -494,11 +205,11 @@ export class ClaudeSession implements AgentSessionHandle {
         resume: this.#conversation.resume,
       },
       {
-        onMessage: whenCurrent((message) => this.#onMessage(message)),
+        onMessage: whenCurrent((message) => this.#messages.receive(message)),
         onEnd: whenCurrent((explanation) => this.#onProcessEnd(explanation)),
         onForbidden: whenCurrent((error) => void this.#end(error)),
         canUseTool: this.#canUseTool,
-        areToolsDisabled: () => this.#turn?.toolsDisabled ?? false,
+        areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
       },
     )
   }
@@ -508,12 +219,13 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#forgetWork()
     this.#log.warn('Claude Code ended unexpectedly', { sessionId: this.id, explanation })
     const message = `Claude Code ended unexpectedly${explanation ? `: ${explanation}` : '.'}`
-    if (this.#turn) this.#finish(this.#turn, { message, reason: 'process_exit' })
+    const turn = this.#turns.current
+    if (turn) this.#turns.finish(turn, { message, reason: 'process_exit' })
   }
 
   /** The next message starts another one. */
   #dropProcess(reason = 'process_exit'): Promise<void> {
-    const dropped = this.#link.drop(this.#turn?.isTaken ?? false)
+    const dropped = this.#link.drop(this.#turns.current?.isTaken ?? false)
     this.#forgetWork(reason)
     return dropped
   }
@@ -522,20 +234,14 @@ export class ClaudeSession implements AgentSessionHandle {
   #forgetWork(reason = 'process_exit'): void {
     this.#interactions.dismissAll('deny', reason)
     this.#decoder.finish('process')
-    for (const taskId of new Set([...this.#taskParents.keys(), ...this.#backgroundTasks])) {
-      const parentToolUseId = this.#taskParents.get(taskId)
-      const call = parentToolUseId && { parentToolUseId }
-      this.#emit('agent_task_update', { provider: 'claude-code', taskId, status: 'stopped', ...call })
-    }
-    this.#backgroundTasks.clear()
-    this.#taskParents.clear()
+    this.#tasks.stopAll()
   }
 
   /** The conversation to go on with is gone. The engine decides whether a new one may take its place. */
   async #onInvalidResume(explanation: string): Promise<void> {
     void this.#dropProcess()
     const replaced = this.#conversation.replaceMissing()
-    this.#deliveries = this.#deliveries.then(() => replaced)
+    this.#turns.holdUntil(replaced)
     if (!(await replaced)) {
       const message = explanation || 'Claude 会话已失效，且本地会话 ID 已被并发更新，未执行自动覆盖。请重试。'
       return this.#end({ message, reason: 'resume_session_not_found' })
@@ -545,17 +251,13 @@ export class ClaudeSession implements AgentSessionHandle {
       reason: 'conversation_restarted',
       isTerminal: false,
     })
-    const turn = this.#turn
-    for (const input of turn?.inputs ?? []) {
-      const { message } = input
-      if (turn && message) this.#deliver(turn, input, async () => message)
-    }
+    this.#turns.deliverAgain()
   }
 
   /** Ends the whole conversation with an error. */
   async #end(error: AgentErrorData): Promise<void> {
     if (this.#isClosed) return
-    this.#breakOff(error)
+    this.#turns.breakOff(error)
     await this.close({ reason: error.reason ?? error.message })
   }
 
@@ -563,10 +265,10 @@ export class ClaudeSession implements AgentSessionHandle {
     if (this.#isClosed) return
     this.#isClosed = true
     const dropped = this.#dropProcess('session_closed')
-    const turn = this.#turn
+    const turn = this.#turns.current
     if (turn) {
       turn.isCancelled = true
-      this.#finish(turn)
+      this.#turns.finish(turn)
     }
     this.events.end()
     this.#noteClosed()
@@ -646,7 +348,7 @@ export class ClaudeSession implements AgentSessionHandle {
     if (this.#options.start.reviewMode || enabled === this.#modes.planMode) return
     this.#modes.planMode = enabled
     // A turn ends in the mode that it began in.
-    if (this.#turn) return
+    if (this.#turns.current) return
     const outcome = !enabled && this.#modes.permissionMode === 'bypassPermissions' ? 'allow' : 'deny'
     this.#interactions.dismissAll(outcome, `plan_mode_${enabled ? 'enabled' : 'disabled'}`)
     await this.#modes.sync()
@@ -667,7 +369,7 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#requireIdle()
     if (!this.#conversation.resume) return { noop: true }
     const sent = this.send({ type: 'user', content: instructions ? `/compact ${instructions}` : '/compact' })
-    const turn = this.#turn as Turn | undefined
+    const turn = this.#turns.current
     await sent
     await turn?.ended
     return turn?.compacted ?? { noop: true }
@@ -699,10 +401,6 @@ export class ClaudeSession implements AgentSessionHandle {
 
   #requireIdle(): void {
     this.#requireOpen()
-    if (this.#turn) throw new Error('A turn is running.')
-  }
-
-  #emit<T extends AgentEventType>(type: T, data: AgentEventData[T], agentMeta?: AgentMeta): void {
-    this.events.push({ type, data, source: 'claude-code', ...(agentMeta && { agentMeta }) } as AgentEvent)
+    if (this.#turns.current) throw new Error('A turn is running.')
   }
 }

@@ -35,7 +35,7 @@ export function findWorkspaceOverride(workingDir: string): WorkspaceOverride | u
 }
 
 /** The files that Claude Code reads for a folder; those of a linked worktree lie partly in the main checkout. */
-export function workspaceSettingsFiles(workingDir: string): string[] {
+function workspaceSettingsFiles(workingDir: string): string[] {
   const given = path.resolve(workingDir)
   const folders = [...new Set([given, realPath(given)])]
   const own = folders.flatMap((folder) =>
@@ -48,7 +48,7 @@ export function workspaceSettingsFiles(workingDir: string): string[] {
   return [...new Set([...own, ...roots].map(([folder, name]) => path.join(folder, '.claude', name)))]
 }
 
-export function findSettingsFileOverride(file: string): WorkspaceOverride | undefined {
+function findSettingsFileOverride(file: string): WorkspaceOverride | undefined {
   let text: string
   try {
     text = fs.readFileSync(file, 'utf8')

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readlink } from 'node:fs/promises'
 
-export interface ProcessFacts {
+interface ProcessFacts {
   readonly pid: number
   readonly ppid: number
   readonly uid: number

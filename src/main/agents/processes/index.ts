@@ -6,12 +6,7 @@ import { type ApplyPriority, makeDefaultApplyPriority, type PriorityTier } from 
 import { type OsProcessTable, scanOsProcesses, scanOsProcessesSync } from './processTable'
 
 export { markedProcessName } from './orphans'
-export {
-  createWindowsProcessScanner,
-  type OsProcessRow,
-  type OsProcessTable,
-  scanOsProcessesSync,
-} from './processTable'
+export { createWindowsProcessScanner } from './processTable'
 
 /** Tells the table of a new agent process; the answer takes it out again. */
 export type RegisterAgentProcess = (pid: number, kind: AgentKind) => () => void
@@ -25,7 +20,7 @@ export interface AgentProcessesOptions {
   readonly scan?: () => Promise<OsProcessTable>
 }
 
-export interface ReapResult {
+interface ReapResult {
   readonly scannedTotal: number
   readonly killed: number
   readonly durationMs: number

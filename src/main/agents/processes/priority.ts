@@ -5,7 +5,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 
 export type PriorityTier = AgentResourceSettings['processPriority']
-export type PriorityOutcome = 'applied' | 'process-gone' | 'nice-raise-refused'
+type PriorityOutcome = 'applied' | 'process-gone' | 'nice-raise-refused'
 export type ApplyPriority = (pid: number, tier: PriorityTier, previous: PriorityTier) => PriorityOutcome
 
 const { PRIORITY_NORMAL, PRIORITY_BELOW_NORMAL, PRIORITY_LOW } = os.constants.priority
@@ -32,7 +32,7 @@ export function makeDefaultApplyPriority(log: Pick<Logger, 'debug'>): ApplyPrior
 }
 
 /** The system's own code: Node wraps it for calls like this one. */
-export function systemErrnoCode(error: unknown): string | undefined {
+function systemErrnoCode(error: unknown): string | undefined {
   const info = (error as { info?: { code?: unknown } } | null)?.info?.code
   if (typeof info === 'string') return info
   const code = errorCode(error)

@@ -98,7 +98,7 @@ export function toProcessTable(rows: readonly OsProcessRow[]): OsProcessTable {
   return { rows, childrenByParent }
 }
 
-export function parsePosixProcessTable(text: string): OsProcessRow[] {
+function parsePosixProcessTable(text: string): OsProcessRow[] {
   // The start time holds blanks: "Thu Dec 31 06:25:04 2026".
   const line = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\S+)\s+(\S+)\s+(\w+\s+\w+\s+\w+\s+[\d:]+\s+\d+)\s+(.*)$/gm
   return Array.from(text.matchAll(line), ([, pid, ppid, state, cpu, memory, start = '', command = '']) => ({

@@ -2,13 +2,13 @@ import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { AgentContentBlock, AgentUserMessage } from '../../engine/types'
 
-export interface InlineImage {
+interface InlineImage {
   readonly mediaType: ImageMediaType
   /** Base64. */
   readonly data: string
 }
 
-export type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
+type ImageMediaType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
 
 /** What a message says: one text, and the pictures that go with it. */
 export interface UserInput {
@@ -43,7 +43,7 @@ const joinWords = (before: string, next: string) =>
   before && next && !/\s$/.test(before) && !/^\s/.test(next) ? `${before} ${next}` : before + next
 
 /** The file as a picture for a request, or undefined when it is none, is too large or can't be read. */
-export async function readInlineImage(path: string, maxEncodedBytes: number): Promise<InlineImage | undefined> {
+async function readInlineImage(path: string, maxEncodedBytes: number): Promise<InlineImage | undefined> {
   let file: FileHandle | undefined
   try {
     // A named pipe would otherwise wait for its writer.
@@ -62,7 +62,7 @@ export async function readInlineImage(path: string, maxEncodedBytes: number): Pr
 
 const fits = (size: number, maxEncodedBytes: number) => size > 0 && Math.ceil(size / 3) * 4 <= maxEncodedBytes
 
-export function detectImageMediaType(bytes: Buffer): ImageMediaType | undefined {
+function detectImageMediaType(bytes: Buffer): ImageMediaType | undefined {
   const has = (text: string, offset = 0) => bytes.toString('latin1', offset, offset + text.length) === text
   if (has('\x89PNG\r\n\x1a\n')) return 'image/png'
   if (has('\xff\xd8\xff')) return 'image/jpeg'

@@ -120,6 +120,24 @@ test.each<[string, AppOptions, string, RegExp]>([
   expect([app.received(), app.shown()]).toEqual([['one'], { active: 'one', waiting: ['two'] }])
 })
 
+test('what is sent while the agent summarizes its context waits for that', async () => {
+  const app = await appWith({ capabilities: { manualCompact: { supported: true } } }, 'one')
+  expect(await app.coordinator.compact('s1')).toBe(false)
+  app.agent.handle.emit(done())
+  await settled()
+  let finish = () => {}
+  app.agent.handle.faults.compactSession = () => new Promise<void>((resolve) => (finish = resolve))
+  const compaction = app.coordinator.compact('s1')
+  await settled()
+  app.coordinator.enqueue('s1', inputOf('two'))
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one'], { waiting: ['two'] }])
+  finish()
+  expect(await compaction).toBe(true)
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one', 'two'], { active: 'two' }])
+})
+
 test('a vanished folder is named, and a new message goes on once it is back', async () => {
   const app = await appWith()
   app.folders.clear()

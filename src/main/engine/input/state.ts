@@ -12,7 +12,7 @@ export interface QueueEntry {
   readonly mayHaveArrived?: boolean
 }
 
-export type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 'dispatched'
+type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 'dispatched'
 
 /** The input that is being dispatched, or whose turn runs. */
 export interface ActiveInputTurn {
@@ -25,7 +25,7 @@ export interface ActiveInputTurn {
   vendorTurnGeneration: number | null
 }
 
-export type Recovery =
+type Recovery =
   | { readonly kind: 'queue-head'; readonly clientId: string }
   /** `wasTaken`: the agent has the input, its turn failed. `isForgotten`: and it may not remember. */
   | {

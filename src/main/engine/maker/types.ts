@@ -6,7 +6,7 @@ import type { ToolLoopMonitorFactory } from '../session/turnControl'
 import type { AgentAdapter } from '../types'
 
 /** What the host must know of a session apart from its creation options. */
-export interface SessionMeta {
+interface SessionMeta {
   readonly workDir: string
   readonly agentKind: AgentKind
   /** The agent's own id of the conversation. */

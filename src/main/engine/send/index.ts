@@ -1,3 +1,3 @@
-export { createSendLocks, type SendLocks } from './sendLocks'
-export { registerSendRequests, type SendRequestDeps } from './sendRequests'
-export { createSendTransaction, type SendTransaction, type SendTransactionDeps } from './sendTransaction'
+export { createSendLocks } from './sendLocks'
+export { registerSendRequests } from './sendRequests'
+export { createSendTransaction } from './sendTransaction'

@@ -175,6 +175,10 @@ export class Session extends HandleOperations implements LiveSession {
     return !this.#lifecycle.isOver && (this.#sendReservation !== undefined || this.#turns.isAgentBusy())
   }
 
+  hasBackgroundTask(): boolean {
+    return this.handle.hasBackgroundTask?.() ?? false
+  }
+
   hasStartedClosing(): boolean {
     return this.#lifecycle.terminationStarted
   }
@@ -410,7 +414,7 @@ export class Session extends HandleOperations implements LiveSession {
     if (this.#lifecycle.terminationStarted) return 'closing'
     if (!this.#turns.isAgentBusy()) return 'no-active-turn'
     if (this.#interactions.isPending) return 'pending-interaction'
-    return this.handle.hasBackgroundTask?.() ? 'background-task' : undefined
+    return this.hasBackgroundTask() ? 'background-task' : undefined
   }
 
   async #giveUpStalledTurn(): Promise<void> {

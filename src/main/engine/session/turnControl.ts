@@ -9,7 +9,7 @@ export interface ToolLoopDetection {
 }
 
 /** Watches the tool calls of one turn. */
-export interface ToolLoopMonitor {
+interface ToolLoopMonitor {
   observe(event: SessionEvent): void
   dispose(): void
 }
@@ -20,7 +20,7 @@ export type ToolLoopMonitorFactory = (turn: {
   readonly logger: Logger
 }) => ToolLoopMonitor
 
-export type GracefulStopState = 'none' | 'requested' | 'waiting-for-safe-point' | 'unconfirmed'
+type GracefulStopState = 'none' | 'requested' | 'waiting-for-safe-point' | 'unconfirmed'
 
 export type GracefulStopResult =
   | { readonly status: 'no-active-turn' }

@@ -15,6 +15,7 @@ import type {
   AgentStartOptions,
   AgentUserMessage,
   CloseReason,
+  CompactionResult,
   InteractionResolver,
 } from '../types'
 
@@ -101,7 +102,9 @@ export class FakeHandle implements AgentSessionHandle {
   readonly calls: string[] = []
   readonly messages: AgentUserMessage[] = []
   /** Lets a named operation fail, or wait for a promise, whenever it is called. */
-  readonly faults: Partial<Record<'send' | 'abort' | 'close' | 'setPermissionMode', () => Promise<void>>> = {}
+  readonly faults: Partial<
+    Record<'send' | 'abort' | 'close' | 'setPermissionMode' | 'compactSession', () => Promise<void>>
+  > = {}
   backgroundTask = false
   /** What a graceful stop answers. */
   confirmsStop = true
@@ -193,6 +196,11 @@ export class FakeHandle implements AgentSessionHandle {
 
   async setPlanMode(enabled: boolean): Promise<void> {
     this.calls.push(`setPlanMode ${enabled}`)
+  }
+
+  async compactSession(): Promise<CompactionResult> {
+    await this.faults.compactSession?.()
+    return {}
   }
 
   async setModel(model: string): Promise<void> {

@@ -4,14 +4,8 @@ import type { Logger } from '../types'
 import { logCrashDumpScan } from './crashDumps'
 import { isAbnormalEnd, type PreviousRunReport, RunMarkerStore } from './runMarkers'
 
-export { type CrashDump, scanCrashDumps } from './crashDumps'
-export {
-  getRenderWatchdogContext,
-  installPowerEventDiagnostics,
-  installVoiceInputPowerRelease,
-  installWindowResponsivenessDiagnostics,
-} from './powerAndWindows'
-export type { PreviousRunReport, RunEnd, RunMarker } from './runMarkers'
+export { scanCrashDumps } from './crashDumps'
+export { installPowerEventDiagnostics, installWindowResponsivenessDiagnostics } from './powerAndWindows'
 
 const HEARTBEAT_MS = 60_000
 

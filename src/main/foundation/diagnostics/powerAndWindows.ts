@@ -46,51 +46,6 @@ export function installWindowResponsivenessDiagnostics(
   )
 }
 
-export interface VoiceRelease {
-  readonly reason: 'system_suspend' | 'screen_locked'
-}
-
-/** Nobody speaks to a sleeping or locked computer: the microphone and the held shortcut are let go. */
-export function installVoiceInputPowerRelease(
-  power: Pick<ShellPower, 'on'>,
-  broadcast: (release: VoiceRelease) => void,
-  { releaseShortcut, log = createLogger('voice-input') }: { releaseShortcut?: () => void; log?: Logger } = {},
-): Unsubscribe {
-  const release = (reason: VoiceRelease['reason']) => () => {
-    log.debug('voice input keep-alive release broadcast', { reason })
-    releaseShortcut?.()
-    broadcast({ reason })
-  }
-  return all(power.on('suspend', release('system_suspend')), power.on('lock-screen', release('screen_locked')))
-}
-
-export type RenderWatchdogContext = { readonly windowId: number } & (
-  | { readonly nativeStateUnavailable: true }
-  | {
-      readonly nativeObservedAt: number
-      readonly rendererPid: number | null
-      /** Pages are never slowed down in the background. */
-      readonly backgroundThrottling: false
-      readonly nativeMinimized: boolean
-    }
-)
-
-/** What the host knows about a page whose pictures have stopped. */
-export function getRenderWatchdogContext(
-  window: Pick<AppWindow, 'id' | 'isAlive' | 'isMinimized' | 'pageProcessId'>,
-  now = Date.now(),
-): RenderWatchdogContext {
-  const { id: windowId } = window
-  if (!window.isAlive()) return { windowId, nativeStateUnavailable: true }
-  return {
-    windowId,
-    nativeObservedAt: now,
-    rendererPid: window.pageProcessId,
-    backgroundThrottling: false,
-    nativeMinimized: window.isMinimized(),
-  }
-}
-
 function all(...stops: readonly Unsubscribe[]): Unsubscribe {
   return () => {
     for (const stop of stops) stop()

@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { createClientEndpoints } from './clientEndpoints'
-import { classifyEndpointManifestFailure, type FetchTextResult } from './endpointManifest'
+import type { FetchTextResult } from './endpointManifest'
 
 let userDataDir: string
 let answer: FetchTextResult
@@ -69,15 +69,4 @@ test('the saved copy carries a start without network, but only for the address t
     expect(offline.getClientEndpoint('authApiBaseUrl')).toBe('https://auth.test')
     expect(await open({ global: 'https://moved.test' }).initClientEndpoints()).toMatchObject({ ok: false })
   }
-})
-
-test.each([
-  ['fetch-failed:http-404', 'config'],
-  ['fetch-failed:http-407', 'network'],
-  ['fetch-failed:http-503', 'network'],
-  ['fetch-failed:timeout-8000ms', 'network'],
-  ['fetch-failed:missing-manifest-base-url', 'config'],
-  ['invalid-manifest', 'config'],
-])('failure %s is one of the %s', (reason, kind) => {
-  expect(classifyEndpointManifestFailure(reason)).toBe(kind)
 })

@@ -1,7 +1,7 @@
 import type { Logger } from '../types'
 import { type EndpointMap, type FetchText, type Realm, resolveDesktopEndpointManifest } from './endpointManifest'
 
-export const CLIENT_ENDPOINT_KEYS = [
+const CLIENT_ENDPOINT_KEYS = [
   'authApiBaseUrl',
   'oauthBrokerApiBaseUrl',
   'modelAccessApiBaseUrl',
@@ -14,7 +14,7 @@ export const CLIENT_ENDPOINT_KEYS = [
   'telegramHookWsUrl',
   'xHookWsUrl',
 ] as const
-export type ClientEndpointKey = (typeof CLIENT_ENDPOINT_KEYS)[number]
+type ClientEndpointKey = (typeof CLIENT_ENDPOINT_KEYS)[number]
 
 /** They belong to the app and not to the account, so they never follow the account's realm. */
 const BUILD_SCOPED_ENDPOINT_KEYS: ReadonlySet<ClientEndpointKey> = new Set([
@@ -34,7 +34,7 @@ export interface ClientEndpointOptions {
   readonly crossRealmOrgLoginEnabled?: boolean
 }
 
-export type EndpointsReady = { readonly ok: true } | { readonly ok: false; readonly reason: string }
+type EndpointsReady = { readonly ok: true } | { readonly ok: false; readonly reason: string }
 
 export interface ClientEndpoints {
   /** Must have succeeded before the first look-up, unless the build has no cloud address at all. */

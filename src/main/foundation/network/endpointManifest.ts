@@ -48,14 +48,6 @@ export async function resolveDesktopEndpointManifest(request: ManifestRequest): 
   return { ok: false, reason: answer.ok ? 'invalid-manifest' : `fetch-failed:${answer.detail}` }
 }
 
-/** Whether waiting and trying again can help ("network"), or somebody has to mend the configuration. */
-export function classifyEndpointManifestFailure(reason: string): 'network' | 'config' {
-  const [, detail] = reason.match(/^fetch-failed:?(.*)$/s) ?? []
-  if (detail === undefined || detail === 'missing-manifest-base-url') return 'config'
-  const status = Number(detail.match(/^http-(\d+)$/)?.[1] ?? 500)
-  return status < 500 && ![407, 408, 425, 429].includes(status) ? 'config' : 'network'
-}
-
 /** Null unless the text is this realm's and every address in it is one. Keys that we don't know are left out. */
 function parseManifest(text: string, realm: Realm, keys: readonly string[]): EndpointMap | null {
   let value: unknown

@@ -5,7 +5,7 @@ import type { OutboundProxy } from './proxyAddress'
 import { type LookupAll, resolvePinnedHostname } from './publicAddress'
 
 /** What the user has approved for exactly one address. */
-export interface DownloadApproval {
+interface DownloadApproval {
   readonly targetUrl: string
   readonly allowHttp?: boolean
   readonly allowPrivateNetwork?: boolean

@@ -14,14 +14,8 @@ import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, re
 import type { LookupAll } from './publicAddress'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
 
-export type { ClientEndpointKey, ClientEndpoints } from './clientEndpoints'
-export type { DispatcherOptions } from './dispatchers'
-export { classifyEndpointManifestFailure, type Realm } from './endpointManifest'
-export { createEnvOutboundProxyResolver, isLoopbackHostname, noProxyMatches } from './envProxy'
-export type { DownloadApproval, GuardedFetchOptions, GuardedResponse } from './guardedFetch'
-export type { OutboundPathEntry } from './outboundPath'
 export { redactProxy } from './proxyAddress'
-export { isPublicAddress, resolvePinnedHostname, SsrFBlockedError } from './publicAddress'
+export { SsrFBlockedError } from './publicAddress'
 export { describeUpstreamRequestFailure, UPSTREAM_LOOPBACK_REFUSED_CODE } from './upstreamFailure'
 
 const SYSTEM_PROXY_RESOLVE_TIMEOUT_MS = 3000

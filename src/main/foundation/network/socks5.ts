@@ -49,7 +49,7 @@ export async function socks5Connect(socket: Socket, { host, port, credentials }:
   }
 }
 
-export function replyErrorText(code: number): string {
+function replyErrorText(code: number): string {
   return REPLIES[code] ?? `unknown reply code 0x${code.toString(16).padStart(2, '0')}`
 }
 
@@ -85,13 +85,13 @@ function encodeLogin(username: string, password: string): Buffer {
   return Buffer.concat([Buffer.from([1, name.length]), name, Buffer.from([secret.length]), secret])
 }
 
-export interface SocketReader {
+interface SocketReader {
   /** Exactly so many bytes; what follows them stays on the socket for the next layer. */
   read(count: number): Promise<Buffer>
   release(): void
 }
 
-export function createSocketReader(socket: Socket): SocketReader {
+function createSocketReader(socket: Socket): SocketReader {
   let waiting: { readonly count: number; settle(result: Buffer | Error): void } | undefined
   let failure: Error | undefined
 

@@ -38,5 +38,3 @@ export function createReadySteps(log: Logger = createLogger('ready')) {
     },
   }
 }
-
-export type ReadySteps = ReturnType<typeof createReadySteps>

@@ -64,6 +64,4 @@ export function registerHostRequests({ shell, router, secretFolders }: HostReque
   }
 }
 
-export { type FixedDirectoryStats, getFixedDirectoryStats, openOrCreateFixedDirectory } from './fixedDirectories'
-export { isSafeExternalUrl } from './opener'
-export { isPathAllowedAgainst, PATH_REFUSED_TEXT, type PathGuard } from './pathGuard'
+export { PATH_REFUSED_TEXT, type PathGuard } from './pathGuard'

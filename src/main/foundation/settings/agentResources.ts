@@ -6,8 +6,8 @@ import type { Router } from '../router'
 import { registerSettingsGroup, type SettingsStore } from './settingsGroup'
 import { clampedIntegerOr, membersOf, oneOfOr } from './values'
 
-export const MAX_CONCURRENT_COMMANDS_CAP = 32
-export const PROCESS_PRIORITY_TIERS = ['normal', 'low', 'lowest'] as const
+const MAX_CONCURRENT_COMMANDS_CAP = 32
+const PROCESS_PRIORITY_TIERS = ['normal', 'low', 'lowest'] as const
 
 export const AGENT_RESOURCE_DEFAULTS: AgentResourceSettings = {
   /** No limit. */
@@ -32,7 +32,7 @@ export function normalizeAgentResourceSettings(value: unknown): AgentResourceSet
 }
 
 /** A value from the settings page. Unlike a stored one it is refused, not mended, when it does not fit. */
-export function validateAgentResourceSettingValue(key: keyof AgentResourceSettings, value: unknown): void {
+function validateAgentResourceSettingValue(key: keyof AgentResourceSettings, value: unknown): void {
   const refuse = (message: string) => throwIpcError('INVALID_PARAMS', message)
   if (key === 'maxConcurrentCommands') {
     if (typeof value !== 'number' || !Number.isInteger(value)) refuse(`${key} must be an integer`)

@@ -26,10 +26,10 @@ import {
 } from './subagentModels'
 import { booleanOr, membersOf, oneOfOr } from './values'
 
-export { MAX_CONCURRENT_COMMANDS_CAP, registerAgentResourceRequests } from './agentResources'
-export { type AppLanguageSettings, registerAppLanguageRequests } from './appLanguage'
+export { registerAgentResourceRequests } from './agentResources'
+export { registerAppLanguageRequests } from './appLanguage'
 
-export interface AgentSwitchSettings {
+interface AgentSwitchSettings {
   readonly maker: boolean
   readonly claudeCode: boolean
   readonly codex: boolean

@@ -20,7 +20,7 @@ export interface DesktopDevInstanceOptions {
   readonly profileKind: string
 }
 
-export interface DevelopmentProfile {
+interface DevelopmentProfile {
   readonly kind: string
   readonly isolationIntent: boolean
   /** The scheduler runs nothing. */
@@ -53,7 +53,7 @@ export async function desktopDevInstanceOptions(facts: DevInstanceFacts): Promis
   }
 }
 
-export type StartupState =
+type StartupState =
   | { readonly state: 'starting' | 'window-ready' | 'ready' }
   | { readonly state: 'failed'; readonly code: string; readonly message: string; readonly phase?: string }
 

@@ -2,7 +2,7 @@ import { createLogger } from '../logger'
 import { beginDesktopDevInstance, type DesktopDevInstanceOptions } from './devInstance'
 import { createDesktopStartupStatus, type DesktopStartupStatus } from './startupStatus'
 
-export interface HostMainModule {
+interface HostMainModule {
   bootstrapHost(status: DesktopStartupStatus): Promise<void>
 }
 

@@ -26,22 +26,6 @@ export function ensureSystemBinPathForMachineId(env: Environment, platform: Node
   if (missing.length) env.PATH = [...entries, ...missing].join(':')
 }
 
-export interface PasswordStoreOptions {
-  readonly platform: NodeJS.Platform
-  readonly env: Environment
-  readonly commandLine: { hasSwitch(name: string): boolean; appendSwitch(name: string, value: string): void }
-}
-
-/** Chromium does not know the Hyprland desktop and would store passwords in the clear there. */
-export function configureLinuxPasswordStore({ platform, env, commandLine }: PasswordStoreOptions): void {
-  if (platform !== 'linux' || commandLine.hasSwitch('password-store')) return
-  const desktops = [env.XDG_CURRENT_DESKTOP, env.XDG_SESSION_DESKTOP, env.DESKTOP_SESSION]
-  const desktop = desktops.find((name) => name?.trim()) ?? ''
-  if (desktop.split(':').some((part) => part.trim().toLowerCase() === 'hyprland')) {
-    commandLine.appendSwitch('password-store', 'gnome-libsecret')
-  }
-}
-
 function splitPath(value: string | undefined, delimiter: string): string[] {
   return (value ?? '').split(delimiter).filter(Boolean)
 }

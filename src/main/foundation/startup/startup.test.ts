@@ -3,15 +3,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { makeTestDir } from '../testProcesses'
-import { defaultCanonicalizePath, type PathFacts } from './canonicalPath'
 import { desktopDevInstanceOptions } from './devInstance'
 import { dispatch } from './dispatch'
-import {
-  configureLinuxPasswordStore,
-  ensureMacPackageManagerPath,
-  ensureSystemBinPathForMachineId,
-} from './environment'
-import { createKeychainProfile, resolveDevKeychainDecision } from './keychainIdentity'
+import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './environment'
 import { createDesktopStartupStatus } from './startupStatus'
 
 let directory: string
@@ -19,58 +13,6 @@ beforeEach(() => {
   directory = makeTestDir()
 })
 afterEach(() => fs.rmSync(directory, { recursive: true, force: true }))
-
-describe('the name under which secrets lie', () => {
-  const marker = () => path.join(directory, 'keychain-identity')
-  const decide = (isolated: boolean, packaged = false) =>
-    resolveDevKeychainDecision({ packaged, isolated, profile: createKeychainProfile(directory) })
-
-  it('is claimed once by a new profile and kept', () => {
-    fs.mkdirSync(path.join(directory, 'logs'))
-    expect(decide(true)).toEqual({ kind: 'rename', appName: 'MarnuDev' })
-    expect(fs.readFileSync(marker(), 'utf8')).toBe('MarnuDev\n')
-    expect(decide(false)).toEqual({ kind: 'rename', appName: 'MarnuDev' })
-    expect(decide(true, true)).toEqual({ kind: 'keep-default' })
-  })
-
-  it('stays the default for a profile that holds data', () => {
-    fs.writeFileSync(path.join(directory, 'marnu.db'), '')
-    expect(decide(true)).toEqual({ kind: 'keep-default' })
-    expect(fs.existsSync(marker())).toBe(false)
-  })
-
-  it.each([
-    ['Marnu\r\n', { kind: 'keep-default' }],
-    ['MarnuDev', { kind: 'abort', reason: '身份标记内容不可识别(8 字节,无终止换行)' }],
-    ['é\n', { kind: 'abort', reason: '身份标记内容不可识别(3 字节,有终止换行)' }],
-  ])('with the marker %j', (text, decision) => {
-    fs.writeFileSync(marker(), text)
-    expect(decide(true)).toEqual(decision)
-  })
-})
-
-it('spells a path in one way on a volume that ignores case', () => {
-  const entries = new Map([
-    ['/', '/'],
-    ['/vol', '/vol'],
-    ['/vol/work', '/vol/Work'],
-    ['/vol/work/app', '/vol/Work/App'],
-  ])
-  const facts: PathFacts = {
-    realpath(file) {
-      const real = entries.get(file.toLowerCase())
-      if (!real) throw new Error('ENOENT')
-      return real
-    },
-    deviceOf: () => 1,
-  }
-  expect(defaultCanonicalizePath('/vol/WORK/app/New/File', facts)).toBe('/vol/work/app/new/file')
-  const link = path.join(directory, 'Link')
-  fs.mkdirSync(path.join(directory, 'Real'))
-  fs.symlinkSync(path.join(directory, 'Real'), link)
-  const real = path.join(fs.realpathSync(directory), 'Real', 'New')
-  if (process.platform === 'linux') expect(defaultCanonicalizePath(path.join(link, 'New'))).toBe(real)
-})
 
 it('adds to the PATH only what is missing', () => {
   const mac = (PATH?: string, exists = true) => {
@@ -84,16 +26,6 @@ it('adds to the PATH only what is missing', () => {
   const env = { PATH: '/bin:/sbin' }
   ensureSystemBinPathForMachineId(env, 'linux')
   expect(env.PATH).toBe('/bin:/sbin:/usr/sbin')
-})
-
-it('names the password store on Hyprland only', () => {
-  const stores = ['GNOME', 'wlroots: Hyprland '].map((desktop) => {
-    const appendSwitch = vi.fn()
-    const env = { XDG_CURRENT_DESKTOP: ' ', XDG_SESSION_DESKTOP: desktop }
-    configureLinuxPasswordStore({ platform: 'linux', env, commandLine: { hasSwitch: () => false, appendSwitch } })
-    return appendSwitch.mock.calls
-  })
-  expect(stores).toEqual([[], [['password-store', 'gnome-libsecret']]])
 })
 
 describe('dispatch', () => {

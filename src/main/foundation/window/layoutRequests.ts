@@ -19,7 +19,7 @@ export interface LayoutStore {
   reset(): { readonly layout: WorkspaceLayout }
 }
 
-export function createLayoutStore(userDataDir: string): LayoutStore {
+function createLayoutStore(userDataDir: string): LayoutStore {
   const file = createOverrideSettingsFile<{ readonly layout: WorkspaceLayout }>({
     filePath: () => path.join(userDataDir, 'workspace-layout.json'),
     defaults: () => ({ layout: createDefaultLayout() }),

@@ -195,8 +195,6 @@ export function createMainWindow(options: MainWindowOptions) {
   }
 }
 
-export type MainWindow = ReturnType<typeof createMainWindow>
-
 function listen<T>(listeners: Set<T>, listener: T): Unsubscribe {
   listeners.add(listener)
   return () => listeners.delete(listener)

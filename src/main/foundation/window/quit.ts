@@ -10,9 +10,9 @@ const QUIT_BUDGET_MS = 10_000
 const LAST_STEPS_SHARE = 0.3
 const WATCHDOG_GRACE_MS = 5000
 
-export type QuitStep = () => void | Promise<void>
+type QuitStep = () => void | Promise<void>
 
-export interface QuitStepOptions {
+interface QuitStepOptions {
   /** For what the other steps still write into, such as the database. */
   readonly last?: boolean
 }
@@ -79,7 +79,8 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
     activity,
     /** Quits, and asks first while an agent is at work. */
     async quitFromTray(): Promise<void> {
-      if (activity.anySessionInTurn.call() && !(await confirmQuit(shell, t))) return
+      const isBusy = activity.anySessionInTurn.call() || activity.anyBackgroundBashRunning.call()
+      if (isBusy && !(await confirmQuit(shell, t))) return
       lifecycle.quit()
     },
     dispose: stopListening,
@@ -88,7 +89,7 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
 
 export type Quit = ReturnType<typeof createQuit>
 
-export function createQuitSteps(log: Logger) {
+function createQuitSteps(log: Logger) {
   const waiting = new Map<string, { readonly step: QuitStep; readonly last: boolean }>()
 
   async function runStep(name: string, step: QuitStep): Promise<void> {

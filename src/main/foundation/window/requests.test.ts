@@ -4,7 +4,7 @@ import type { AppWindow } from '../../../shell/types'
 import { registerAppShortcutRequests } from './appShortcutRequests'
 import { createFakeShell } from './fakeShell'
 import { registerLayoutRequests } from './layoutRequests'
-import { broadcastTransientNetworkErrorTip, registerMenuRequests } from './menuRequests'
+import { broadcastTransientNetworkErrorTip, createNetworkFailureTip, registerMenuRequests } from './menuRequests'
 
 let desktop: ReturnType<typeof createFakeShell>
 let window: AppWindow
@@ -62,4 +62,15 @@ test('a network fault is told without what is not sure', () => {
     ['system:transient-network-error', { code: 'ECONNRESET', address: '1.2.3.4' }],
     ['system:transient-network-error', { code: 'UNKNOWN' }],
   ])
+})
+
+test('of many failures of the network the windows hear one a minute, and of other faults none', () => {
+  let time = 0
+  const tip = createNetworkFailureTip(desktop.router, () => time)
+  tip(new Error('no such model'))
+  for (const at of [0, 10, 59_999, 60_000]) {
+    time = at
+    tip({ code: 'ENOTFOUND', at })
+  }
+  expect(pushes()).toHaveLength(2)
 })

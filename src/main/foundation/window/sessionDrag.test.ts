@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resolveWindowBoundsNearPoint, SessionDragNativeOpenCoordinator } from './sessionDrag'
+import { resolveWindowBoundsNearPoint } from './sessionDrag'
 
 test('a dropped window stays whole on its screen', () => {
   const workArea = { x: 100, y: 0, width: 1000, height: 700 }
@@ -8,34 +8,4 @@ test('a dropped window stays whole on its screen', () => {
   expect(place(1090, 690)).toEqual({ x: 700, y: 400, ...size })
   expect(place(0, -50)).toEqual({ x: 100, y: 0, ...size })
   expect(place(500, 300, { width: 5000, height: 0.2 })).toEqual({ x: 100, y: 280, width: 1000, height: 1 })
-})
-
-test('a release opens its session once, and tells only the page that dragged it', () => {
-  let time = 0
-  const drags = new SessionDragNativeOpenCoordinator<string>(() => time, 100)
-  const page = {}
-  const drag = () => {
-    drags.begin('d', page, 's1', 'laptop')
-    return drags.handleNativeRelease(
-      'd',
-      () => {},
-      ({ sessionId }) => `opened ${sessionId}`,
-    )
-  }
-  expect(drag()).toBe('opened s1')
-  expect(
-    drags.handleNativeRelease(
-      'd',
-      () => {},
-      () => 'again',
-    ),
-  ).toBeUndefined()
-  expect(drags.consumeNativeResult(page, 's1')).toBeUndefined()
-  expect(drags.consumeNativeResult(page, 's1', 'laptop')).toBeUndefined()
-  drag()
-  time = 100
-  expect(drags.consumeNativeResult(page, 's1', 'laptop')).toBe('opened s1')
-  drag()
-  time = 201
-  expect(drags.consumeNativeResult(page, 's1', 'laptop')).toBeUndefined()
 })

@@ -66,7 +66,7 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
 }
 
 /** Undefined for a payload that breaks any rule. */
-export function parseWindowThemeVibrancyPayload(value: unknown): WindowThemePayload | undefined {
+function parseWindowThemeVibrancyPayload(value: unknown): WindowThemePayload | undefined {
   if (typeof value !== 'object' || value === null) return undefined
   const { familyId, isDark, mode, systemModeFollowsSystem } = value as Record<string, unknown>
   if (!isFamilyId(familyId) || typeof isDark !== 'boolean') return undefined

@@ -1,5 +1,5 @@
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { Database } from 'better-sqlite3'
-import { isJsonRecord, parseJsonRecord } from './json'
 import {
   acceptedAnswer,
   ambiguousAnswers,
@@ -12,7 +12,7 @@ import {
 } from './reviewIntent'
 
 /** What the user has authorised in a session, folded from its message rows. */
-export interface AuthorityProjection {
+interface AuthorityProjection {
   readonly sessionIntent: string
   readonly reviewIntent: string
   readonly reviewUnverified: boolean
@@ -37,7 +37,7 @@ export function registerAuthorityProjection(connection: Database): void {
   )
 }
 
-export function projectAuthority(allRows: readonly ReviewRow[], sessionId: unknown): AuthorityProjection {
+function projectAuthority(allRows: readonly ReviewRow[], sessionId: unknown): AuthorityProjection {
   const rows = allRows.filter((row) => !isSynthetic(row))
   const own = rows.filter((row) => row.sessionId === sessionId)
   const review = reviewState(rows)
@@ -50,11 +50,7 @@ export function projectAuthority(allRows: readonly ReviewRow[], sessionId: unkno
   }
 }
 
-export function extendProjection(
-  previous: AuthorityProjection,
-  row: ReviewRow,
-  sessionId: unknown,
-): AuthorityProjection {
+function extendProjection(previous: AuthorityProjection, row: ReviewRow, sessionId: unknown): AuthorityProjection {
   if (isSynthetic(row)) return previous
   const clears = clearsIntent(row)
   const review = reviewState([row])
@@ -73,5 +69,8 @@ export function extendProjection(
 
 function toReviewRow(raw: ReviewRow): ReviewRow {
   const meta: unknown = raw.agentMeta
-  return { ...raw, agentMeta: typeof meta === 'string' ? parseJsonRecord(meta) : isJsonRecord(meta) ? meta : null }
+  return {
+    ...raw,
+    agentMeta: typeof meta === 'string' ? (parseJsonRecord(meta) ?? null) : isRecord(meta) ? meta : null,
+  }
 }

@@ -1,4 +1,4 @@
-import { isJsonRecord, type JsonRecord, tryParseJson } from './json'
+import { isRecord, type JsonRecord, parseJson } from '@marnu/maker-shared/records'
 
 // What the user asked for in their own words, as the automatic review of permission requests may rely on it. Only the
 // text that the host stored with an input counts (`autoReviewUserText`): pages can't write that one.
@@ -27,9 +27,9 @@ export function isSynthetic(row: ReviewRow): boolean {
 }
 
 /** Null when the content holds no text, which ends what was asked for before. */
-export function readText(content: unknown): string | null {
-  const parsed = typeof content === 'string' ? (tryParseJson(content) ?? content) : content
-  const text = isJsonRecord(parsed) ? parsed.text : parsed
+function readText(content: unknown): string | null {
+  const parsed = typeof content === 'string' ? (parseJson(content) ?? content) : content
+  const text = isRecord(parsed) ? parsed.text : parsed
   return typeof text === 'string' && text.trim() ? text : null
 }
 
@@ -62,14 +62,14 @@ export function clearsIntent(row: ReviewRow): boolean {
   return !isInteraction(row) && readText(row.content) === null
 }
 
-export function isInteraction(row: ReviewRow): boolean {
+function isInteraction(row: ReviewRow): boolean {
   return row.role === 'ask_user' || row.role === 'plan_review'
 }
 
 /** Answered questions and plans store the words together with the time of the answer. */
 export function acceptedAnswer(row: ReviewRow): { readonly text: string; readonly acceptedAt: number } | null {
   const stored = row.agentMeta?.autoReviewUserText
-  if (!isInteraction(row) || !isJsonRecord(stored)) return null
+  if (!isInteraction(row) || !isRecord(stored)) return null
   const { text, acceptedAt } = stored
   return typeof text === 'string' && typeof acceptedAt === 'number' ? { text, acceptedAt } : null
 }
@@ -79,7 +79,7 @@ function storedUserText(row: ReviewRow): string | null {
   if (typeof stored === 'string') return stored.length <= MAX_TEXT_CHARS ? stored : null
   const answer = acceptedAnswer(row)
   if (answer) return answer.text.length <= MAX_TEXT_CHARS ? answer.text : null
-  if (!isJsonRecord(stored) || JSON.stringify(stored).length > MAX_RECORD_CHARS) return null
+  if (!isRecord(stored) || JSON.stringify(stored).length > MAX_RECORD_CHARS) return null
   const { currentUserMessage, earlierUserMessages, historyOmitted } = stored
   const valid =
     typeof currentUserMessage === 'string' &&

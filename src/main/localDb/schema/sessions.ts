@@ -1,6 +1,6 @@
 import { STORED_AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import { index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
-import { SESSION_SOURCES } from '../rows/sessionSources'
 
 /** One row per session (SessionRecord). */
 export const sessions = sqliteTable(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cjkSeg, cjkSegAligned } from './cjkSeg'
+import { cjkSeg } from './cjkSeg'
 
 test.each([
   [null, null],
@@ -12,11 +12,3 @@ test.each([
   ['e\u0301中', 'e\u0301 中'],
   ['a\u{20000}\u{20001}', 'a \u{20000} \u{20001}'],
 ])('%j is indexed as %j', (text, segmented) => expect(cjkSeg(text)).toBe(segmented))
-
-test('a place in the segmented text leads back to the original, also beyond the first Unicode plane', () => {
-  for (const han of ['中', '\u{20000}']) {
-    const aligned = cjkSegAligned(`a${han}`)
-    expect(aligned?.segChars).toEqual(['a', ' ', han])
-    expect([...(aligned?.segToOrig ?? [])]).toEqual([0, -1, 1])
-  }
-})

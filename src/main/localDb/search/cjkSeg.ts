@@ -22,30 +22,6 @@ export function cjkSeg(value: unknown): string | null {
   return segmented
 }
 
-export interface AlignedSegmentation {
-  /** Code points of the segmented text, each added space an entry of its own. */
-  readonly segChars: readonly string[]
-  /** For each entry its index among the code points of the original text, or -1 for an added space. */
-  readonly segToOrig: Int32Array
-}
-
-/** Maps a place found in the segmented text back to the original. Null for anything but text. */
-export function cjkSegAligned(text: unknown): AlignedSegmentation | null {
-  if (typeof text !== 'string') return null
-  const segChars: string[] = []
-  const origins: number[] = []
-  let index = 0
-  walk(text, (char, spaceBefore) => {
-    if (spaceBefore) {
-      segChars.push(' ')
-      origins.push(-1)
-    }
-    segChars.push(char)
-    origins.push(index++)
-  })
-  return { segChars, segToOrig: Int32Array.from(origins) }
-}
-
 function walk(text: string, visit: (char: string, spaceBefore: boolean) => void): void {
   let previousIsHan = false
   let previousIsWord = false

@@ -4,17 +4,13 @@ import { assertCjkSegRegistered, registerCjkSeg } from './cjkSeg'
 import { registerMatchingPassage } from './matchingPassage'
 import { registerMessageSearchText } from './messageSearchText'
 
-export { cjkSeg, cjkSegAligned } from './cjkSeg'
 export {
-  cjkFtsTempTriggersInstalled,
   createMessagesFtsPersistentTriggers,
   ensureCjkFtsTempTriggersInstalled,
-  FTS_ROLE_WHITELIST,
   installCjkSegTempTriggers,
   rebuildFts,
 } from './messageIndex'
-export { type MessageSearchHit, type MessageSearchRequest, messageSearchStatement } from './messageSearch'
-export { askUserVisibleText, extractText, messageSearchText } from './messageSearchText'
+export { messageSearchStatement } from './messageSearch'
 
 /** Every SQL function of ours. The triggers of the message index need them, so this comes first on a connection. */
 export function registerSqlFunctions(connection: Database): void {

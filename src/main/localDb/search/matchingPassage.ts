@@ -17,7 +17,7 @@ export function registerMatchingPassage(connection: Database): void {
   )
 }
 
-export function matchingPassage(text: string, query: string): string {
+function matchingPassage(text: string, query: string): string {
   const plain = text.replace(MARKDOWN_MARKS, '')
   const { start, end } = findPlace(foldCase(plain), query)
   // More than can be shown on either side; a message may be very long.

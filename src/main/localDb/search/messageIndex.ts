@@ -2,7 +2,7 @@ import { SEARCHED_MESSAGE_ROLES } from '@marnu/maker-shared/messageRoles'
 import type { Database } from 'better-sqlite3'
 
 /** The indexed roles as an SQL list: the same one for the triggers and for a rebuild. */
-export const FTS_ROLE_WHITELIST = `(${SEARCHED_MESSAGE_ROLES.map((role) => `'${role}'`).join(', ')})`
+const FTS_ROLE_WHITELIST = `(${SEARCHED_MESSAGE_ROLES.map((role) => `'${role}'`).join(', ')})`
 
 const TRIGGERS = ['messages_fts_insert_cjk', 'messages_fts_update_cjk'] as const
 

@@ -1,4 +1,4 @@
-import { isRecord } from '@marnu/maker-shared/records'
+import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import type { Database } from 'better-sqlite3'
 
 // What a search looks through. Most stored contents are JSON: indexed as they stand, a search for "text" would find every
@@ -18,7 +18,7 @@ export function messageSearchText(role: unknown, content: unknown): string {
 }
 
 /** The questions of an interaction and what the user answered, a line each. */
-export function askUserVisibleText(content: unknown): string {
+function askUserVisibleText(content: unknown): string {
   if (!isRecord(content)) return typeof content === 'string' ? content : ''
   const questions = Array.isArray(content.questions) ? content.questions : []
   const answers = isRecord(content.answers) ? Object.values(content.answers) : []
@@ -36,7 +36,7 @@ const TEXT_FIELDS = ['text', 'content', 'message', 'question', 'plan'] as const
 const MAX_DEPTH = 32
 
 /** The searchable text of any value: its telling fields, or every text inside it when it has none of them. */
-export function extractText(value: unknown, depth = 0): string {
+function extractText(value: unknown, depth = 0): string {
   if (typeof value === 'string') return value
   if (depth > MAX_DEPTH) return ''
   const join = (values: readonly unknown[]) =>
@@ -50,10 +50,5 @@ export function extractText(value: unknown, depth = 0): string {
 }
 
 function parseStructured(text: string): unknown {
-  if (!/^\s*["[{]/.test(text)) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return /^\s*["[{]/.test(text) ? parseJson(text) : undefined
 }

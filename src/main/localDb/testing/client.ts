@@ -1,7 +1,8 @@
 import type { Database } from 'better-sqlite3'
+import { createDbClient } from '../client'
 import { openWithPragmas } from '../connection'
-import { createInprocDbClient } from '../inprocClient'
 import { runMigrationReplay } from '../migrationReplay'
+import { createOperations } from '../operations'
 import { ensureCjkFtsTempTriggersInstalled } from '../search'
 import type { DbClient } from '../types'
 import { migrationsDir } from './workers'
@@ -17,5 +18,11 @@ export async function createTestDatabase(): Promise<TestDatabase> {
   const connection = openWithPragmas(':memory:')
   await runMigrationReplay(connection, { migrationsDir })
   ensureCjkFtsTempTriggersInstalled(connection)
-  return { client: createInprocDbClient(connection), connection, close: () => connection.close() }
+  const operations = createOperations(connection)
+  const client = createDbClient({
+    send: async (op, args) => operations[op]?.(args),
+    isVecAvailable: () => false,
+    dispose: async () => undefined,
+  })
+  return { client, connection, close: () => connection.close() }
 }

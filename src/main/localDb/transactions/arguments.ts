@@ -27,7 +27,7 @@ export function nullableString(value: unknown, path: string, maxLength?: number)
   return value === null || value === undefined ? null : expectString(value, path, maxLength)
 }
 
-export function expectNumber(value: unknown, path: string): number {
+function expectNumber(value: unknown, path: string): number {
   return typeof value === 'number' && Number.isFinite(value) ? value : refuse(`${path} must be a number`)
 }
 

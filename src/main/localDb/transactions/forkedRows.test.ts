@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { remapCopiedAgentMeta, remapNativeForkAnchorSession, sanitizeForkedMessageContent } from './forkedRows'
+import { remapCopiedAgentMeta, sanitizeForkedMessageContent } from './forkedRows'
 
 const anchor = (sdkSessionId: string, kind = 'turn') => ({ agentKind: 'codex', kind, id: 't1', sdkSessionId })
 
@@ -28,14 +28,6 @@ test.each<[object, object]>([
 
 test.each([null, '', 'null', '{broken'])('metadata %j is copied as it is', (text) => {
   expect(remapCopiedAgentMeta(text, ids)).toBe(text)
-  expect(remapNativeForkAnchorSession(text, ids.agentSessions)).toBe(text)
-})
-
-test('only a turn of Codex follows its conversation', () => {
-  const remap = (meta: object) =>
-    JSON.parse(remapNativeForkAnchorSession(JSON.stringify(meta), ids.agentSessions) ?? '')
-  expect(remap({ nativeForkAnchor: anchor('native') })).toEqual({ nativeForkAnchor: anchor('copy') })
-  expect(remap({ nativeForkAnchor: anchor('native', 'item') })).toEqual({ nativeForkAnchor: anchor('native', 'item') })
 })
 
 describe('the boundary of an agent switch', () => {

@@ -1,4 +1,4 @@
-import { isJsonRecord, type JsonRecord, parseJsonRecord, tryParseJson } from '../rows/json'
+import { isRecord, type JsonRecord, parseJson, parseJsonRecord } from '@marnu/maker-shared/records'
 
 // A fork copies the rows of its parent, and the agent copies its own conversation under new ids. What a copied row says
 // about the agent's conversation has to follow. Text that can't be read is copied as it is.
@@ -36,8 +36,8 @@ export interface CopiedIds {
 }
 
 export function remapCopiedAgentMeta(text: string | null, ids: CopiedIds): string | null {
-  const parsed = text ? tryParseJson(text) : null
-  if (!isJsonRecord(parsed)) return text
+  const parsed = text ? parseJson(text) : null
+  if (!isRecord(parsed)) return text
   const { uuid, parentUuid, transcriptParentUuid, ...meta } = parsed
   const movesParent =
     typeof uuid === 'string' &&
@@ -47,7 +47,7 @@ export function remapCopiedAgentMeta(text: string | null, ids: CopiedIds): strin
   const toolParent = movesParent ? undefined : parentUuid
   const image = (id: unknown) => (typeof id === 'string' ? ids.uuids.get(id) : undefined)
   const keptParent = typeof toolParent === 'string' && ids.keptParents.has(toolParent) ? toolParent : undefined
-  const copied: JsonRecord = {
+  const copied: Record<string, unknown> = {
     ...meta,
     uuid: image(uuid),
     parentUuid: image(toolParent) ?? keptParent,
@@ -60,21 +60,9 @@ export function remapCopiedAgentMeta(text: string | null, ids: CopiedIds): strin
   return JSON.stringify(copied)
 }
 
-/** For rows whose ids stay while the agent's conversation gets a new id. */
-export function remapNativeForkAnchorSession(
-  text: string | null,
-  agentSessions: ReadonlyMap<string, string>,
-): string | null {
-  const meta = parseJsonRecord(text)
-  const anchor = meta && codexTurnAnchor(meta)
-  const session = anchor && agentSessions.get(anchor.sdkSessionId)
-  if (!session || session === anchor.sdkSessionId) return text
-  return JSON.stringify({ ...meta, nativeForkAnchor: { ...anchor, sdkSessionId: session } })
-}
-
 function codexTurnAnchor(meta: JsonRecord): (JsonRecord & { readonly sdkSessionId: string }) | null {
   const anchor = meta.nativeForkAnchor
-  if (!isJsonRecord(anchor) || anchor.agentKind !== 'codex' || anchor.kind !== 'turn') return null
+  if (!isRecord(anchor) || anchor.agentKind !== 'codex' || anchor.kind !== 'turn') return null
   const { sdkSessionId } = anchor
   return typeof sdkSessionId === 'string' ? { ...anchor, sdkSessionId } : null
 }

@@ -1,6 +1,6 @@
+import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import type { Database } from 'better-sqlite3'
-import { isJsonRecord, tryParseJson } from '../rows/json'
 
 // An agent's own transcript holds the messages that the app stored while the turn ran. An import knows them again by
 // role, text and time.
@@ -34,7 +34,7 @@ export function messageFingerprint(role: string, text: string, createdAt: number
 }
 
 export function normalizeStoredMessageText(content: string): string {
-  const parsed = tryParseJson(content)
+  const parsed = parseJson(content)
   const structured = typeof parsed === 'object' && parsed !== null
   const text = typeof parsed === 'string' || structured ? extractContentText(parsed) : content
   return canonicalizeCodexCitations(stripInternalWebCitations(text)).trim()
@@ -42,15 +42,15 @@ export function normalizeStoredMessageText(content: string): string {
 
 const TEXT_BLOCK_TYPES: readonly unknown[] = ['input_text', 'output_text', 'text']
 
-export function extractContentText(value: unknown): string {
+function extractContentText(value: unknown): string {
   if (typeof value === 'string') return value
   if (Array.isArray(value)) {
     return value
-      .filter((item) => isJsonRecord(item) && TEXT_BLOCK_TYPES.includes(item.type) && typeof item.text === 'string')
+      .filter((item) => isRecord(item) && TEXT_BLOCK_TYPES.includes(item.type) && typeof item.text === 'string')
       .map((item) => item.text)
       .join('\n\n')
   }
-  return isJsonRecord(value) && typeof value.text === 'string' ? value.text : ''
+  return isRecord(value) && typeof value.text === 'string' ? value.text : ''
 }
 
 // Codex points at files as 【F:src/main.ts†L10-L20】. Stored texts show the path instead, with or without backticks.
@@ -60,7 +60,7 @@ const CODEX_CITATION_RE = /【F:([^【】†]+)(?:†[^【】]*)?】/g
 const MAX_NESTED_CITATIONS = 5
 
 /** The same text for every way in which a file citation is written. An unfinished citation takes the rest along. */
-export function canonicalizeCodexCitations(text: string): string {
+function canonicalizeCodexCitations(text: string): string {
   let canonical = cutUnfinishedCitation(text)
   for (let pass = 0; pass < MAX_NESTED_CITATIONS; pass++) {
     const next = canonical.replace(CODEX_CITATION_RE, (_, path: string) => decodeCitationPath(path))

@@ -1,4 +1,4 @@
-import { parseJsonRecord } from '../rows/json'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 
 export interface RewindRow<Id extends string | number = string> {
   readonly id: Id

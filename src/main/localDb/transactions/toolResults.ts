@@ -4,7 +4,7 @@ import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
 
 /** Smaller results stay: their text is worth more than the space. Well above the size of the record that replaces them. */
-export const COMPACTED_TOOL_RESULT_MIN_BYTES = 4096
+const COMPACTED_TOOL_RESULT_MIN_BYTES = 4096
 
 export const TOOL_RESULT_TRANSACTIONS: NamedTransactions = {
   'toolResults.compactSession': compactSession,

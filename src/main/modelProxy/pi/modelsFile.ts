@@ -20,7 +20,7 @@ export interface PiModelsFile {
   readonly providers: Readonly<Record<string, PiProvider>>
 }
 
-export interface PiProvider {
+interface PiProvider {
   readonly name: string
   readonly baseUrl: string
   readonly apiKey: string
@@ -28,7 +28,7 @@ export interface PiProvider {
   readonly models: readonly PiModel[]
 }
 
-export interface PiModel {
+interface PiModel {
   readonly id: string
   readonly name: string
   readonly api: string

@@ -12,6 +12,7 @@ import {
   disabledProviderRouteDecision,
   refuseAmbiguousImplicitProviderRoute,
   refuseClaudeSubscriptionViaProxy,
+  refuseForGood,
   unavailablePiProviderRoute,
   unroutableModelDecision,
   updatingProviderRouteDecision,
@@ -56,6 +57,8 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
   const { id } = provider
   const isChanging = () => options.providers.isProviderRouteMutationInProgress(id)
   if (isChanging()) return updatingProviderRouteDecision(id)
+  const outage = options.providers.findOutage(id)
+  if (outage) return refuseForGood(agent, outage)
   const routing = providerRoutingForModel(provider, agent, modelId)
   if (!routing) return missingRoute(agent, `provider '${id}' has no route for model '${modelId ?? ''}'`)
   if (routing.disabled) return disabledProviderRouteDecision(id)
@@ -97,7 +100,7 @@ function findProvider(
   if (wanted) {
     const isUsable = wanted !== 'pelim' || accounts.getAppCapabilities().canUseMarnuGateway
     const provider = isUsable ? providers.find(({ id }) => id === wanted) : undefined
-    return provider ? { provider } : { refusal: missingRoute(agent, describeMissingProvider(wanted)) }
+    return provider ? { provider } : { refusal: refuseForGood(agent, describeMissingProvider(wanted)) }
   }
   if (!modelId) return { refusal: missingRoute(agent, 'the request names neither a provider nor a model') }
   const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, modelId)

@@ -1,10 +1,11 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
 import type { RouteDecision } from '@marnu/model-bridges/types'
 
 // Answers that the proxy gives itself because a request has no way to a model.
 
 interface LocalError {
-  readonly form?: 'openai'
+  readonly form?: 'openai' | undefined
   readonly status: number
   readonly type: string
   readonly code?: string
@@ -69,6 +70,16 @@ export const claudeSubscriptionCodexRefusalDecision = () =>
     type: 'permission_error',
     code: 'anthropic_subscription_claude_code_only',
     message: 'Claude subscriptions are only available in Claude Code. Choose another model for Codex.',
+  })
+
+/** Only the user can help. Agents try again after a 5xx, and take a 404 for a missing model. */
+export const refuseForGood = (agent: AgentKind, message: string) =>
+  refuse({
+    form: agent === 'claude-code' ? undefined : 'openai',
+    status: 400,
+    type: 'invalid_request_error',
+    code: 'provider_unavailable',
+    message,
   })
 
 /** No provider of the catalog can serve the request. Trying again would not help. */

@@ -8,7 +8,7 @@ import { CATALOG_LKG_VERSION } from './limits'
 
 // The newest catalog that was ever accepted from an address, for starts without network.
 
-export const catalogScopeHash = (scope: string) => createHash('sha256').update(scope).digest('hex')
+const catalogScopeHash = (scope: string) => createHash('sha256').update(scope).digest('hex')
 
 export const catalogLkgPath = (directory: string, scope: string) =>
   path.join(directory, `model-catalog-${catalogScopeHash(scope).slice(0, 16)}.json`)

@@ -6,14 +6,12 @@ import type { MediaKind } from '@marnu/model-providers/mediaModels'
 import type { DiscoveredModel, ModelPlaneWarning } from '@marnu/model-providers/merge'
 import type { ProviderWithVisibility } from '@marnu/model-providers/modelVisibility'
 
-export type { DiscoveredModel, ModelPlaneWarning }
-
 /** "list" comes from a model list that knows less than what was found before; "account" is complete. */
-export interface DiscoveryOptions {
+interface DiscoveryOptions {
   readonly source: 'list' | 'account'
 }
 
-export interface VisibilityMirrorOptions {
+interface VisibilityMirrorOptions {
   /** The page hasn't read its storage yet; a mirror from before doesn't count any more. */
   readonly pending?: boolean
   /** False: a model without an entry is hidden unless its key is among `followCatalogKeys`. */

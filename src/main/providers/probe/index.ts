@@ -10,8 +10,6 @@ import { classifyNetworkError, classifyStreamedError, cleanDetail, ProviderFailu
 import { fetchModelList } from './modelList'
 import { pingBody } from './pingBody'
 
-export type { ProviderEndpoint } from './endpoint'
-
 export interface ProbeRequest extends ProviderEndpoint {
   /** Without a model the provider is asked for its list. */
   readonly modelId?: string
@@ -118,7 +116,7 @@ function assertModelAnswer(payload: string | undefined, status: number): void {
 }
 
 /** The text of the first event with data; nothing when none comes within a reasonable length. */
-export async function readFirstSsePayload(body: AsyncIterable<Uint8Array> | null): Promise<string | undefined> {
+async function readFirstSsePayload(body: AsyncIterable<Uint8Array> | null): Promise<string | undefined> {
   const decoder = new TextDecoder()
   let rest = ''
   // Leaving the loop cancels the stream, so that the model stops as well.

@@ -1,5 +1,6 @@
 import type { CustomProviderModel } from '@marnu/maker-shared/channels/providers'
 import type { ModelCost, ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
 import { parseModelCost, parseModelMetadata } from '../customProviderConfig'
 import {
@@ -13,9 +14,6 @@ import {
 import { ask } from './ask'
 import { modelListAddress, type ProviderEndpoint } from './endpoint'
 import { classifyNetworkError, ProviderFailure } from './failures'
-
-type Json = Readonly<Record<string, unknown>>
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** All models that a provider lists, page by page. Fails as `ProviderFailure`. */
 export async function fetchModelList(
@@ -45,7 +43,7 @@ async function fetchPage(
   address: string,
   { headers }: ProviderEndpoint,
   timeoutMs: number,
-): Promise<{ readonly body: Json; readonly models: CustomProviderModel[] }> {
+): Promise<{ readonly body: JsonRecord; readonly models: CustomProviderModel[] }> {
   const signal = AbortSignal.timeout(timeoutMs)
   const response = await ask(fetch, address, {
     method: 'GET',
@@ -67,7 +65,7 @@ async function readText(response: Response, signal: AbortSignal): Promise<string
   }
 }
 
-function parsePage(text: string): Json {
+function parsePage(text: string): JsonRecord {
   try {
     const value: unknown = JSON.parse(text)
     if (Array.isArray(value)) return { data: value }
@@ -79,7 +77,7 @@ function parsePage(text: string): Json {
 }
 
 /** Every page lies at the address of the first one. */
-function nextPageAddress(address: string, body: Json): string | undefined {
+function nextPageAddress(address: string, body: JsonRecord): string | undefined {
   const url = new URL(address)
   const { has_more: hasMore, last_id: lastId, nextPageToken } = body
   if (hasMore === true && typeof lastId === 'string' && lastId) url.searchParams.set('after_id', lastId)
@@ -118,7 +116,7 @@ function readCost(pricing: unknown): ModelCost | undefined {
 }
 
 /** The names under which providers tell the same things. */
-function readMetadata(value: Json, id: string, name: string): ModelMetadata {
+function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadata {
   const { architecture, capabilities, top_provider: top } = value
   const first = (...candidates: unknown[]) =>
     candidates.find((count) => Number.isSafeInteger(count) && Number(count) > 0)
@@ -157,7 +155,7 @@ const MODES: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Plain lists name everything that a provider serves; what no agent can talk to is told apart by its name. */
-function modeOf({ type, mode }: Json, id: string): string | undefined {
+function modeOf({ type, mode }: JsonRecord, id: string): string | undefined {
   if (typeof mode === 'string') return mode
   if (type === 'embedding' || type === 'embeddings') return 'embedding'
   return MODES.find(([pattern]) => pattern.test(id))?.[1]

@@ -3,7 +3,7 @@ import { createId } from '@paralleldrive/cuid2'
 import { MAX_KNOWN_ROWS } from '../limits'
 import { BoundedMap } from './boundedMap'
 
-export type StreamedRole = 'assistant' | 'thinking'
+type StreamedRole = 'assistant' | 'thinking'
 
 /** A text that streams into one row. */
 export interface StreamedText {

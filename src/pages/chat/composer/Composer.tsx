@@ -53,7 +53,11 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const stop = () => {
     sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
   }
-  useEscape(isRunning ? stop : undefined)
+  useEscape((target) => {
+    // Who leaves the sidebar doesn't mean the agent.
+    if (target.closest('nav')) box.current?.focus()
+    else if (isRunning) stop()
+  })
 
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
@@ -102,20 +106,18 @@ const settingsOf = ({ agentKind, ...row }: SessionRow): SessionSettings => ({
 })
 
 /** The key counts when no menu, dialog or input method has had a use for it. */
-function useEscape(handler: (() => void) | undefined): void {
+function useEscape(handler: (target: Element) => void): void {
   const latest = useRef(handler)
   latest.current = handler
-  const isActive = handler !== undefined
   useEffect(() => {
-    if (!isActive) return
     const onKeyDown = (event: KeyboardEvent) => {
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
       if (event.key !== 'Escape' || !isPlain || event.repeat || event.defaultPrevented) return
       if (event.isComposing || event.keyCode === 229 || document.querySelector('[data-blocks-shortcuts]')) return
       event.preventDefault()
-      latest.current?.()
+      latest.current(event.target as Element)
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
-  }, [isActive])
+  }, [])
 }

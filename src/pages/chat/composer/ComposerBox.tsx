@@ -231,7 +231,10 @@ export function ComposerBox(props: ComposerBoxProps) {
             shortcut="Esc"
             tooltipSide="top"
             icon={<Square size={11} fill="currentColor" />}
-            onClick={onStop}
+            onClick={() => {
+              onStop()
+              focus()
+            }}
           />
         )}
         <IconButton

@@ -1,5 +1,5 @@
 import { File, Folder, FolderSearch } from 'lucide-react'
-import { type Ref, useEffect, useImperativeHandle, useMemo, useState } from 'react'
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -20,6 +20,9 @@ interface MentionMenuProps {
   readonly onChoose: (mention: Mention) => void
   readonly onDismiss: () => void
 }
+
+/** For the menu at its full height, below the header of the window. */
+const ROOM = 300
 
 /** The files of the session's folder that fit what stands behind the at-sign; any other can be looked for. */
 export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: MentionMenuProps) {
@@ -61,9 +64,22 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
     },
   }))
 
-  if (!matches.length && query) return null
+  const isShown = matches.length > 0 || !query
+  const menu = useRef<HTMLDivElement>(null)
+  const [isBelow, setBelow] = useState(false)
+  useLayoutEffect(() => {
+    const text = isShown && menu.current?.offsetParent?.getBoundingClientRect()
+    if (text) setBelow(text.top < ROOM && text.top < window.innerHeight - text.bottom)
+  }, [isShown])
+
+  if (!isShown) return null
   return (
-    <div role="listbox" aria-label={t('composer.mention.label')} className={styles.menu}>
+    <div
+      ref={menu}
+      role="listbox"
+      aria-label={t('composer.mention.label')}
+      className={classNames(styles.menu, isBelow && styles.below)}
+    >
       {matches.map((match, place) => (
         <Row
           key={match.path}

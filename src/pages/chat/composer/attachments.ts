@@ -1,5 +1,6 @@
 import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
 import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { baseName } from '@marnu/maker-shared/paths'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
@@ -110,8 +111,6 @@ export const toQueuedFiles = (attachments: readonly ComposerAttachment[]): Queue
 export const fromQueuedFiles = (files: readonly QueuedFile[]): ComposerAttachment[] =>
   files.flatMap(({ kind: category, path, name, mimeType }) =>
     path
-      ? [{ id: crypto.randomUUID(), path, name: name ?? fileName(path), category, ...(mimeType ? { mimeType } : {}) }]
+      ? [{ id: crypto.randomUUID(), path, name: name ?? baseName(path), category, ...(mimeType ? { mimeType } : {}) }]
       : [],
   )
-
-export const fileName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

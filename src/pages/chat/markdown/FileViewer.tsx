@@ -1,4 +1,4 @@
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import { baseName } from '@marnu/maker-shared/paths'
 import { FolderOpen } from 'lucide-react'
 import { useEffect, useId, useRef } from 'react'
 import { Store } from '../../stores/Store'

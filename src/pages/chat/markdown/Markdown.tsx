@@ -41,7 +41,7 @@ export const Markdown = memo(function Markdown({ text, isStreaming = false }: Ma
 })
 
 /** Han characters without the letters of Japanese or Korean. */
-export function isChinese(text: string): boolean {
+function isChinese(text: string): boolean {
   const start = text.slice(0, 2000)
   return /[\u4e00-\u9fff]{2}/.test(start) && !/[\u3040-\u30ff\uac00-\ud7af]/.test(start)
 }

@@ -18,7 +18,7 @@ export function autolinkText(text: string): readonly TextPart[] {
 }
 
 /** Where an address that stands in running text ends: without the marks of the sentence around it. */
-export function trimUrlEnd(candidate: string): number {
+function trimUrlEnd(candidate: string): number {
   let end = unbalancedClose(candidate)
   while (end > 0 && TRAILING.test(candidate.slice(0, end))) end--
   return end

@@ -34,7 +34,7 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
 }
 
 /** Where files open. A panel that shows files beside the chat takes its place here. */
-export const openFileHook = createHook(async (path: string, { line }: PathLocation): Promise<void> => {
+const openFileHook = createHook(async (path: string, { line }: PathLocation): Promise<void> => {
   const picture = pictureFile(path)
   if (line) await openAsText(path, line)
   else if (picture) openPicture(picture)

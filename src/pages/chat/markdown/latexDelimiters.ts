@@ -34,7 +34,7 @@ export function normalizeLatexDelimiters(text: string, { preserveLineCount = fal
   return output.join('\n')
 }
 
-export function convertLatexOutsideCodeSpans(text: string, preserveLineCount: boolean): string {
+function convertLatexOutsideCodeSpans(text: string, preserveLineCount: boolean): string {
   const unmatched = new Set<number>()
   let output = ''
   let from = 0
@@ -51,7 +51,7 @@ export function convertLatexOutsideCodeSpans(text: string, preserveLineCount: bo
   }
 }
 
-export function convertLatexDelimiters(text: string, preserveLineCount: boolean): string {
+function convertLatexDelimiters(text: string, preserveLineCount: boolean): string {
   if (!text.includes('\\(') && !text.includes('\\[')) return text
   const spans = text.includes('](') || text.includes(']:') ? findLinkSpans(text) : []
   const failed = new Set<string>()
@@ -83,7 +83,7 @@ export function convertLatexDelimiters(text: string, preserveLineCount: boolean)
 }
 
 /** The destinations of inline links and the lines that define references. */
-export function findLinkSpans(text: string): readonly Span[] {
+function findLinkSpans(text: string): readonly Span[] {
   const spans: Span[] = []
   let from = text.indexOf('](')
   while (from >= 0) {

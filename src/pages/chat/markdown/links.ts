@@ -1,4 +1,4 @@
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import { baseName } from '@marnu/maker-shared/paths'
 import { hostBridge } from '../../host'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'

@@ -1,6 +1,6 @@
 import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
+import { baseName } from '@marnu/maker-shared/paths'
 import type { Root, RootContent } from 'hast'
 import { classifyLinkTarget, resolveLocalPath } from './links'
 import { parseMarkdown } from './parseMarkdown'

@@ -5,7 +5,7 @@ import { classNames } from '../../ui/classNames'
 import popup from '../../ui/popup.module.css'
 import controls from './controls.module.css'
 
-export interface Choice {
+interface Choice {
   readonly value: string
   readonly label: string
   readonly hint?: string | undefined

@@ -25,14 +25,14 @@ export interface ModelSelectorProps {
 export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSelectorProps) {
   const t = useText()
   const [isOpen, setOpen] = useState(false)
-  const { name, isOut } = useSelectedModel(agents, selected)
+  const { name, trouble } = useSelectedModel(agents, selected)
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
         type="button"
-        className={classNames(controls.trigger, isOut && controls.warning)}
+        className={classNames(controls.trigger, trouble && controls.warning)}
         aria-label={t('composer.model.label', { name: name || t('composer.model.choose') })}
-        title={isOut ? t('composer.model.out') : undefined}
+        title={trouble && t(`composer.model.${trouble}`)}
       >
         <span className={controls.name}>{name || t('composer.model.choose')}</span>
         <ChevronDown size={13} />
@@ -61,10 +61,11 @@ export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSel
 function useSelectedModel(agents: readonly AgentKind[], selected: ModelPick | undefined) {
   const { snapshot } = useProviderCatalog()
   const groups = useModelRows(agents, selected)
-  if (!selected) return { name: '', isOut: false }
+  if (!selected) return { name: '' }
   const { agent, providerId, modelId } = selected
   const provider = snapshot?.providers.find(({ id }) => id === providerId)
   const entry = provider?.models[agent]?.find(({ id }) => id === modelId)
   const isServed = !snapshot || !providerId || (provider?.connected && !provider.suspended)
-  return { name: findRow(groups, selected)?.name ?? entry?.name ?? modelId, isOut: !isServed }
+  const trouble = !isServed ? 'out' : provider?.loginRefused ? 'refused' : undefined
+  return { name: findRow(groups, selected)?.name ?? entry?.name ?? modelId, trouble } as const
 }

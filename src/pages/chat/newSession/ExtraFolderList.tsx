@@ -1,7 +1,7 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import { FolderPen, FolderSearch, X } from 'lucide-react'
 import { changeNewSessionDraft, type ExtraFolder } from '../../stores/newSessionDraft'
 import { useText } from '../../texts'
-import { fileName } from '../composer/attachments'
 import styles from './ExtraFolderList.module.css'
 
 interface ExtraFolderListProps {
@@ -17,11 +17,11 @@ export function ExtraFolderList({ folders, onRemoved }: ExtraFolderListProps) {
       {folders.map(({ path, isWritable }) => (
         <li key={path} title={path} className={styles.folder}>
           {isWritable ? <FolderPen size={14} /> : <FolderSearch size={14} />}
-          <span className={styles.name}>{fileName(path)}</span>
+          <span className={styles.name}>{baseName(path)}</span>
           <span className={styles.access}>{t(isWritable ? 'newSession.extra.write' : 'newSession.extra.read')}</span>
           <button
             type="button"
-            aria-label={t('newSession.extra.remove', { name: fileName(path) })}
+            aria-label={t('newSession.extra.remove', { name: baseName(path) })}
             onClick={() => {
               changeNewSessionDraft({ extraFolders: folders.filter((folder) => folder.path !== path) })
               onRemoved()

@@ -1,3 +1,4 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import { Check, ChevronDown, Folder, FolderOpen, FolderPen, FolderSearch, MessageSquare } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
 import type { ReactNode } from 'react'
@@ -6,7 +7,6 @@ import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { notices } from '../../ui/notices'
 import popup from '../../ui/popup.module.css'
-import { fileName } from '../composer/attachments'
 import controls from '../modelSelector/controls.module.css'
 import styles from './FolderMenu.module.css'
 
@@ -30,7 +30,7 @@ interface FolderMenuProps {
 export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onAddExtra, onClosed }: FolderMenuProps) {
   const t = useText()
   const isUnchosen = folder === undefined
-  const text = folder ? fileName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
+  const text = folder ? baseName(folder) : t(isUnchosen ? 'newSession.folder.choose' : 'newSession.folder.none')
   const folders = [...new Set([...(folder ? [folder] : []), ...recent])].slice(0, SHOWN_FOLDERS)
 
   const pick = async () => {
@@ -68,7 +68,7 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
         >
           {folders.map((path) => (
             <Row key={path} icon={<Folder size={14} />} isChosen={path === folder} onSelect={() => onChoose(path)}>
-              <span className={styles.name}>{fileName(path)}</span>
+              <span className={styles.name}>{baseName(path)}</span>
               <span className={styles.path}>
                 <bdi>{parentOf(path)}</bdi>
               </span>
@@ -98,7 +98,7 @@ export function FolderMenu({ folder, recent, isOpen, onOpenChange, onChoose, onA
   )
 }
 
-const parentOf = (path: string) => path.slice(0, path.lastIndexOf(fileName(path))).replace(/(.)[\\/]$/, '$1')
+const parentOf = (path: string) => path.slice(0, path.lastIndexOf(baseName(path))).replace(/(.)[\\/]$/, '$1')
 
 interface RowProps {
   readonly icon: ReactNode

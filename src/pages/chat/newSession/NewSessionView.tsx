@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import { useEffect, useRef, useState } from 'react'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
@@ -59,13 +59,15 @@ function SessionStart() {
   const folder = chosenFolder ?? recent?.[0]
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
-  const isShown = useRef(false)
+  // Changes when the user asks for one more new session, too.
+  const { key: visit } = useLocation()
+  const shownVisit = useRef<string>(undefined)
   useEffect(() => {
-    isShown.current = true
+    shownVisit.current = visit
     return () => {
-      isShown.current = false
+      shownVisit.current = undefined
     }
-  }, [])
+  }, [visit])
   const isProgramMissing = useIsProgramMissing(settings?.agent)
   const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
 
@@ -91,7 +93,7 @@ function SessionStart() {
       const problem = await sendInput(t, sessionId, input)
       // The session is there: what it refused waits in its own composer.
       if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
-      if (isShown.current) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
+      if (shownVisit.current === visit) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
       return undefined
     } catch (failure) {
       // What the user has opened for writing counts for one session, for a while, and until the host ends.

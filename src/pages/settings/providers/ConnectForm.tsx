@@ -74,7 +74,7 @@ export function ConnectForm({ target, name, choice, providers, onBack, onConnect
       })
       if (result.ok) {
         forget()
-        notices.success(t('settings.providers.connect.connected', { name }), {
+        notices.success(t('settings.providers.connect.connected', { name: result.name }), {
           label: t('settings.shortcuts.names.newSession'),
           onSelect: () => void navigate('/cc-agent/new'),
         })

@@ -24,13 +24,20 @@ interface ConnectionSettingsProps {
 export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps) {
   const t = useText()
   const [isReplacingKey, setReplacingKey] = useState(false)
+  const [keyChanges, setKeyChanges] = useState(0)
   const hasKey = provider.auth.method !== 'none'
+  const keyProblem = !provider.connected ? 'KEY_MISSING' : provider.loginRefused ? 'AUTH_INVALID' : undefined
+  const closeKey = () => {
+    setReplacingKey(false)
+    setKeyChanges(keyChanges + 1)
+  }
   return (
     <SettingGroup title={t('settings.providers.connection.title')}>
       {custom && <NameRow key={custom.name} config={custom} />}
       <SettingRow
         label={t('settings.providers.connect.key')}
         hint={t(hasKey ? 'settings.providers.connection.keyText' : 'settings.providers.connection.noKey')}
+        error={hasKey && keyProblem ? t(`settings.providers.problems.${keyProblem}`) : undefined}
       >
         {() => (
           <Button onClick={() => setReplacingKey(true)}>
@@ -38,14 +45,14 @@ export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps
           </Button>
         )}
       </SettingRow>
-      <TestRow provider={provider} />
+      <TestRow key={keyChanges} provider={provider} />
       {custom && (
         <details className={styles.agentDetails}>
           <summary>{t('settings.providers.connection.agents')}</summary>
           <AgentDetails key={JSON.stringify(custom.runtimes)} config={custom} />
         </details>
       )}
-      {isReplacingKey && <KeyDialog provider={provider} custom={custom} onClosed={() => setReplacingKey(false)} />}
+      {isReplacingKey && <KeyDialog provider={provider} custom={custom} onClosed={closeKey} />}
     </SettingGroup>
   )
 }
@@ -74,17 +81,18 @@ function NameRow({ config }: { readonly config: CustomProviderConfig }) {
   )
 }
 
-/** The result belongs to the provider as it was tested; a changed one has none yet. */
+/** The result belongs to the way that was tested; another one has none yet. */
 function TestRow({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const [isTesting, setTesting] = useState(false)
-  const [result, setResult] = useState<{ readonly of: ProviderView; readonly ok: boolean; readonly text: string }>()
-  const current = result?.of === provider ? result : undefined
+  const [result, setResult] = useState<{ readonly of: string; readonly ok: boolean; readonly text: string }>()
+  const way = JSON.stringify(provider.routing)
+  const current = result?.of === way ? result : undefined
 
   const test = async () => {
     setTesting(true)
     setResult(undefined)
-    setResult({ of: provider, ...(await testProvider(t, provider)) })
+    setResult({ of: way, ...(await testProvider(t, provider)) })
     setTesting(false)
   }
   return (

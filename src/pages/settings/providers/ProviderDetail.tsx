@@ -1,6 +1,6 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { Ellipsis, LogOut, RotateCw, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { hostBridge } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -15,6 +15,7 @@ import { ModelList } from './ModelList'
 import { setSuspended } from './ProviderList'
 import { ProviderMark } from './ProviderMark'
 import { addressOf, hostOf, isLocalLogin, markOf } from './providerState'
+import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
 import { useCustomProvider } from './useCustomProvider'
 import { useEscapeToParent } from './useProviderPlace'
@@ -76,7 +77,8 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
   )
 }
 
-function loginText(t: Translate, { subscriptionAccount }: ProviderView, program: string): string {
+function loginText(t: Translate, { subscriptionAccount, loginRefused }: ProviderView, program: string): ReactNode {
+  if (loginRefused) return <span className={styles.warning}>{t('settings.providers.login.refused', { program })}</span>
   const { email, plan } = subscriptionAccount ?? {}
   const signedIn = email
     ? t('settings.providers.login.account', { email })

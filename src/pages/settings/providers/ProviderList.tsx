@@ -64,15 +64,16 @@ function ProviderRow({ provider, onOpen }: { readonly provider: ProviderView; re
 }
 
 /** Whether it works, and how much of it is used. */
-export function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
+function ProviderStatus({ provider }: { readonly provider: ProviderView }) {
   const t = useText()
   const overrides = useStore(modelVisibility)
-  const { connected, suspended, source } = provider
+  const { connected, suspended, source, loginRefused } = provider
   if (suspended) return <span className={styles.note}>{t('settings.providers.state.off')}</span>
   if (!connected) {
     const state = source === 'user' ? 'keyMissing' : 'signedOut'
     return <span className={styles.warning}>{t(`settings.providers.state.${state}`)}</span>
   }
+  if (loginRefused) return <span className={styles.warning}>{t('settings.providers.state.refused')}</span>
   const rows = modelRows(provider, overrides).filter(({ isForSessions }) => isForSessions)
   const shown = rows.filter(({ isShown }) => isShown).length
   if (!rows.length) return <span className={styles.warning}>{t('settings.providers.state.noModels')}</span>

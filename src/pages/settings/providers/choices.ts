@@ -13,7 +13,7 @@ export const LOCAL_LOGINS = [
 export type LocalLogin = (typeof LOCAL_LOGINS)[number]
 
 /** One line of the page on which a provider is chosen. */
-export interface ServiceChoice {
+interface ServiceChoice {
   readonly id: string
   readonly name: string
 }

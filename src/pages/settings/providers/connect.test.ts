@@ -69,7 +69,7 @@ async function connect(target: ConnectTarget, input: Partial<ConnectInput>, serv
 
 test('a second account of a service gets an id and a name of its own, and its key for every agent', async () => {
   const { result, saved } = await connect({ kind: 'preset', preset: deepseek }, { apiKey: ' sk-1 ' })
-  expect(result).toEqual({ ok: true, providerId: 'deepseek-2' })
+  expect(result).toEqual({ ok: true, providerId: 'deepseek-2', name: 'DeepSeek 2' })
   expect(saved?.provider).toMatchObject({ name: 'DeepSeek 2', auth: { method: 'apiKey' } })
   expect(saved?.apiKeys).toEqual({ 'claude-code': 'sk-1', pi: 'sk-1' })
 })
@@ -91,7 +91,8 @@ test.each<[string, ConnectTarget, Partial<ConnectInput>, Server, string]>([
   ],
   ['no key', { kind: 'preset', preset: deepseek }, {}, {}, 'KEY_MISSING'],
   ['a server elsewhere without a key', { kind: 'address' }, { address: 'models.test' }, {}, 'KEY_NEEDED_ELSEWHERE'],
-  ['no address', { kind: 'address' }, { address: 'not an address' }, {}, 'ADDRESS_INVALID'],
+  ['no address', { kind: 'address' }, {}, {}, 'ADDRESS_MISSING'],
+  ['something else', { kind: 'address' }, { address: 'not an address' }, {}, 'ADDRESS_INVALID'],
   [
     'a local server that is down',
     { kind: 'preset', preset: ollama },

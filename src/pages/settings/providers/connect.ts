@@ -30,6 +30,7 @@ export interface ConnectInput {
 export type ProblemCode =
   | ProviderProbeCode
   | 'KEY_MISSING'
+  | 'ADDRESS_MISSING'
   | 'KEY_NEEDED_ELSEWHERE'
   | 'MODELS_UNKNOWN'
   /** The address is right; it's the way there that is missing. */
@@ -61,7 +62,8 @@ export interface ConnectOptions {
 }
 
 export type Connected =
-  { readonly ok: true; readonly providerId: string } | { readonly ok: false; readonly problem: ConnectProblem }
+  | { readonly ok: true; readonly providerId: string; readonly name: string }
+  | { readonly ok: false; readonly problem: ConnectProblem }
 
 /** Finds the models, sends a short test message, and stores the provider only when both went well. */
 export async function connectProvider(options: ConnectOptions): Promise<Connected> {
@@ -98,7 +100,7 @@ async function tryToConnect(options: ConnectOptions): Promise<Connected> {
   onStep('save')
   if (target.kind === 'builtin') {
     await host.storeBuiltinApiKey(target.provider.id, input.apiKey)
-    return { ok: true, providerId: target.provider.id }
+    return { ok: true, providerId: target.provider.id, name: target.provider.name }
   }
   const provider = newProvider(options, address, tested.protocols, found.models, input.apiKey !== '')
   const apiKeys = Object.fromEntries(Object.keys(provider.runtimes).map((agent) => [agent, input.apiKey]))
@@ -107,11 +109,14 @@ async function tryToConnect(options: ConnectOptions): Promise<Connected> {
     ...(input.apiKey ? { apiKeys } : {}),
     options: { source: 'manual-settings' },
   })
-  return saved.ok ? { ok: true, providerId: saved.id } : { ok: false, problem: { code: 'UNKNOWN' } }
+  return saved.ok
+    ? { ok: true, providerId: saved.id, name: provider.name }
+    : { ok: false, problem: { code: 'UNKNOWN' } }
 }
 
 function judgeInput(target: ConnectTarget, input: ConnectInput, address?: string): ConnectProblem | undefined {
   const mayLackKey = target.kind === 'address' || (target.kind === 'preset' && target.preset.auth?.method === 'none')
+  if (target.kind === 'address' && !input.address.trim()) return { code: 'ADDRESS_MISSING' }
   if (target.kind === 'address' || input.address) {
     if (target.kind !== 'builtin' && !address) return { code: 'ADDRESS_INVALID', address: input.address }
   }

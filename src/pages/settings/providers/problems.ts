@@ -6,6 +6,7 @@ export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'address' | 'm
   KEY_MISSING: 'key',
   KEY_NEEDED_ELSEWHERE: 'key',
   AUTH_INVALID: 'key',
+  ADDRESS_MISSING: 'address',
   ADDRESS_INVALID: 'address',
   UNREACHABLE: 'address',
   NO_CONNECTION: 'form',

@@ -23,7 +23,7 @@ export interface HeaderRow {
 }
 
 export type RuntimeForms = Readonly<Record<AgentKind, RuntimeForm>>
-export type RuntimeField = 'baseUrl' | 'requestPath' | 'modelsUrl' | 'headers'
+type RuntimeField = 'baseUrl' | 'requestPath' | 'modelsUrl' | 'headers'
 
 export interface RuntimeFault {
   readonly agent: AgentKind

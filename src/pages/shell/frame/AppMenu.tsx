@@ -23,7 +23,7 @@ export function AppMenu() {
         { label: t('sidebar.settings'), shortcut: settingsKeys, onSelect: commands['open-settings'] },
         { label: t('appMenu.about'), onSelect: commands['open-about'] },
         { kind: 'separator' },
-        { label: t('settings.windowBehavior.closeBehavior.quit'), onSelect: hostBridge.appMenu.quit },
+        { label: t('settings.windowBehavior.closeBehavior.quit'), onSelect: () => hostBridge.appMenu.quit() },
       ]}
     >
       <IconButton label={t('appMenu.label')} icon={<MenuIcon size={16} />} />

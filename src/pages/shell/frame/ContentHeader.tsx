@@ -53,7 +53,7 @@ interface ControlsProps {
   readonly onToggleSidebar: () => void
 }
 
-export function ContentHeaderControls({ isSidebarCollapsed, onToggleSidebar }: ControlsProps) {
+function ContentHeaderControls({ isSidebarCollapsed, onToggleSidebar }: ControlsProps) {
   const t = useText()
   const shortcut = useShortcutLabel('toggle-sidebar')
   const { isMac, isFullscreen } = useMacFullscreen()

@@ -47,7 +47,7 @@ interface SidebarLinkProps {
 }
 
 /** A row of the sidebar that leads to a screen and stands out while that screen is shown. */
-export function SidebarLink({ to, icon, label, shortcut }: SidebarLinkProps) {
+function SidebarLink({ to, icon, label, shortcut }: SidebarLinkProps) {
   return (
     <NavLink to={to} draggable={false} className={styles.link}>
       {icon}

@@ -1,6 +1,6 @@
 import { LocalPreference } from '../../stores/LocalPreference'
 
-export interface FrameState {
+interface FrameState {
   readonly sidebarCollapsed: boolean
   readonly sidebarWidth: number
   readonly rightSidebarOpen: boolean

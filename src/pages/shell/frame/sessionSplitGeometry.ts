@@ -1,14 +1,14 @@
 import type { Rect } from './paneDrop'
 
 /** What the geometry needs of the tree of sessions shown side by side in the chat pane. */
-export interface SessionSplitPane {
+interface SessionSplitPane {
   readonly type: 'pane'
   readonly sessionId: string
   readonly minWidth: number
   readonly minHeight: number
 }
 
-export interface SessionSplitBranch {
+interface SessionSplitBranch {
   readonly type: 'split'
   readonly key: string
   readonly direction: 'row' | 'column'
@@ -32,7 +32,7 @@ export interface LaidOutBranch {
   readonly displayedFraction: number
 }
 
-export const SESSION_SPLIT_DIVIDER = 1
+const SESSION_SPLIT_DIVIDER = 1
 
 /** Fills the two lists with the places of all panes and branches below a node. */
 export function layoutSessionSplit(

@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import type { KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { useText } from '../../texts'
 import { TextInput } from '../../ui/Field'
@@ -22,11 +22,6 @@ export interface SearchFieldProps {
 export function SearchField({ value, onValueChange, onSearch, onKeyDown }: SearchFieldProps) {
   const t = useText()
   const shortcut = useShortcutLabel('search-conversations')
-  const [isComposing, setComposing] = useState(false)
-  const change = (next: string) => {
-    onValueChange(next)
-    if (!isComposing) onSearch(next)
-  }
   return (
     <div className={styles.search}>
       <Search size={14} className={styles.icon} />
@@ -36,12 +31,11 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown }: Searc
         aria-label={t('sessionList.search')}
         placeholder={t('sessionList.search')}
         value={value}
-        onValueChange={change}
-        onCompositionStart={() => setComposing(true)}
-        onCompositionEnd={(event) => {
-          setComposing(false)
-          onSearch(event.currentTarget.value)
+        onValueChange={onValueChange}
+        onInput={({ nativeEvent, currentTarget }) => {
+          if (!(nativeEvent as InputEvent).isComposing) onSearch(currentTarget.value)
         }}
+        onCompositionEnd={({ currentTarget }) => onSearch(currentTarget.value)}
         onKeyDown={(event) => {
           if (!event.nativeEvent.isComposing) onKeyDown(event)
         }}
@@ -52,7 +46,8 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown }: Searc
           label={t('sessionList.clearSearch')}
           icon={<X size={14} />}
           onClick={() => {
-            change('')
+            onValueChange('')
+            onSearch('')
             focusSearchField()
           }}
         />

@@ -38,7 +38,6 @@ export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProp
   const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
   const items = useMemo(() => results.flatMap(toItems), [results])
   const ageOf = useSessionAge()
-  if (!query) return null
   if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />
   if (!items.length)
     return <ListNotice title={t('sessionList.nothingFound')} text={t('sessionList.nothingFoundText')} />

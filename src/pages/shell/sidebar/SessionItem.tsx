@@ -53,6 +53,7 @@ function ActionButton({ action, row }: { readonly action: RowAction; readonly ro
         tabIndex={-1}
         aria-hidden
         className={styles.action}
+        onMouseDown={(event) => event.preventDefault()} // it goes with its row, and the focus would go with it
         onClick={(event) => {
           event.stopPropagation()
           action.run(row)

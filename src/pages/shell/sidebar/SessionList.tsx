@@ -1,5 +1,5 @@
 import { Archive } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import { hostBridge } from '../../host'
 import { ConversationSearch } from '../../stores/sessions/ConversationSearch'
 import { sessionList } from '../../stores/sessions/sessionList'
@@ -21,7 +21,7 @@ export function SessionList() {
   const [isArchiveShown, setArchiveShown] = useState(false)
   const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
   const found = useStore(search)
-  const results = useRef<CursorListHandle>(null)
+  const list = useRef<CursorListHandle>(null)
   const archiveSwitch = useRef<HTMLButtonElement>(null)
   const openMessage = useOpenMessage()
 
@@ -34,7 +34,6 @@ export function SessionList() {
     focusSearchField()
   }
   const keys: Readonly<Record<string, () => void>> = {
-    ArrowDown: () => results.current?.focus(),
     Enter: () => {
       const [best] = found.results
       if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined)
@@ -49,15 +48,15 @@ export function SessionList() {
         onValueChange={setQuery}
         onSearch={(typed) => void search.search(typed)}
         onKeyDown={(event) => {
-          const act = query && keys[event.key]
+          const act = event.key === 'ArrowDown' ? () => list.current?.focus() : query && keys[event.key]
           if (!act) return
           event.preventDefault()
           act()
         }}
       />
       <div className={styles.view}>
-        {query.trim() ? (
-          <SearchResults ref={results} found={found} onOpen={openMessage} onLeave={leaveSearch} />
+        {found.query ? (
+          <SearchResults ref={list} found={found} onOpen={openMessage} onLeave={leaveSearch} />
         ) : isArchiveShown ? (
           <ArchivedSessions
             onClose={() => {
@@ -66,7 +65,7 @@ export function SessionList() {
             }}
           />
         ) : (
-          <ActiveSessions />
+          <ActiveSessions list={list} />
         )}
       </div>
       <button
@@ -75,7 +74,7 @@ export function SessionList() {
         aria-pressed={isArchiveShown}
         className={styles.archiveSwitch}
         onClick={() => {
-          setArchiveShown(query.trim() !== '' || !isArchiveShown)
+          setArchiveShown(found.query !== '' || !isArchiveShown)
           endSearch()
         }}
       >
@@ -86,10 +85,10 @@ export function SessionList() {
   )
 }
 
-function ActiveSessions() {
+function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | null> }) {
   const t = useText()
   const { rows, isLoaded, failure } = useStore(sessionList)
-  if (rows.length) return <SessionTree rows={rows} />
+  if (rows.length) return <SessionTree list={list} rows={rows} />
   if (failure !== undefined) return <NotLoaded failure={failure} onRetry={() => void sessionList.load()} />
   return isLoaded && <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />
 }

@@ -1,6 +1,6 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AppWindow, Archive, ChevronRight, Folder, MessagesSquare, PencilLine, Pin, PinOff } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { type RefObject, useMemo, useRef, useState } from 'react'
 import { chatSelection } from '../../stores/chatSelection'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../stores/useStore'
@@ -19,9 +19,16 @@ import { useSessionActions } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 
 const LINE = 30
+/** With some air above, which sets the folders apart. */
+const GROUP_LINE = 38
+
+interface SessionTreeProps {
+  readonly list: RefObject<CursorListHandle | null>
+  readonly rows: readonly SessionRow[]
+}
 
 /** The sessions by folder. */
-export function SessionTree({ rows: newestFirst }: { readonly rows: readonly SessionRow[] }) {
+export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const t = useText()
   const [isPointed, setPointed] = useState(false)
   const rows = useCalmOrder(newestFirst, isPointed)
@@ -30,7 +37,6 @@ export function SessionTree({ rows: newestFirst }: { readonly rows: readonly Ses
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
   const [renamingId, setRenamingId] = useState<string | null>(null)
-  const list = useRef<CursorListHandle>(null)
   const ageOf = useSessionAge()
   const actions = useSessionActions()
 
@@ -74,8 +80,7 @@ export function SessionTree({ rows: newestFirst }: { readonly rows: readonly Ses
         label: t('sessionList.rename'),
         icon: <PencilLine size={14} />,
         shortcut: 'F2',
-        // The menu gives the focus back when it has closed.
-        onSelect: () => setTimeout(() => setRenamingId(row.id)),
+        onSelect: () => setRenamingId(row.id),
       },
       {
         label: t(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
@@ -107,7 +112,7 @@ export function SessionTree({ rows: newestFirst }: { readonly rows: readonly Ses
       label={t('sidebar.sessions')}
       items={items}
       startKey={openId}
-      heightOf={() => LINE}
+      heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : LINE)}
       onOpen={open}
       onDoubleClick={(item) => item.kind === 'session' && setRenamingId(item.key)}
       onPointerInside={setPointed}

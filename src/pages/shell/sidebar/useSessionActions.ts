@@ -78,7 +78,8 @@ export async function deleteSession(row: SessionRow): Promise<boolean> {
 
 /** The host stops the agent of an archived session, since nobody looks at it any more. */
 async function isSureToStop(row: SessionRow): Promise<boolean> {
-  if (!sessionStore.getSnapshot(row.id).status.isRunning) return true
+  const { status, tasks } = sessionStore.getSnapshot(row.id)
+  if (!status.isRunning && !Object.keys(tasks).length) return true
   return confirm({
     title: translate('sessionList.archiveRunning'),
     description: translate('sessionList.archiveRunningText'),

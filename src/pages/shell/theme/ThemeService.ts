@@ -13,7 +13,7 @@ export interface PageTheme {
 const styleElementId = 'marnu-theme'
 
 /** Paints the page with one theme at a time. */
-export class ThemeService {
+class ThemeService {
   #current: PageTheme | undefined
   readonly #listeners = new Set<(theme: PageTheme) => void>()
 

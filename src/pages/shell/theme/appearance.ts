@@ -15,7 +15,7 @@ export interface AppearanceSettings {
 }
 
 export const BASE_UI_SIZE = 13
-export const UI_SIZES = { min: 11, max: 20 } as const
+const UI_SIZES = { min: 11, max: 20 } as const
 const codeSizes = { min: 10, max: 24 } as const
 
 const defaults: AppearanceSettings = {
@@ -86,7 +86,7 @@ export function fontVariables(settings: AppearanceSettings): Readonly<Record<str
   }
 }
 
-export function applyFontSettings(settings: AppearanceSettings): void {
+function applyFontSettings(settings: AppearanceSettings): void {
   for (const { style } of [document.documentElement, document.body]) {
     for (const [name, value] of Object.entries(fontVariables(settings))) {
       if (value === null) style.removeProperty(name)

@@ -1,8 +1,11 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { expect, test, vi } from 'vitest'
+import { emptySession } from './emptySession'
 import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
 import { LiveSessionStore } from './LiveSessionStore'
+import { canLoadMore } from './SessionHistory'
+import { HISTORY_NOT_LOADED } from './types'
 
 const source = 'codex' as const
 const event = (type: string, data: object, persistId?: string, textOffset?: number) =>
@@ -147,6 +150,66 @@ test('an input is shown once from the moment it is sent, and goes back when the 
   expect(places()).toBe('u1|u2,u3')
   expect(await third).toEqual(refused)
   expect(places()).toBe('u1|u2')
+})
+
+test('a message that waited stands below the answer before it, and counts as sent from here once it is stored', async () => {
+  const host = new FakeHost()
+  const page = openPage(host)
+  while (host.isWaitedFor) await host.deliver({ all: true })
+  host.play({ queue: { activeClientId: 'u1', pendingQueue: [input('u2')] } })
+  host.play(event('text', { text: 'An answer' }, 'm5', 0))
+  host.play({ queue: { activeClientId: 'u2' } })
+  page.drawFrame()
+  const shown = () => page.state().messages.map(({ clientId, isLocalSend = false }) => [clientId, isLocalSend])
+  expect(shown().at(-1)).toEqual(['u2', true])
+  host.play(row('u2', 'user', 'Mend the tests', { createdAt: timeOf('u6') }))
+  page.drawFrame()
+  expect(shown().at(-1)).toEqual(['u2', true])
+})
+
+test('an unfinished answer is kept as long as its question is open', async () => {
+  const host = new FakeHost()
+  const page = openPage(host)
+  host.play({ question })
+  host.play({ question: { ...question, requestId: 'r' } })
+  page.drawFrame()
+  page.store.draftAnswer(sessionId, 'q', { reason: 'because' })
+  page.store.draftAnswer(sessionId, 'gone', { reason: 'no' })
+  expect(page.state().answerDrafts).toEqual({ q: { reason: 'because' } })
+  host.play({ dismissed: 'r' })
+  page.drawFrame()
+  expect(page.state().answerDrafts).toEqual({ q: { reason: 'because' } })
+  host.play({ dismissed: 'q' })
+  page.drawFrame()
+  expect(page.state().answerDrafts).toEqual({})
+})
+
+test('older messages can be read after a failed turn, but not of a conversation that did not load', () => {
+  const state = { ...emptySession(sessionId), historyLoaded: true, hasMoreMessages: true }
+  const failedWith = (reason: string) => ({ ...state, error: { message: '', reason, canRetry: true } })
+  expect([state, failedWith('rate_limit'), failedWith(HISTORY_NOT_LOADED)].map(canLoadMore)).toEqual([
+    true,
+    true,
+    false,
+  ])
+})
+
+test('the place of the reader outlives a look at many other sessions', async () => {
+  const host = new FakeHost()
+  for (let number = 1000; number < 1600; number++) host.play(row(`m${number}`, 'assistant', 'x'))
+  const { store, drawFrame } = openPage(host)
+  const look = async (id: string, readClientId?: string) => {
+    const release = store.activate(id)
+    while (host.isWaitedFor) await host.deliver({ all: true })
+    drawFrame()
+    if (readClientId) store.notePlace(id, { anchor: { clientId: readClientId, offset: 9 }, openStates: new Map() })
+    release()
+  }
+  await look('left further up', 'm1100')
+  await look('left at the end')
+  for (let other = 0; other < 8; other++) await look(`other ${other}`)
+  const first = (id: string) => store.getSnapshot(id).messages[0]?.clientId
+  expect([first('left further up'), first('left at the end')]).toEqual(['m1100', 'm1400'])
 })
 
 test('a frame of streaming replaces one message and leaves the others as they are', async () => {

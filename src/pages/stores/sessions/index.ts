@@ -13,9 +13,7 @@ export {
   HISTORY_NOT_LOADED,
   type QuestionDraft,
   type ReadingPlace,
-  type SessionError,
   type SessionState,
-  type SessionStore,
   type SessionTurnStatus,
 } from './types'
 

@@ -23,7 +23,7 @@ export interface SessionRecord {
   readonly underway: QueuedAgentInput | null
 }
 
-export interface TurnMark {
+interface TurnMark {
   readonly isRunning: boolean
   readonly startedAtMs: number | null
 }

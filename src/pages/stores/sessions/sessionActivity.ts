@@ -12,7 +12,7 @@ export type SessionPhases = Readonly<Record<string, SessionPhase>>
 const MAX_UNSEEN = 500
 
 /** Which sessions are at work, and which came to an end that nobody has seen. The ends outlive the page. */
-export class SessionActivity extends Store<SessionPhases> {
+class SessionActivity extends Store<SessionPhases> {
   readonly #unseen = new LocalPreference<Readonly<Record<string, UnseenEnd>>>('marnu.sessions.unseen', parseUnseen)
 
   constructor() {

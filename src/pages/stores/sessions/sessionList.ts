@@ -2,8 +2,6 @@ import { hostBridge } from '../../host'
 import { isCurrentOwner } from './isCurrentOwner'
 import { SessionListStore } from './SessionListStore'
 
-export type { SessionListState } from './SessionListStore'
-
 const host = {
   sessions: hostBridge.localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,

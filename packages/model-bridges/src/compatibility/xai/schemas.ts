@@ -24,7 +24,7 @@ const unionOf = (schema: JsonObject): 'oneOf' | 'anyOf' | undefined =>
   (['oneOf', 'anyOf'] as const).find((key) => Array.isArray(schema[key]))
 
 /** The objects that the root can be, the siblings of each choice merged into them. */
-export function expandXaiRootObjectSchemas(
+function expandXaiRootObjectSchemas(
   schema: JsonObject,
   depth = 0,
   budget = { remainingVariants: MAX_VARIANTS },
@@ -48,7 +48,7 @@ export function expandXaiRootObjectSchemas(
   return { variants, isExclusive }
 }
 
-export function composeXaiObjectSchemas(first: JsonObject, second: JsonObject): JsonObject {
+function composeXaiObjectSchemas(first: JsonObject, second: JsonObject): JsonObject {
   const properties = new Map(Object.entries(isObject(first.properties) ? first.properties : {}))
   for (const [name, schema] of Object.entries(isObject(second.properties) ? second.properties : {})) {
     const known = properties.get(name)
@@ -129,7 +129,7 @@ function isOfType(value: unknown, type: string): boolean {
 }
 
 /** The field for the joined object; nothing at all when the variants can't agree. */
-export function mergeXaiAdditionalProperties(variants: readonly JsonObject[]): JsonObject | undefined {
+function mergeXaiAdditionalProperties(variants: readonly JsonObject[]): JsonObject | undefined {
   const set = variants.filter((variant) => variant.additionalProperties !== undefined)
   const [first] = set
   if (!first) return {}

@@ -35,7 +35,7 @@ function sanitizeTool(tool: JsonObject): JsonObject {
 }
 
 /** What is left of a tool choice once tools were taken away. */
-export function xaiToolChoiceAfterSanitize(choice: unknown, tools: readonly JsonObject[]): unknown {
+function xaiToolChoiceAfterSanitize(choice: unknown, tools: readonly JsonObject[]): unknown {
   if (choice === 'required' && !tools.length) return 'none'
   if (!isObject(choice)) return choice
   if (choice.type === 'allowed_tools' && Array.isArray(choice.tools)) {

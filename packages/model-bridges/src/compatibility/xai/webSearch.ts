@@ -5,8 +5,8 @@ import type { JsonObject } from '../../types'
 import { isSameList } from '../lists'
 import { isXaiAddress } from './destination'
 
-export const CODEX_WEB_SEARCH_TOOL = 'web_search'
-export const CODEX_WEB_SEARCH_PREVIEW_TOOL = 'web_search_preview'
+const CODEX_WEB_SEARCH_TOOL = 'web_search'
+const CODEX_WEB_SEARCH_PREVIEW_TOOL = 'web_search_preview'
 
 const isWebSearch = (tool: unknown): tool is JsonObject =>
   isObject(tool) && (tool.type === CODEX_WEB_SEARCH_TOOL || tool.type === CODEX_WEB_SEARCH_PREVIEW_TOOL)

@@ -2,7 +2,7 @@ import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isObject, isText, objectsOf } from '../../shared/json'
 import type { JsonObject } from '../../types'
 
-export const VISION_ANTHROPIC_MAX_TOKENS = 4096
+const VISION_ANTHROPIC_MAX_TOKENS = 4096
 
 export function buildVisionRequestBody(
   protocol: WireProtocol,
@@ -39,7 +39,7 @@ export function extractVisionAnswer(protocol: WireProtocol, answer: unknown): st
   return joined(objectsOf(isObject(answer) ? answer.content : []).map((block) => block.text))
 }
 
-export function extractChatContent(answer: unknown): string | undefined {
+function extractChatContent(answer: unknown): string | undefined {
   const [choice] = objectsOf(isObject(answer) ? answer.choices : [])
   const content = isObject(choice?.message) ? choice.message.content : undefined
   if (typeof content === 'string') return content.trim() ? content : undefined
@@ -51,7 +51,7 @@ export function extractChatContent(answer: unknown): string | undefined {
   )
 }
 
-export function extractResponsesContent(answer: unknown): string | undefined {
+function extractResponsesContent(answer: unknown): string | undefined {
   const items = objectsOf(isObject(answer) ? answer.output : [])
   return joined(
     items.flatMap((item) => {

@@ -67,6 +67,8 @@ export class ComposerEditor {
           if (this.#handleKey(event)) event.preventDefault()
           return true
         },
+        // What the input method has written came while a mention could not be told from half a word.
+        compositionend: () => queueMicrotask(() => this.#reportTrigger()),
       },
       handleTextInput: (view, _, __, text, insert) => {
         // During a composition the input method owns the text.

@@ -90,7 +90,7 @@ export const schema = new Schema({
 })
 
 /** The agents know a file by the sign before its path. */
-export const mentionText = (path: string): string => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
+const mentionText = (path: string): string => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
 
 function readOrderedList(list: HTMLElement) {
   const start = Number(list.getAttribute('start'))

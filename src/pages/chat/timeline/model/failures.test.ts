@@ -4,6 +4,8 @@ import { adviceFor } from './failures'
 // The words of Claude Code for what a provider answers, and the host's own codes.
 test.each([
   ['signIn', 'Not logged in · Please run /login', 'authentication_failed'],
+  ['providerOut', 'API Error: 400 "Mine" is switched off in the settings. Switch it on.', 'unknown'],
+  ['wrongAddress', 'API Error: 400 no model API (HTTP 404); check the address of the provider', 'unknown'],
   ['refused', 'API Error: 403 Your account may not use this model', 'authentication_failed'],
   ['noCredit', 'Credit balance is too low', 'billing_error'],
   ['modelMissing', "There's an issue with the selected model (x). It may not exist.", 'model_not_found'],

@@ -36,11 +36,17 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   'app-exit': { textKey: 'chat.error.closed' },
   turn_stalled: { textKey: 'chat.error.stalled' },
   upstream_idle: { textKey: 'chat.error.stalled' },
+  conversation_restarted: { textKey: 'chat.error.memoryLost' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
 }
 
 /** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */
 const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
+  [
+    /switched off in the settings|has no API key in the settings|select an available provider/,
+    { textKey: 'chat.error.providerOut', place: 'provider' },
+  ],
+  [/the address of the provider/, { textKey: 'chat.error.wrongAddress', place: 'provider' }],
   [
     /prompt is too long|context.?(window|length)|too many tokens/i,
     { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true },

@@ -37,7 +37,7 @@ const config: WorkRunConfig<TimelineItem> = {
   createCompletedGroup: createCompletedTimelineWorkGroup,
 }
 
-export function createTimelineWorkGroup(
+function createTimelineWorkGroup(
   children: readonly TimelineItem[],
   following: TimelineItem | undefined,
   streaming = false,
@@ -61,7 +61,7 @@ export function createTimelineWorkGroup(
 }
 
 /** The work of a finished turn, with what the agent said in between. */
-export function createCompletedTimelineWorkGroup(
+function createCompletedTimelineWorkGroup(
   children: readonly TimelineItem[],
   following: TimelineItem | undefined,
   floor: number | null = null,
@@ -89,7 +89,7 @@ export function createCompletedTimelineWorkGroup(
 }
 
 /** As far as the conversation tells: a subagent that was launched and has no end. */
-export function isRunningTimelineAgentTask({ toolCall }: AgentTaskItem): boolean {
+function isRunningTimelineAgentTask({ toolCall }: AgentTaskItem): boolean {
   const { message, result } = toolCall
   const hasEnded = normalizeAgentTaskTerminalStatus(message.agentMeta?.agentTaskStatus) !== undefined
   return !hasEnded && (!result || isLaunchReceipt(toolCall))

@@ -12,7 +12,7 @@ export interface MessageItem {
 }
 
 /** Tool calls in a row. */
-export interface ToolSegmentItem {
+interface ToolSegmentItem {
   readonly type: 'tool_segment'
   readonly key: string
   readonly toolCalls: readonly ToolCall[]

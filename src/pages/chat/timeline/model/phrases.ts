@@ -1,6 +1,6 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
 import { type FileDiff, fileDiffs } from './fileDiffs'
@@ -84,7 +84,7 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
     case 'search':
       return say('chat.work.searched', 'chat.work.searching', descriptor.pattern)
     case 'list':
-      return say('chat.work.listed', 'chat.work.listing', baseName(descriptor.path ?? '.'))
+      return listPhrase(descriptor.path, running, t)
     case 'command':
       return commandPhrase(descriptor.command, intent, running, t)
     case 'web':
@@ -111,13 +111,17 @@ function commandPhrase(command: string, intent: CommandIntent | undefined, runni
   if (intent?.action === 'read') return { text: t(running ? 'chat.work.reading' : 'chat.work.read', { target }) }
   if (intent?.action === 'search')
     return { text: t(running ? 'chat.work.searching' : 'chat.work.searched', { target }) }
-  if (intent?.action === 'list') {
-    return { text: t(running ? 'chat.work.listing' : 'chat.work.listed', { target: baseName(target || '.') }) }
-  }
+  if (intent?.action === 'list') return listPhrase(target, running, t)
   const shown = command.trim().replace(/^cd\s+\S+\s*&&\s*/, '')
   const known = intent && Object.hasOwn(INTENT_TEXTS, intent.action) ? INTENT_TEXTS[intent.action] : undefined
   if (known && !isShortCommand(shown) && !running) return { text: t(known, { target }) }
   return { text: t(running ? 'chat.work.running' : 'chat.work.ran', { target: shown.split('\n', 1)[0] ?? '' }) }
+}
+
+function listPhrase(path: string | undefined, running: boolean, t: Translate): Phrase {
+  const target = baseName(path || '.')
+  if (target === '.') return { text: t(running ? 'chat.work.listingHere' : 'chat.work.listedHere') }
+  return { text: t(running ? 'chat.work.listing' : 'chat.work.listed', { target }) }
 }
 
 /** A command that is its own best description. */

@@ -1,6 +1,6 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { baseName } from '@marnu/maker-shared/toolCalls/shellWords'
 import { markdownPictures, pictureAt, type ShownPicture } from '../../markdown'
 
 /** Every picture of the conversation once, in the order of the messages. */

@@ -55,8 +55,19 @@ export function toolCallOf(
   return call
 }
 
-export function isFailedCall({ message, result }: ToolCall): boolean {
-  if (!result) return false
+/** What Claude Code answers in place of a tool that the user has stopped. */
+const STOPPED = "The user doesn't want to proceed with this tool use."
+
+/** How the user has kept a call from its end. The agent hears of it as an error. */
+export function endedByUser({ message, result }: ToolCall): 'refused' | 'stopped' | undefined {
+  const { permissionDecision } = message.agentMeta ?? {}
+  if (isRecord(permissionDecision) && permissionDecision.behavior === 'deny') return 'refused'
+  return result?.content.startsWith(STOPPED) ? 'stopped' : undefined
+}
+
+export function isFailedCall(call: ToolCall): boolean {
+  const { message, result } = call
+  if (!result || endedByUser(call)) return false
   const { isError } = result.agentMeta ?? {}
   if (typeof isError === 'boolean') return isError
   const { kind } = readToolCall(message).descriptor

@@ -27,9 +27,10 @@ export function ErrorNotice({ failure, providerId, onRetry, onMakeRoom, onDismis
   const navigate = useNavigate()
   const [isBusy, setBusy] = useState(false)
   const advice = adviceFor(failure)
+  const tell = (reason: unknown) => void notices.error(describeFailure(reason))
   const run = async (action: () => Promise<void>) => {
     setBusy(true)
-    await action().catch((reason: unknown) => notices.error(describeFailure(reason)))
+    await action().catch(tell)
     setBusy(false)
   }
   return (
@@ -53,7 +54,7 @@ export function ErrorNotice({ failure, providerId, onRetry, onMakeRoom, onDismis
               {t(PLACES[advice.place])}
             </Button>
           )}
-          <Button size="small" variant="quiet" onClick={() => void run(onDismiss)}>
+          <Button size="small" variant="quiet" onClick={() => void onDismiss().catch(tell)}>
             {t('chat.error.dismiss')}
           </Button>
         </div>

@@ -23,7 +23,7 @@ import { formatElapsed } from '../model/durations'
 import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
 import { itemId } from '../model/items'
 import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork } from '../model/phrases'
-import { isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
+import { endedByUser, isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
 import { useCallStatus, WorkingCallsContext } from '../workingCalls'
 import { ToolDetails } from './ToolDetails'
@@ -33,7 +33,7 @@ import styles from './work.module.css'
 const MAX_FLAT = 20
 
 /** The agent's work in one line, open to its steps. */
-export const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroupItem }) {
+const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroupItem }) {
   const t = useText()
   const [isOpen, toggle] = useOpenState(`group-${itemId(group)}`)
   const activities = useMemo(() => activitiesOf(group.children, group.isStreaming), [group])
@@ -136,7 +136,11 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   const t = useText()
   const [isOpen, toggle] = useOpenState(`step-${activity.key}`)
   const isFailed = isFailedCall(activity.call)
-  const isInBackground = useContext(WorkingCallsContext).has(readToolCall(activity.call.message).toolUseId ?? '')
+  const isWorking = useContext(WorkingCallsContext).has(readToolCall(activity.call.message).toolUseId ?? '')
+  // While the agent waits for the step, its own words say that it runs.
+  const isInBackground = isWorking && activity.status === 'done'
+  const status = isInBackground ? 'running' : endedByUser(activity.call)
+  const phrase = describeActivity(activity, t)
   const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
   return (
     <div>
@@ -144,9 +148,10 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
         isOpen={isOpen}
         onToggle={toggle}
         icon={<Icon size={14} className={classNames(styles.icon, isFailed && styles.failed)} />}
-        trailing={isInBackground && t('chat.work.agentRunning')}
+        trailing={status && t(CALL_STATUS[status])}
       >
-        <Phrases phrases={[{ ...describeActivity(activity, t), isFailed }]} />
+        {/* Lines that were to be changed count only where they were. */}
+        <Phrases phrases={[isFailed || status === 'refused' ? { text: phrase.text, isFailed } : phrase]} />
       </Disclosure>
       {isOpen && (
         <div className={styles.details}>
@@ -193,6 +198,7 @@ const CALL_STATUS = {
   running: 'chat.work.agentRunning',
   failed: 'chat.work.failed',
   stopped: 'chat.work.stopped',
+  refused: 'chat.work.refused',
 } as const
 
 /** A thought; folded once it is complete. */

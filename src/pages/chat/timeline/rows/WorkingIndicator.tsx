@@ -41,7 +41,7 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
 }
 
 /** What an agent says about itself, in the user's language where it is known. */
-export function localizeAgentStatusText(status: string, t: Translate): string {
+function localizeAgentStatusText(status: string, t: Translate): string {
   const text = status.trim()
   const normalized = text.toLowerCase().replace(/[.…]+$/, '')
   if (!normalized || /^(processing|working|running|running turn|generating|done)$/.test(normalized)) {

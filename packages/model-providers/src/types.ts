@@ -1,1 +1,0 @@
-export * from '@marnu/maker-shared/modelCatalog'

@@ -1,0 +1,204 @@
+import type { BackgroundTasks } from './backgroundTasks'
+import type { ClaudeConversation } from './conversation'
+import type { ClaudeDecoder, Emit } from './decoder'
+import type { ClaudeModes } from './modes'
+import type { ProcessLink } from './processLink'
+import type { ClaudeMessage, ClaudeStreamEvent } from './protocol'
+import { contextTokens, readUsage } from './records'
+import { isResumeTargetMissing, retryNotice, turnError } from './translate'
+import type { ClaudeTurns } from './turns'
+
+export interface ClaudeMessagesOptions {
+  readonly emit: Emit
+  readonly link: ProcessLink
+  readonly modes: ClaudeModes
+  readonly decoder: ClaudeDecoder
+  readonly conversation: ClaudeConversation
+  readonly tasks: BackgroundTasks
+  readonly turns: ClaudeTurns
+  /** The conversation to go on with is gone. */
+  readonly onInvalidResume: (explanation: string) => void
+}
+
+/** What Claude Code says, and what follows from it for the turn that runs. */
+export class ClaudeMessages {
+  readonly #options: ClaudeMessagesOptions
+  readonly #emit: Emit
+  readonly #turns: ClaudeTurns
+  /** Claude Code says what becomes of each input. */
+  #tellsInputs = false
+  #mcpServers: readonly string[] = []
+  #contextTokens = 0
+  /** As Claude Code reports it at the end of a turn. */
+  #contextWindow: number | undefined
+  /** While the subscription's usage is used up. */
+  #limitResetAtMs: number | undefined
+
+  constructor(options: ClaudeMessagesOptions) {
+    this.#options = options
+    this.#emit = options.emit
+    this.#turns = options.turns
+  }
+
+  /** The names of those that are connected. */
+  get mcpServers(): readonly string[] {
+    return this.#mcpServers
+  }
+
+  /** Another process, maybe of another version, speaks from now on. */
+  expectNewProcess(): void {
+    this.#tellsInputs = false
+  }
+
+  receive(message: ClaudeMessage): void {
+    const isMain = !message.parent_tool_use_id
+    if (message.type === 'stream_event') {
+      if (isMain && message.event) this.#onStreamEvent(message.event)
+    } else if (message.type === 'assistant') this.#onAssistant(message, isMain)
+    else if (message.type === 'user') this.#onUser(message)
+    else if (message.type === 'system') this.#onSystem(message)
+    else if (message.type === 'conversation_reset') this.#onReset()
+    else if (message.type === 'command_lifecycle') this.#onInputState(message.command_uuid, message.state)
+    else if (message.type === 'rate_limit_event') this.#onRateLimit(message.rate_limit_info ?? {})
+    else if (message.type === 'result') this.#onResult(message)
+  }
+
+  #onRateLimit({ status, resetsAt }: NonNullable<ClaudeMessage['rate_limit_info']>): void {
+    this.#limitResetAtMs = status === 'rejected' && resetsAt ? resetsAt * 1000 : undefined
+  }
+
+  #onStreamEvent(event: ClaudeStreamEvent): void {
+    if (event.type === 'message_start') this.#onActivity()
+    this.#turns.awaitModel()
+    this.#options.decoder.streamEvent(event)
+    const speed = this.#turns.current?.speed
+    if (!speed?.observe(event)) return
+    const { outputTokens, tokenSpeed } = speed
+    this.#emit('status', { status: 'Generating...', isRunning: true, outputTokens, tokenSpeed })
+  }
+
+  #onUser(message: ClaudeMessage): void {
+    const { decoder } = this.#options
+    // Inputs come back when they are taken up.
+    if (message.isReplay) this.#onInputState(message.uuid, 'started')
+    decoder.toolResults(message)
+    if (this.#turns.current?.stopsAfterTools && !decoder.hasOpenTools) void this.#turns.abort()
+  }
+
+  #onInputState(uuid: string | undefined, state: string | undefined): void {
+    this.#tellsInputs = true
+    const turn = this.#turns.current
+    const input = turn?.inputs.find((candidate) => candidate.uuid === uuid)
+    if (!turn || !input) return
+    input.take(state === 'queued' ? 'queued' : 'started')
+    turn.isTaken = true
+    if (state === 'started') turn.heldEnd = undefined
+    // An interruption that came before the work began was lost.
+    if (state === 'started' && turn.isCancelled) this.#turns.interrupt()
+    if (state !== 'started') this.#turns.endWhenNothingWaits(turn)
+  }
+
+  /** Claude Code also begins turns by itself, for example when something in the background has ended. */
+  #onActivity(): void {
+    const turn = this.#turns.current ?? this.#turns.begin()
+    if (!this.#tellsInputs) for (const input of turn.inputs) input.take('started')
+    turn.isTaken = true
+    turn.heldEnd = undefined
+    this.#options.conversation.noteBegun()
+    if (turn.isCancelled) this.#turns.interrupt()
+  }
+
+  #onSystem(message: ClaudeMessage): void {
+    const { conversation, modes, tasks } = this.#options
+    const { subtype, status } = message
+    if (subtype === 'init') {
+      conversation.sessionId = message.session_id ?? conversation.sessionId
+      this.#mcpServers = (message.mcp_servers ?? []).flatMap((server) =>
+        server.name && server.status === 'connected' ? server.name : [],
+      )
+    }
+    if (subtype === 'init' || subtype === 'status') modes.remember(message.permissionMode)
+    if (subtype === 'status') this.#onStatus(status)
+    else if (subtype === 'compact_boundary') this.#onCompacted(message.compact_metadata ?? {})
+    else if (subtype === 'api_retry') {
+      this.#turns.awaitModel()
+      if (this.#turns.current) this.#emit('error', retryNotice(message))
+    } else tasks.observe(message)
+  }
+
+  #onStatus(status: ClaudeMessage['status']): void {
+    const turn = this.#turns.current
+    if (!turn) return
+    if (status === 'compacting') this.#emit('status', { status: 'Compacting...', isRunning: true })
+    if (status !== 'requesting') return
+    this.#turns.awaitModel()
+    if (turn.isCancelled) this.#turns.interrupt()
+  }
+
+  #onCompacted({ trigger, pre_tokens: preTokens, post_tokens }: NonNullable<ClaudeMessage['compact_metadata']>): void {
+    const turn = this.#turns.current
+    if (turn) turn.compacted = { tokensBefore: preTokens, estimatedTokensAfter: post_tokens }
+    if (post_tokens) this.#tellContextUse(post_tokens)
+    this.#emit('compact_boundary', { ...(trigger && { trigger }), ...(preTokens && { preTokens }) })
+  }
+
+  #onReset(): void {
+    this.#tellContextUse(0)
+    this.#emit('compact_boundary', { trigger: 'clear' })
+  }
+
+  #onAssistant(message: ClaudeMessage, isMain: boolean): void {
+    if (isMain) this.#onActivity()
+    const turn = isMain ? this.#turns.current : undefined
+    if (message.error) {
+      // The result repeats the text as the turn's error.
+      if (turn) turn.sdkError = message.error
+      return
+    }
+    this.#options.decoder.assistant(message)
+    const { usage, model } = message.message ?? {}
+    if (!turn || !usage) return
+    turn.model = model
+    this.#tellContextUse(contextTokens(usage))
+    this.#turns.awaitModel()
+  }
+
+  #tellContextUse(tokens: number): void {
+    this.#contextTokens = tokens
+    if (!this.#turns.current) return
+    this.#emit('status', {
+      status: 'Generating...',
+      isRunning: true,
+      contextTokens: tokens,
+      ...(this.#contextWindow && { contextWindow: this.#contextWindow }),
+    })
+  }
+
+  #onResult(message: ClaudeMessage): void {
+    const { conversation, link, onInvalidResume } = this.#options
+    if (isResumeTargetMissing(message)) return void onInvalidResume(message.errors?.join('\n') ?? '')
+    const turn = this.#turns.current
+    if (!turn) return
+    const error = message.is_error ? turnError(message, turn.sdkError, this.#limitResetAtMs) : undefined
+    if (error && !turn.isTaken) {
+      // It could not even start, and is about to end.
+      conversation.forgetPlace()
+      this.#turns.breakOff(error)
+      return
+    }
+    for (const input of turn.inputs) {
+      if (message.user_message_uuids?.includes(input.uuid)) input.take('started')
+    }
+    const usage = readUsage(message, turn.model)
+    turn.add({ ...usage, ...(link.current?.usesOwnLogin && { isCostEstimate: true }) })
+    if (usage.contextWindow && usage.contextWindow !== this.#contextWindow) {
+      this.#contextWindow = usage.contextWindow
+      this.#tellContextUse(this.#contextTokens)
+    }
+    conversation.noteWritten()
+    turn.heldEnd = () => this.#turns.finish(turn, error, message.result)
+    this.#turns.endWhenNothingWaits(turn)
+    // A message that came later is still to be answered, and the turn goes on with it.
+    if (error && this.#turns.current === turn && !turn.isCancelled) this.#emit('error', { ...error, isTerminal: false })
+  }
+}

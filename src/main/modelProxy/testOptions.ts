@@ -1,0 +1,38 @@
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { createNetwork, type Network } from '../foundation/network'
+import type { ModelProxyOptions, RouteCredentials } from './types'
+
+export const workingProviders: RouteCredentials = {
+  readLoginHeaders: async () => null,
+  isProviderRouteMutationInProgress: () => false,
+  findOutage: () => undefined,
+  reportLoginRefused() {},
+  reportLoginAccepted() {},
+}
+
+/** What a proxy needs to serve these providers to the local owner, for tests and measurements. */
+export function optionsFor(
+  providers: readonly CatalogProvider[],
+  readKey: (providerId: string) => string = () => 'key',
+): ModelProxyOptions & { readonly network: Network } {
+  const catalog = { providers, presets: [] }
+  return {
+    network: createNetwork({ userDataDir: '/nonexistent', env: {} }),
+    accounts: {
+      activeOwnerScopeKey: () => 'local#1',
+      isOwnerScopeCurrent: () => true,
+      isAppSessionBoundaryPending: () => false,
+      getAppCapabilities: () => ({
+        canUseMarnuAccountServices: false,
+        canUseMarnuGateway: false,
+        canUseDeviceLink: false,
+      }),
+      secrets: {
+        readCustomProviderKey: readKey,
+        providerKeys: { get: () => null, has: () => false, set: () => false, remove() {} },
+      },
+    },
+    catalog: { getActiveCatalog: () => catalog, getSelectableCatalog: () => catalog },
+    providers: workingProviders,
+  }
+}
