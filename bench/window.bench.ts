@@ -15,8 +15,10 @@ import { median, printFigure } from './support/figure'
 // with the same driver for the app and for the bare browser.
 
 const ROUNDS = 7
+const ATTACH_LIMIT_MS = 30_000
 const home = makeHome()
 const program = (await findBrowser()) ?? ''
+const bareAddress = await serveBarePage()
 
 try {
   await measureStart()
@@ -27,13 +29,21 @@ try {
 }
 process.exit(0)
 
-async function measureStart() {
-  const page = http.createServer((_req, res) => {
+/** What the app is compared with: a page with one button, and a server that sends back what its WebSocket says. */
+async function serveBarePage(): Promise<string> {
+  const server = http.createServer((_req, res) => {
     res.setHeader('content-type', 'text/html')
     res.end('<!doctype html><title>bare</title><button onclick="this.textContent = 1">go</button>')
   })
-  await new Promise<void>((resolve) => page.listen(0, '127.0.0.1', resolve))
-  const address = `http://127.0.0.1:${(page.address() as AddressInfo).port}/`
+  new WebSocketServer({ server }).on('connection', (socket) =>
+    socket.on('message', (data) => socket.send(data.toString())),
+  )
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+}
+
+async function measureStart() {
   const app: number[] = []
   const bare: number[] = []
   for (let round = 0; round <= ROUNDS; round++) {
@@ -46,8 +56,8 @@ async function measureStart() {
       },
     )
     const bareTime = await timeStart(
-      () => startBrowser(address),
-      address,
+      () => startBrowser(bareAddress),
+      bareAddress,
       async (view) => {
         await view.getByRole('button').first().click()
         await view.evaluate('document.querySelector("button").textContent')
@@ -59,7 +69,6 @@ async function measureStart() {
       bare.push(bareTime)
     }
   }
-  page.close()
   printFigure('second start until a click is answered, ms', median(app), median(bare), { times: 1.5 })
 }
 
@@ -78,14 +87,10 @@ async function timeStart(
 }
 
 async function measureBridge() {
-  const echo = new WebSocketServer({ port: 0, host: '127.0.0.1' })
-  echo.on('connection', (socket) => socket.on('message', (data) => socket.send(data.toString())))
-  await once(echo, 'listening')
-  const echoPort = (echo.address() as AddressInfo).port
   const app = await launchHost(home)
-  const bare = await startBrowser('about:blank')
+  const bare = await startBrowser(bareAddress)
   const ours = await attach(app, 'http://app.marnu.localhost/')
-  const theirs = await attach(bare, 'about:blank')
+  const theirs = await attach(bare, bareAddress)
   await ours.page.getByRole('button').first().waitFor()
   const times: [number[], number[]] = [[], []]
   for (let round = 0; round < ROUNDS; round++) {
@@ -98,7 +103,7 @@ async function measureBridge() {
     )
     times[1].push(
       await theirs.page.evaluate<number>(`(async () => {
-      const socket = new WebSocket('ws://127.0.0.1:${echoPort}')
+      const socket = new WebSocket(location.origin.replace('http', 'ws'))
       await new Promise((resolve) => { socket.onopen = resolve })
       const started = performance.now()
       for (let i = 0; i < 1000; i++) {
@@ -113,7 +118,6 @@ async function measureBridge() {
   }
   printFigure('bridge request, ms', median(times[0]) / 1000, median(times[1]) / 1000, { times: 2 })
   await Promise.all([end(app, ours.browser), end(bare, theirs.browser)])
-  echo.close()
 }
 
 async function measureIdleHost() {
@@ -156,7 +160,8 @@ async function startBrowser(address: string): Promise<Started> {
 
 /** Looks more often than the tests do, since the wait is measured. */
 async function attach({ debugPort }: Started, address: string): Promise<{ browser: Browser; page: Page }> {
-  for (;;) {
+  const deadline = performance.now() + ATTACH_LIMIT_MS
+  while (performance.now() < deadline) {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`).catch(() => undefined)
     for (let tries = 0; browser && tries < 500; tries++) {
       const page = browser
@@ -168,6 +173,7 @@ async function attach({ debugPort }: Started, address: string): Promise<{ browse
     }
     await wait(10)
   }
+  throw new Error(`no window shows ${address}`)
 }
 
 async function end(program: Started, browser: Browser): Promise<void> {
