@@ -15,6 +15,6 @@ await build()
 await requireBrowser()
 
 const entry = path.join(root, 'dist/main/start.js')
-const app = spawn(process.execPath, ['--enable-source-maps', entry, ...process.argv.slice(2)], { stdio: 'inherit' })
+const app = spawn(process.execPath, [entry, ...process.argv.slice(2)], { stdio: 'inherit' })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))
 app.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)))

@@ -63,7 +63,7 @@ export function closedEnvironment(home: string): Record<string, string> {
 export async function launchHost(home: string, { args = [], env = {}, script }: AppOptions = {}): Promise<HostProcess> {
   const debugPort = await freePort()
   const entry = script ? ['--input-type=module', '--eval', script] : [path.join(projectRoot(), 'dist/main/start.js')]
-  const host = spawn(process.execPath, ['--enable-source-maps', ...entry, ...args], {
+  const host = spawn(process.execPath, [...entry, ...args], {
     cwd: home,
     env: { ...closedEnvironment(home), TOVRA_SHELL_DEBUG_PORT: String(debugPort), ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -1,7 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { createShell } from '../shell'
-import { createHostTexts } from './foundation/hostTexts'
 import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
 import { desktopDevInstanceOptions } from './foundation/startup/devInstance'
 import { dispatch } from './foundation/startup/dispatch'
@@ -17,6 +16,8 @@ ensureSystemBinPathForMachineId(process.env, process.platform)
 const shellLog = createLogger('shell')
 const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
 if (!shell) process.exit(0)
+// For errors in all that loads from here on; any earlier it would hold the browser up.
+process.setSourceMapsEnabled(true)
 
 configureLogging({ logsDir: shell.paths.logs, ...logSettings(process.env.TOVRA_LOG_LEVEL) })
 process.on('unhandledRejection', (error) => createLogger('host').error('unhandled rejection', error))
@@ -50,6 +51,7 @@ try {
   const detail = error instanceof Error ? error.message : String(error)
   process.stderr.write(`Marnu could not start: ${detail}\n`)
   // Whoever started the app from the desktop sees no terminal.
+  const { createHostTexts } = await import('./foundation/hostTexts')
   const { t } = createHostTexts({ locale: shell.facts.locale })
   const message = t('databaseStartup.appNotStarted', { detail })
   await shell.dialogs.showMessageBox({ type: 'error', message, buttons: [t('databaseStartup.ok')] }).catch(() => {})

@@ -6,8 +6,11 @@ declare global {
   }
 }
 
-/** False in an ordinary browser tab, where nothing but a notice can be shown. */
-export const hasHostBridge = window.hostBridge !== undefined
+if (!window.hostBridge) {
+  const notice = 'This page belongs to the Marnu app.'
+  document.body.textContent = notice
+  throw new Error(notice)
+}
 
-/** The only way from a page to the host. The page script has checked that it is there before anything else loads. */
-export const hostBridge = window.hostBridge as HostBridge
+/** The only way from a page to the host. An ordinary browser tab has none, and shows nothing but a notice. */
+export const hostBridge = window.hostBridge

@@ -1,7 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig, type HtmlTagDescriptor, type Plugin } from 'vite'
 
-/** The page asks for its views with its first script. The browser fetches and compiles them meanwhile. */
+/** The frame asks for its views when it stands. The browser fetches and compiles them meanwhile. */
 const loadViewsEarly: Plugin = {
   name: 'load-views-early',
   transformIndexHtml: {
@@ -16,7 +16,7 @@ const loadViewsEarly: Plugin = {
         for (const name of chunk.imports) add(name)
       }
       for (const chunk of Object.values(bundle)) {
-        if (chunk.type === 'chunk' && chunk.name === 'mainEntry') add(chunk.fileName)
+        if (chunk.type === 'chunk' && chunk.name === 'views') add(chunk.fileName)
       }
       return tags
     },

@@ -1,5 +1,4 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import { request } from 'undici'
 import { errorText } from '../foundation/errorCode'
 import {
   describeUpstreamRequestFailure,
@@ -64,6 +63,7 @@ export function createSendUpstream(
 ): SendUpstream {
   return async (address, { reqId, method, headers, body, signal }) => {
     try {
+      const { request } = await import('undici') // with the first request: it takes long to load
       const dispatcher = await network.dispatcherFor(address, NO_TIMEOUTS, signal)
       const init = { dispatcher, method: method as 'POST', headers, body, signal }
       const answer = await request(address, init)

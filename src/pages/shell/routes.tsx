@@ -1,9 +1,9 @@
 import { createHashRouter, Navigate, useParams, useRouteError } from 'react-router'
-import { NewSessionView } from '../chat/newSession'
 import { settingsPath } from '../settings/path'
 import { AppRoot } from './AppRoot'
 import { BootSessionRoute } from './boot/BootSessionRoute'
 import { CrashView, toCrash } from './boot/CrashView'
+import { ChatView } from './frame/ChatView'
 import { Frame } from './frame/Frame'
 
 /** Every screen of the main window. Screens that are not the first to be seen load on demand with `lazy`. */
@@ -16,13 +16,10 @@ export function createAppRouter() {
         {
           element: <Frame />,
           children: [
-            { path: '/cc-agent', element: <NewSessionView /> },
-            { path: '/cc-agent/new', element: <NewSessionView /> },
+            { path: '/cc-agent', element: <ChatView name="NewSessionView" /> },
+            { path: '/cc-agent/new', element: <ChatView name="NewSessionView" /> },
             { path: '/cc-agent/boot', element: <BootSessionRoute /> },
-            {
-              path: '/cc-agent/:sessionId',
-              lazy: async () => ({ Component: (await import('../chat/SessionView')).SessionView }),
-            },
+            { path: '/cc-agent/:sessionId', element: <ChatView name="SessionView" /> },
           ],
         },
         {

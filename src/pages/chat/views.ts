@@ -1,0 +1,2 @@
+export { NewSessionView } from './newSession'
+export { SessionView } from './SessionView'
