@@ -45,6 +45,7 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
     [12, (sessionId) => inPage(app, allowAll, sessionId)],
     [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.setSessionSettings(id, { fastMode: true }), sessionId)],
     [4, (sessionId) => inPage(app, (bridge, id) => bridge.localDb.sessions.setStatus(id, 'archived'), sessionId)],
+    [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopSessionBackgroundTasks(id), sessionId)],
     [4, async () => agentsOf(home).forEach((pid) => void process.kill(pid, 'SIGKILL'))],
     [1, () => restart(app.kill)],
     [1, () => restart(app.quit)],

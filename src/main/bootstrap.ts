@@ -54,6 +54,8 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   })
   const language = settings.appLanguage.read().language
   const texts = createHostTexts({ locale: language ?? facts.locale })
+  shell.dialogs.setLocale(texts.getResolvedMainLocale())
+  texts.onLocaleChange(shell.dialogs.setLocale)
   const quit = createQuit({ shell, t: texts.t })
   const diagnostics = initStartupDiagnostics({
     userDataDir,

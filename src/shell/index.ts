@@ -112,7 +112,8 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     window.on('unresponsive', async () => {
       if (isDataGone) return // the page shows the message
       const again = await troubles.askAboutHungWindow(window).catch(cannotTell)
-      if (again) await window.reload()
+      // It may have closed meanwhile.
+      if (again) await window.reload().catch((error: Error) => warn(`a page was not loaded anew: ${error.message}`))
     }),
   )
   return {

@@ -164,6 +164,8 @@ export interface ShellDialogs {
   openFile(dialog: FileDialog): Promise<string | null>
   openDirectory(dialog: FileDialog): Promise<string | null>
   saveFile(dialog: FileDialog): Promise<string | null>
+  /** The language of the words that the dialogs bring themselves; until then it is the system's. */
+  setLocale(tag: string): void
 }
 
 export interface ShellOpener {

@@ -43,6 +43,8 @@ export interface AgentEventData {
   error: AgentErrorData
   done: {
     readonly status?: 'completed' | 'cancelled'
+    /** Why a cancelled turn broke off before the agent came to rest. */
+    readonly reason?: string
     readonly result?: string
     readonly usage?: TurnTokenUsage
     readonly durationMs?: number

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
 import { createInputCoordinator } from '../engine/input'
@@ -46,7 +47,7 @@ test('a turn in which the database is lost again and again is stored whole, each
   await client.exec(
     "INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES ('s', '', '/work', 1, 1)",
   )
-  const { records, ask } = startTestRecords(client)
+  const { records, ask, told } = startTestRecords(client)
   const agent = new FakeAgent()
   const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
   const isDirectory = async () => true
@@ -55,14 +56,20 @@ test('a turn in which the database is lost again and again is stored whole, each
   records.attach(host, coordinator)
   await coordinator.ensureQueueRestored('s')
 
-  endWorker('before')
+  // The message is stored, but nobody hears of it: the second try must tell the windows as the first one would have.
+  endWorker('after')
   coordinator.enqueue('s', inputOf('Go on'))
   await vi.waitFor(() => expect(agent.handle.messages).toHaveLength(1), 10_000)
+  const { messages, sessionsPush } = sessionChannels.localDb
+  const created = told<{ message: SessionMessage }>(messages.onCreated.name)
+  expect(created.map(({ message }) => message.clientId)).toEqual(['Go on'])
+  expect(told(sessionsPush.onPatched.name)).toContainEqual(
+    expect.objectContaining({ patch: expect.objectContaining({ title: 'Go on' }) }),
+  )
   const answers = ['One', 'Two', 'Three', 'Four']
   for (const [index, answer] of answers.entries()) {
     endWorker(index % 2 ? 'before' : 'after')
     agent.handle.emit(say(answer))
-    const { messages } = sessionChannels.localDb
     const stored = async () => (await ask(messages.list, 's', { limit: 100 })).messages.map(({ content }) => content)
     await vi.waitFor(async () => expect(await stored()).toEqual(['Go on', ...answers.slice(0, index + 1)]), 10_000)
   }

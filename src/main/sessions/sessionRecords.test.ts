@@ -583,6 +583,25 @@ test('settings also change while the agent starts, stops, or has ended', async (
   expect(app.agent.handle.startOptions.model).toBe('fourth')
 })
 
+test('of two quick changes the last one holds, in the agent and in the row', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  const { model = '' } = app.agent.handle
+  const choose = (next: string) => app.ask(maker.setSessionSettings, 's1', { model: next })
+  await Promise.all([choose('other'), choose(model)])
+  expect([app.agent.handle.model, (await app.session())?.model]).toEqual([model, model])
+})
+
+test('a change that a closing session can no longer take is stored for the next one', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  app.agent.handle.faults.setPermissionMode = () => app.host.closeSession('s1')
+  const patch = { permissionMode: 'acceptEdits', planMode: true }
+  expect(await app.ask(maker.setSessionSettings, 's1', patch)).toMatchObject(patch)
+})
+
 test('a setting that the agent takes only anew waits for the end of the turn', async () => {
   const app = startApp()
   await app.send('a')

@@ -28,6 +28,7 @@ export function SettingsScreen() {
       onValueChange={(tab) => setQuery({ tab }, { replace: true })}
       orientation="vertical"
       className={styles.screen}
+      data-headerless
     >
       <div className={styles.side}>
         <button type="button" onClick={close} className={styles.back}>

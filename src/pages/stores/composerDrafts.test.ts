@@ -23,8 +23,13 @@ function storage() {
   }
 }
 
-const page = (kept = storage()) =>
-  new ComposerDraftStore({ storage: kept, owner: () => 'me', schedule: (work) => work() })
+const page = (kept = storage(), taken: readonly string[] = []) =>
+  new ComposerDraftStore({
+    storage: kept,
+    owner: () => 'me',
+    isTaken: async ({ clientId }) => taken.includes(clientId),
+    schedule: (work) => work(),
+  })
 
 const saying = (...lines: string[]) => ({
   type: 'doc' as const,
@@ -34,10 +39,10 @@ const saying = (...lines: string[]) => ({
 test('a refused message comes back before what was written meanwhile, with the reason', () => {
   const drafts = page()
   drafts.updateDraftText('s', saying('first'))
-  const finish = drafts.beginSend('s')
+  const { end } = drafts.beginSend('s')
   expect(drafts.get('s')).toEqual({ attachments: [] })
   drafts.updateDraftText('s', saying('second'))
-  finish('The host is not ready.')
+  end('The host is not ready.')
   expect(drafts.get('s')).toEqual({
     text: saying('first', 'second'),
     attachments: [],
@@ -49,7 +54,7 @@ test('an accepted message is gone, in the next page, too', () => {
   const kept = storage()
   const drafts = page(kept)
   drafts.updateDraftText('s', saying('first'))
-  drafts.beginSend('s')()
+  drafts.beginSend('s').end()
   expect(kept.length).toBe(0)
   expect(page(kept).get('s')).toEqual({ attachments: [] })
 })
@@ -61,6 +66,20 @@ test('what the host has not answered when the page ends is the draft of the next
   drafts.beginSend('s')
   drafts.updateDraftText('s', saying('next'))
   expect(page(kept).get('s').text).toEqual(saying('on its way', 'next'))
+})
+
+test('a page that ends while messages are on their way leaves those to the next that the host has not taken', async () => {
+  const kept = storage()
+  const drafts = page(kept)
+  for (const clientId of ['taken', 'lost', 'lost too']) {
+    drafts.updateDraftText('s', saying(clientId))
+    drafts.beginSend('s').leaves({ sessionId: 's', clientId })
+  }
+  drafts.updateDraftText('s', saying('next'))
+  const next = page(kept, ['taken'])
+  expect(next.get('s').text).toEqual(saying('next'))
+  await vi.waitFor(() => expect(next.get('s').text).toEqual(saying('lost', 'lost too', 'next')))
+  expect(page(kept).get('s')).toEqual(next.get('s'))
 })
 
 test('a damaged draft reads as an empty one', () => {

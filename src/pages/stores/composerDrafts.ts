@@ -1,3 +1,4 @@
+import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { appSession } from './appSession'
 
@@ -28,15 +29,35 @@ export interface ComposerDraft {
 /** The draft of the session that doesn't exist yet. */
 export const NEW_SESSION_DRAFT = 'new'
 
+/** The message that a draft becomes. */
+export interface SentMessage {
+  readonly sessionId: string
+  readonly clientId: string
+}
+
+interface SentDraft extends ComposerDraft {
+  /** Known from the moment that it leaves the page. */
+  readonly message?: SentMessage
+}
+
 interface Entry {
   readonly draft: ComposerDraft
   /** On their way to the host: they are the user's again until it has taken them. */
-  readonly inFlight: readonly ComposerDraft[]
+  readonly inFlight: readonly SentDraft[]
+}
+
+export interface DraftSend {
+  /** To be called right before the message goes to the host. */
+  leaves(message: SentMessage): void
+  /** Without a problem the draft is gone for good. */
+  end(problem?: string): void
 }
 
 export interface ComposerDraftOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
   readonly owner: () => string
+  /** Whether the host has the message. */
+  readonly isTaken: (message: SentMessage) => Promise<boolean>
   readonly now?: () => number
   /** Runs the work soon, and once for all calls until then. */
   readonly schedule: (work: () => void) => void
@@ -71,18 +92,27 @@ export class ComposerDraftStore {
     this.setComposerDraft(sessionId, { ...rest, ...(text ? { text } : {}) }, { silent: true })
   }
 
-  /** Empties the composer for a send and answers how to end it: without a problem the draft is gone for good. */
-  readonly beginSend = (sessionId: string): ((problem?: string) => void) => {
+  /** Empties the composer for a send. */
+  readonly beginSend = (sessionId: string): DraftSend => {
     const key = this.#storageKey(sessionId)
-    const { draft: sent, inFlight } = this.#entry(key)
+    const { draft, inFlight } = this.#entry(key)
+    let sent: SentDraft = draft
     this.#change(key, { draft: emptyDraft, inFlight: [...inFlight, sent] })
     this.#notify(key)
-    return (problem) => {
-      const { draft, inFlight } = this.#entry(key)
-      const rest = inFlight.filter((other) => other !== sent)
-      if (rest.length === inFlight.length) return
-      this.#change(key, { inFlight: rest, draft: problem ? { ...joinDrafts([sent, draft]), problem } : draft })
-      if (problem) this.#notify(key)
+    return {
+      leaves: (message) => {
+        const { draft, inFlight } = this.#entry(key)
+        const known = sent
+        sent = { ...known, message }
+        this.#change(key, { draft, inFlight: inFlight.map((other) => (other === known ? sent : other)) })
+      },
+      end: (problem) => {
+        const { draft, inFlight } = this.#entry(key)
+        const rest = inFlight.filter((other) => other !== sent)
+        if (rest.length === inFlight.length) return
+        this.#change(key, { inFlight: rest, draft: problem ? { ...joinDrafts([sent, draft]), problem } : draft })
+        if (problem) this.#notify(key)
+      },
     }
   }
 
@@ -139,15 +169,28 @@ export class ComposerDraftStore {
     const known = this.#entries.get(key)
     if (known) return known
     const { draft, inFlight } = this.#read(key)
-    // The page ended before the host had answered.
-    const entry = { draft: inFlight.length ? joinDrafts([...inFlight, draft]) : draft, inFlight: [] }
+    // The page ended before the host had answered. What never left it is the user's again at once.
+    const left = inFlight.filter(({ message }) => message)
+    const kept = inFlight.filter(({ message }) => !message)
+    const entry = { draft: kept.length ? joinDrafts([...kept, draft]) : draft, inFlight: left }
     this.#entries.set(key, entry)
+    void this.#takeBackRefused(key, left)
     return entry
+  }
+
+  async #takeBackRefused(key: string, left: readonly SentDraft[]): Promise<void> {
+    for (const sent of left.toReversed()) {
+      const isTaken = sent.message && (await this.#options.isTaken(sent.message).catch(() => false))
+      const { draft, inFlight } = this.#entry(key)
+      const rest = inFlight.filter((other) => other !== sent)
+      this.#change(key, { inFlight: rest, draft: isTaken ? draft : joinDrafts([sent, draft]) })
+      if (!isTaken) this.#notify(key)
+    }
   }
 
   #read(key: string): Entry {
     const stored = parse(this.#options.storage.getItem(key))
-    const inFlight = Array.isArray(stored?.inFlight) ? stored.inFlight.map(readDraft) : []
+    const inFlight = Array.isArray(stored?.inFlight) ? stored.inFlight.map(readSentDraft) : []
     return { draft: readDraft(stored?.draft), inFlight }
   }
 
@@ -199,10 +242,23 @@ function readDraft(stored: unknown): ComposerDraft {
   }
 }
 
+function readSentDraft(stored: unknown): SentDraft {
+  const { sessionId, clientId } = ((stored ?? {}) as { message?: Partial<SentMessage> }).message ?? {}
+  const isKnown = typeof sessionId === 'string' && typeof clientId === 'string'
+  return { ...readDraft(stored), ...(isKnown ? { message: { sessionId, clientId } } : {}) }
+}
+
 function isAttachment(value: unknown): value is ComposerAttachment {
   const { id, name, path, category } = (value ?? {}) as Partial<Record<keyof ComposerAttachment, unknown>>
   const isText = [id, name, path].every((field) => typeof field === 'string')
   return isText && (category === 'image' || category === 'file')
+}
+
+async function isTaken({ sessionId, clientId }: SentMessage): Promise<boolean> {
+  const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
+  if (activeClientId === clientId || pendingQueue.some((input) => input.clientId === clientId)) return true
+  const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100 })
+  return messages.some((message) => message.clientId === clientId)
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -210,6 +266,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 export const composerDrafts = new ComposerDraftStore({
   storage: localStorage,
   owner: () => appSession.getSnapshot().dataOwnerId ?? 'signed-out',
+  isTaken,
   schedule: (work) => {
     timer ??= setTimeout(() => {
       timer = undefined

@@ -1,4 +1,4 @@
-/** The words of the file dialog's own controls, in the system's language. */
+/** The words of the file dialog's own controls. */
 export interface DialogWords {
   readonly open: string
   readonly choose: string

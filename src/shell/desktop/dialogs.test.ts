@@ -51,6 +51,16 @@ describe('a message box without a browser', () => {
   })
 })
 
+test('a file dialog speaks the language that was set last', async () => {
+  const shown: string[] = []
+  const showDialogPage = async ({ html }: DialogPage) => void shown.push(html)
+  const dialogs = dialogsWith(testDeps({ root, showDialogPage }))
+  await dialogs.openDirectory({})
+  dialogs.setLocale('ja')
+  await dialogs.openDirectory({})
+  expect(shown.map((html) => html.includes('フォルダーを選択'))).toEqual([false, true])
+})
+
 const executablePath = ['/usr/bin/chromium', '/usr/bin/google-chrome'].find(existsSync)
 
 describe.skipIf(!executablePath)('with a page of our own', () => {

@@ -17,8 +17,7 @@ const messageAnswer = z.discriminatedUnion('type', [
 
 /** Message boxes are small pages of our own; file dialogs are the desktop's where it has them, else pages too. */
 export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): ShellDialogs {
-  const { locale } = deps.facts
-  const words = dialogWords(locale)
+  let { locale } = deps.facts
 
   /** Shows the page until it has settled the question, or is closed: then the answer is null. */
   async function showPage<T>(
@@ -40,7 +39,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
   }
 
   async function showMessageBox(box: MessageBox): Promise<number> {
-    const buttons = box.buttons.length ? box.buttons : [words.close]
+    const buttons = box.buttons.length ? box.buttons : [dialogWords(locale).close]
     const closed = box.cancelId ?? 0
     const lines = Math.ceil((box.message.length + (box.detail?.length ?? 0)) / 50)
     const page = {
@@ -71,7 +70,8 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     const fromProgram = await choosePathWithProgram(deps, programs, request)
     if (fromProgram !== undefined) return fromProgram
     const title = request.title || deps.applicationName
-    const page = { title, width: 640, height: 520, html: filePage(request, words, locale), parent: dialog.parent }
+    const html = filePage(request, dialogWords(locale), locale)
+    const page = { title, width: 640, height: 520, html, parent: dialog.parent }
     return showPage<string>(page, (settle) => fileDialogHost(request, settle))
   }
 
@@ -80,5 +80,8 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     openFile: (dialog) => choosePath('file', dialog),
     openDirectory: (dialog) => choosePath('directory', dialog),
     saveFile: (dialog) => choosePath('save', dialog),
+    setLocale: (tag) => {
+      locale = tag
+    },
   }
 }

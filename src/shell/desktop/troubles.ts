@@ -32,7 +32,7 @@ const MESSAGES: InLanguages<ShellMessages> = {
     dataGone: (folder) => `Marnu 的資料夾不見了：${folder}`,
     dataGoneDetail: '現在所做的任何操作都無法保存，因此 Marnu 將結束。請在下次啟動前放回該資料夾，或不帶它重新開始。',
     hung: '視窗沒有回應。',
-    hungDetail: '你可以繼續等待，也可以重新載入。兩種情況下，正在工作的代理都會繼續。',
+    hungDetail: '你可以繼續等待，也可以重新載入。兩種情況下，正在工作的代理程式都會繼續。',
     wait: '等待',
     loadAnew: '重新載入',
   },

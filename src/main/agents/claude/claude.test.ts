@@ -534,6 +534,7 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     const { session, events, ended, turn, pids, server } = await converse([
       { user: 'REMEMBER', times: 1, answer: { text: 'I will' } },
       { user: 'SLOW', times: 1, answer: { text: ['a', 'b', 'c'], delayMs: 2000 } },
+      { user: 'LATER', times: 1, answer: { text: ['a', 'b', 'c'], delayMs: 2000 } },
     ])
     await turn('REMEMBER')
     const from = events.length
@@ -545,6 +546,18 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     })
     expect(readText(await turn('and now'))).toEqual(['ok'])
     expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('REMEMBER')
+
+    // A mode that a dying process can't be told holds for the next one: a failure here would leave the user another mode
+    // than the agent.
+    process.kill(pids()[0] ?? 0, 'SIGKILL')
+    await session.setPermissionMode('acceptEdits')
+    expect(readText(await turn('once more'))).toEqual(['ok'])
+
+    const last = events.length
+    await session.send({ type: 'user', content: 'LATER' })
+    process.kill(pids()[0] ?? 0, 'SIGKILL')
+    await session.abort()
+    expect((await ended(last)).at(-1)).toMatchObject({ data: { status: 'cancelled', reason: 'process_exit' } })
   })
 
   it('begins anew for a conversation that is gone only when the engine agrees', async () => {

@@ -268,7 +268,8 @@ export class ClaudeSession implements AgentSessionHandle {
     const turn = this.#turns.current
     if (turn) {
       turn.isCancelled = true
-      this.#turns.finish(turn)
+      // Nobody waits to hear whether it wrote down what it was asked.
+      this.#turns.finish(turn, { message: reason, reason: 'process_exit' })
     }
     this.events.end()
     this.#noteClosed()
@@ -340,7 +341,7 @@ export class ClaudeSession implements AgentSessionHandle {
     if (this.#modes.planMode || this.#modes.isPlanning) return
     const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
     this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
-    await this.#modes.sync()
+    await this.#syncMode()
   }
 
   async setPlanMode(enabled: boolean): Promise<void> {
@@ -351,7 +352,14 @@ export class ClaudeSession implements AgentSessionHandle {
     if (this.#turns.current) return
     const outcome = !enabled && this.#modes.permissionMode === 'bypassPermissions' ? 'allow' : 'deny'
     this.#interactions.dismissAll(outcome, `plan_mode_${enabled ? 'enabled' : 'disabled'}`)
-    await this.#modes.sync()
+    await this.#syncMode()
+  }
+
+  #syncMode(): Promise<void> {
+    return this.#change(async () => {
+      await this.#modes.sync()
+      return true
+    })
   }
 
   getExecutionPlanMode(): boolean | null {

@@ -133,7 +133,7 @@ export class ClaudeTurns {
     const late = setTimeout(() => {
       log.warn('an interrupted turn did not end; ending its process', { sessionId })
       void dropProcess()
-      this.finish(turn)
+      this.finish(turn, { message: 'not at rest', reason: 'process_exit' })
     }, INTERRUPT_LIMIT_MS)
     await turn.ended
     clearTimeout(late)
@@ -191,7 +191,8 @@ export class ClaudeTurns {
     const usage = turn.usage && { usage: turn.usage }
     const durationMs = Date.now() - turn.startedAt
     const meta = turn.model ? { model: turn.model } : undefined
-    if (turn.isCancelled) emit('done', { status: 'cancelled', ...usage, durationMs }, meta)
+    const reason = error?.reason && { reason: error.reason }
+    if (turn.isCancelled) emit('done', { status: 'cancelled', ...reason, ...usage, durationMs }, meta)
     else if (error) emit('error', { ...error, isTerminal: true })
     else emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs }, meta)
     turn.end()

@@ -138,6 +138,44 @@ test('what is sent while the agent summarizes its context waits for that', async
   expect([app.received(), app.shown()]).toEqual([['one', 'two'], { active: 'two' }])
 })
 
+test('a stop ends the summarizing of the context, also while the agent starts for it, and is no error', async () => {
+  let begin = () => {}
+  const checkpoint = (name: string) => (name === 'start' ? new Promise<void>((go) => (begin = go)) : undefined)
+  const app = await appWith({ checkpoint, capabilities: { manualCompact: { supported: true } } })
+  const whileStarting = app.coordinator.compact('s1')
+  await settled()
+  await app.coordinator.stop('s1')
+  begin()
+  expect(await whileStarting).toBe(false)
+  let interrupt = () => {}
+  app.agent.handle.faults.compactSession = () =>
+    new Promise((_, reject) => (interrupt = () => reject(new DOMException('aborted', 'AbortError'))))
+  const atWork = app.coordinator.compact('s1')
+  await settled()
+  await app.coordinator.stop('s1')
+  interrupt()
+  expect([await atWork, app.shown()]).toEqual([false, {}])
+})
+
+test('a turn that was cut off together with its agent is told again, with the next input that the user lets go', async () => {
+  const cutOff = { type: 'done', data: { status: 'cancelled', reason: 'process_exit' } } as const
+  const both = expect.stringMatching(/context only[\s\S]*one[\s\S]*now[\s\S]*two$/)
+  const stopped = await appWith({}, 'one')
+  stopped.agent.handle.faults.abort = async () => stopped.agent.handle.emit(cutOff)
+  await stopped.coordinator.stop('s1')
+  stopped.coordinator.enqueue('s1', inputOf('two'))
+  await settled()
+  expect(stopped.received()).toEqual(['one', both])
+
+  const closed = await appWith({}, 'one', 'two')
+  closed.agent.handle.emit(cutOff)
+  await settled()
+  expect(closed.shown()).toEqual({ waiting: ['two'], paused: true })
+  closed.coordinator.resume('s1')
+  await settled()
+  expect(closed.received()).toEqual(['one', both])
+})
+
 test('a vanished folder is named, and a new message goes on once it is back', async () => {
   const app = await appWith()
   app.folders.clear()

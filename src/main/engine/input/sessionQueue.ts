@@ -36,6 +36,7 @@ export class SessionQueue {
   readonly #snapshots: QueueSnapshots
   #restoring: Promise<void> | undefined
   #cancelRetry: (() => void) | undefined
+  #stops = 0
   #isDisposed = false
 
   constructor(sessionId: string, deps: SessionQueueDeps) {
@@ -102,11 +103,13 @@ export class SessionQueue {
     await this.ensureQueueRestored()
     const state = this.#state
     if (state.activeTurn || state.isCompacting || this.#isSessionRunning()) return false
+    const stopsBefore = this.#stops
     state.isCompacting = true
     try {
       const session = await openSession(this.#deps, state.sessionId)
-      return await session.compactSession()
+      return this.#stops === stopsBefore && (await session.compactSession())
     } catch (error) {
+      if (this.#stops !== stopsBefore) return false
       const { code, message } = toDispatchFailure(error, 'SEND_FAILED')
       state.error = message
       state.errorReason = code
@@ -121,6 +124,7 @@ export class SessionQueue {
   async stop(): Promise<void> {
     const state = this.#state
     const { sessionId, activeTurn } = state
+    this.#stops += 1
     state.queuePaused = state.pendingQueue.length > 0
     state.queuePausedByRestore = false
     if (activeTurn && isActiveTurnBeforeVendorDispatch(activeTurn)) {
@@ -328,11 +332,10 @@ export class SessionQueue {
       state.error = redactSensitiveText(message || 'Turn ended with an error')
       state.errorReason = reason ?? null
       state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
-    } else if (isForgotten) {
-      state.undelivered.push(turn.entry)
-    } else if (!wasStopped && kind === 'cancelled') {
+    } else {
+      if (isForgotten) state.undelivered.push(turn.entry)
       // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
-      state.queuePaused = state.pendingQueue.length > 0
+      if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
     }
     this.#changed()
     this.#drain()

@@ -96,7 +96,9 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
       const { message, reason } = event.data
       coordinator.onTurnEnded('s1', { kind: 'error', message, ...(reason && { reason }), ...about })
     } else if (event.type === 'done') {
-      coordinator.onTurnEnded('s1', { kind: event.data.status === 'cancelled' ? 'cancelled' : 'done', ...about })
+      const { status, reason } = event.data
+      const kind = status === 'cancelled' ? 'cancelled' : 'done'
+      coordinator.onTurnEnded('s1', { kind, ...(reason && { reason }), ...about })
     }
   }
 

@@ -157,6 +157,23 @@ test('a turn that the agent begins by itself has a generation and an end of its 
   expect(heard()).toEqual(['1 done completed', '2 text The tests are through', '2 done completed'])
 })
 
+test('an agent that works before its first input, as when it shortens an old conversation, can do so again', async () => {
+  const { session, handle, heard } = await openSession()
+  for (const text of ['Shortened', 'Nothing left to shorten']) {
+    handle.emit(say(text))
+    await settled()
+    handle.emit(done())
+    await settled()
+  }
+  await session.send(hello)
+  expect(heard()).toEqual([
+    '1 text Shortened',
+    '1 done completed',
+    '2 text Nothing left to shorten',
+    '2 done completed',
+  ])
+})
+
 test.each<[string, FakeEvent[] | null, string[]]>([
   ['in mid-turn', [say('Hi')], ['1 text Hi', '1 error agent_process_ended']],
   ['after its own report', [fail('crashed')], ['1 error crashed']],

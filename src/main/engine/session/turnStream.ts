@@ -128,11 +128,10 @@ export class TurnStream {
     for (const event of held) if (isWanted(event)) this.receive(event)
   }
 
-  /** The agent went on by itself after its turn had ended, for instance when a background task was done. */
+  /** The agent works without an input, for instance when a background task was done or its context is summarized. */
   #isProviderInitiatedTurnStart(event: SessionEvent): boolean {
     if (event.agentMeta?.parentUuid || !isTurnProgress(event)) return false
-    const isBetweenTurns = this.#turnGeneration > 0 && !this.hasUnsettledTurn()
-    return isBetweenTurns && this.#host.handle.isTurnRunning() && this.#host.mayAgentBeginTurn()
+    return !this.hasUnsettledTurn() && this.#host.handle.isTurnRunning() && this.#host.mayAgentBeginTurn()
   }
 }
 

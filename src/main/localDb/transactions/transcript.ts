@@ -104,6 +104,11 @@ function storeUserInput(connection: Database, args: unknown): StoredInput {
     const known = findMessage(connection, sessionId, clientId)
     if (known && (known.role !== 'user' || isCleared(known, session.clearedAt))) return { state: 'withdrawn' }
     if (known && known.rewindAt === null) {
+      // This very write, whose answer was lost with the database worker.
+      if (known.id === message.id) {
+        const { id, createdAt } = known
+        return { state: 'written', id, createdAt, title: session.title === title ? title : null }
+      }
       startTurn.run(at, sessionId)
       return { state: 'exists', id: known.id, createdAt: at }
     }

@@ -40,7 +40,9 @@ export class StoredInputs implements InputRecords {
 
   async persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<StoredInput['state']> {
     const owner = this.#captureOwner()
-    const write = () => this.#writeInput(owner, sessionId, input)
+    // The same one for each try, by which a lost answer is given again.
+    const id = randomUUID()
+    const write = () => this.#writeInput(owner, id, sessionId, input)
     const stored = await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
     if (stored.state === 'withdrawn') return stored.state
     this.#persister.transcriptOf(sessionId, owner).beginTurn(stored.createdAt)
@@ -148,7 +150,7 @@ export class StoredInputs implements InputRecords {
     this.#persister.markTurnEnded(sessionId, this.#captureOwner(), { completed: false })
   }
 
-  async #writeInput(owner: OwnerWork, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
+  async #writeInput(owner: OwnerWork, id: string, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
     const { clientId, persistedContent: content, autoResume, origin, userName, originalSyntheticTrigger } = input
     const meta = { autoResume, origin, userName, originalSyntheticTrigger }
     const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
@@ -156,7 +158,7 @@ export class StoredInputs implements InputRecords {
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
     const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
       ...message,
-      id: randomUUID(),
+      id,
       sessionId,
       createdAt: Date.now(),
       preview: preview ? { text: preview, role: 'user' } : null,

@@ -120,8 +120,8 @@ function outcomeOf(session: LiveSession, event: SessionEvent): TurnOutcome {
     sessionInstanceId: event.sessionInstanceId ?? session.instanceId,
   }
   if (event.type !== 'error') {
-    const isCancelled = event.type === 'done' && event.data.status === 'cancelled'
-    return { kind: isCancelled ? 'cancelled' : 'done', ...about }
+    const { status, reason } = event.type === 'done' ? event.data : {}
+    return { kind: status === 'cancelled' ? 'cancelled' : 'done', ...(reason && { reason }), ...about }
   }
   const { message, reason } = event.data
   return { kind: 'error', message, ...(reason && { reason }), resumable: isResumableError(event.data), ...about }

@@ -18,7 +18,7 @@ import type { LeftoverDeps } from './deletedSession'
 import { listErrorTailPendingRows } from './errorTails'
 import { searchConversations } from './searchConversations'
 import { pinSession } from './sessionPins'
-import { changeSessionSettings, parseSettingsPatch, type SettingsSide } from './sessionSettings'
+import { changeSessionSettings, createChangeOrder, parseSettingsPatch, type SettingsSide } from './sessionSettings'
 import { changeSessionStatus, type LiveSide } from './sessionStatus'
 import { renameSession } from './sessionTitle'
 
@@ -40,6 +40,7 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   const { router, captureOwner, interactions, live, restartAfterTurn } = deps
   const { maker, localDb } = sessionChannels
   const { sessions, conversations, messages, recentWorkdirs } = localDb
+  const inOrder = createChangeOrder()
   const requireHost = () => live()?.host ?? throwIpcError('PRECONDITION_FAILED', 'the agents are not ready yet')
 
   const registered = [
@@ -49,14 +50,13 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
       requireHost().getCapabilities(requireEnum(kind, AGENT_KINDS, 'agentKind')),
     ),
     router.handle(maker.listAvailableAgents, () => live()?.host.listAvailableAgents() ?? []),
-    router.handle(maker.setSessionSettings, (_, id, patch) =>
-      changeSessionSettings(
-        captureOwner(),
-        { host: live()?.host, restartAfterTurn },
-        requireString(id, 'sessionId'),
-        parseSettingsPatch(patch),
-      ),
-    ),
+    router.handle(maker.setSessionSettings, (_, id, value) => {
+      const sessionId = requireString(id, 'sessionId')
+      const patch = parseSettingsPatch(value)
+      const owner = captureOwner()
+      const side = { host: live()?.host, restartAfterTurn }
+      return inOrder(sessionId, () => changeSessionSettings(owner, side, sessionId, patch))
+    }),
     router.handle(maker.resolveInteraction, (_, id, requestId, decision) =>
       interactions.resolve(requireString(id, 'sessionId'), requireString(requestId, 'requestId'), decision),
     ),

@@ -21,6 +21,20 @@ export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
   }
 }
 
+/** Runs the changes of each session one after the other: what the user chose last holds. */
+export function createChangeOrder() {
+  const last = new Map<string, Promise<unknown>>()
+  return async <T>(sessionId: string, change: () => Promise<T>): Promise<T> => {
+    const changed = (last.get(sessionId) ?? Promise.resolve()).then(change, change)
+    last.set(sessionId, changed)
+    try {
+      return await changed
+    } finally {
+      if (last.get(sessionId) === changed) last.delete(sessionId)
+    }
+  }
+}
+
 export interface SettingsSide {
   readonly host: SessionHost | undefined
   /** Ends the live session with its turn, before the next input reaches it. */
@@ -78,6 +92,8 @@ async function applyToLiveSession(
     try {
       await step()
     } catch (error) {
+      // The next one starts with what is stored.
+      if (live.hasStartedClosing()) return false
       if (!(error instanceof Error) || error.name !== 'NotSupportedError') throw error
       mustRestart = true
     }

@@ -2,6 +2,7 @@ import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
+import type { DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -44,11 +45,11 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         notices.error(describeFailure(failure))
       }
     })
-  const send = async (message: ComposerMessage) => {
+  const send = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
     if (!row || !settings) return t('chat.error.notReady')
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
-    return sendInput(t, sessionId, input)
+    return sendInput(t, sessionId, input, leaves)
   }
   const stop = () => {
     sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
@@ -88,7 +89,9 @@ export async function sendInput(
   t: Translate,
   sessionId: string,
   input: ReturnType<typeof createQueuedInput>,
+  leaves: DraftSend['leaves'],
 ): Promise<string | undefined> {
+  leaves({ sessionId, clientId: input.clientId })
   const outcome = await sessionStore.send(sessionId, input)
   if (outcome.accepted) return undefined
   const { textKey } = adviceFor({ codes: [outcome.code], message: outcome.message })

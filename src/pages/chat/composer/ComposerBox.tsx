@@ -1,6 +1,6 @@
 import { ArrowUp, File, Paperclip, Square, X } from 'lucide-react'
 import { type DragEvent, type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
-import { type ComposerDraft, composerDrafts } from '../../stores/composerDrafts'
+import { type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
 import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -34,7 +34,7 @@ export interface ComposerBoxProps {
   /** The last send is still on its way, and there can only be one. */
   readonly isBusy?: boolean
   /** Answers why the message was refused, or undefined when it was taken. */
-  readonly onSend: (message: ComposerMessage) => Promise<string | undefined>
+  readonly onSend: (message: ComposerMessage, leaves: DraftSend['leaves']) => Promise<string | undefined>
   /** Given while there is something to stop. */
   readonly onStop?: (() => void) | undefined
   /** What stands to the left and to the right below the text. */
@@ -81,10 +81,10 @@ export function ComposerBox(props: ComposerBoxProps) {
     const message = messageOf(current)
     if (message && blockedBy) onBlockedSend?.()
     if (blockedBy || isBusy || !message) return
-    const finish = composerDrafts.beginSend(draftId)
-    const problem = await onSend(message)
+    const { leaves, end } = composerDrafts.beginSend(draftId)
+    const problem = await onSend(message, leaves)
     if (!problem) keepStagedFiles(current.attachments)
-    finish(problem)
+    end(problem)
   }
 
   const events = {

@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
-import { composerDrafts, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
+import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
 import { modelMemory } from '../../stores/modelMemory'
 import {
   changeNewSessionDraft,
@@ -75,7 +75,7 @@ function SessionStart() {
     if (planMode !== undefined) setPlanMode(planMode)
     if (agent) updateVendorSelection(agent, patch)
   }
-  const start = async (message: ComposerMessage) => {
+  const start = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
     if (!settings || folder === undefined) return t('newSession.folder.missing')
     setCreating(true)
     try {
@@ -90,7 +90,7 @@ function SessionStart() {
       })
       changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(folder ? { workingDir: folder } : {}) })
       const input = createQueuedInput(message, createOptions)
-      const problem = await sendInput(t, sessionId, input)
+      const problem = await sendInput(t, sessionId, input, leaves)
       // The session is there: what it refused waits in its own composer.
       if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
       if (shownVisit.current === visit) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)

@@ -34,7 +34,7 @@ import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
 /** The conversation of one session as the user reads it. */
 export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
-  const visit = useStore(conversationVisits)
+  const visit = useStore(conversationVisits, (visits) => visits[sessionId] ?? 0)
   return <Timeline key={`${sessionId} ${visit}`} sessionId={sessionId} />
 }
 

@@ -3,26 +3,39 @@ import { useStore } from '../../stores/useStore'
 
 type Views = typeof import('../../chat/views')
 
+interface LoadedState {
+  readonly views?: Views
+  readonly failure?: unknown
+}
+
 /**
  * The frame is seen first and answers clicks at once; its views load right after it. From then on they appear without
  * any wait, so that nothing typed is lost on the way to another one.
  */
-class LoadedViews extends Store<Views | undefined> {
+class LoadedViews extends Store<LoadedState> {
   constructor() {
-    super(undefined)
+    super({})
     void this.#load()
   }
 
   async #load(): Promise<void> {
     await firstPaint()
-    this.replace(await import('../../chat/views'))
+    this.replace(
+      await import('../../chat/views').then(
+        (views) => ({ views }),
+        (failure: unknown) => ({ failure }),
+      ),
+    )
   }
 }
 
 const loadedViews = new LoadedViews()
 
 export function ChatView({ name }: { readonly name: keyof Views }) {
-  const View = useStore(loadedViews)?.[name]
+  const { views, failure } = useStore(loadedViews)
+  // The route's crash view offers to load the page anew.
+  if (failure) throw failure
+  const View = views?.[name]
   return View && <View />
 }
 

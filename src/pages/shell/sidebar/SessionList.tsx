@@ -33,11 +33,14 @@ export function SessionList() {
     endSearch()
     focusSearchField()
   }
+  const openBest = async () => {
+    // Who types fast is ahead of the results.
+    await search.search(query)
+    const [best] = search.getSnapshot().results
+    if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined)
+  }
   const keys: Readonly<Record<string, () => void>> = {
-    Enter: () => {
-      const [best] = found.results
-      if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined)
-    },
+    Enter: () => void openBest(),
     Escape: leaveSearch,
   }
 

@@ -13,13 +13,19 @@ test('fast typing asks one question at a time and ends with the last one', async
   })
   const settle = () => new Promise((resolve) => setTimeout(resolve))
 
-  for (const typed of ['p', 'pa', 'par', 'pars', 'parser ']) void search.search(typed)
+  let isFound = false
+  const done = ['p', 'pa', 'par', 'pars', 'parser '].map(search.search)
+  void Promise.race(done).then(() => {
+    isFound = true
+  })
   expect(asked).toEqual(['p'])
   answer()
   await settle()
   expect(asked).toEqual(['p', 'parser'])
+  expect(isFound).toBe(false)
   answer(true)
   await settle()
+  expect(isFound).toBe(true)
   expect(search.getSnapshot()).toMatchObject({ query: 'parser', failure: new Error('refused') })
 
   // An answer that nobody wants any more doesn't bring the results back.

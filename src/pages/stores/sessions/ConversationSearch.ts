@@ -19,16 +19,22 @@ export class ConversationSearch extends Store<ConversationSearchState> {
   readonly #ask: (request: ConversationSearchRequest) => Promise<ConversationSearchResult>
   #wanted = ''
   #isAsking = false
+  #asking = Promise.resolve()
 
   constructor(ask: (request: ConversationSearchRequest) => Promise<ConversationSearchResult>) {
     super(nothing)
     this.#ask = ask
   }
 
-  readonly search = async (typed: string): Promise<void> => {
+  /** Resolves once the results are those of what was typed last. */
+  readonly search = (typed: string): Promise<void> => {
     this.#wanted = typed.trim()
     if (!this.#wanted) this.replace(nothing)
-    if (this.#isAsking) return
+    if (!this.#isAsking) this.#asking = this.#askForLatest()
+    return this.#asking
+  }
+
+  async #askForLatest(): Promise<void> {
     this.#isAsking = true
     while (this.#wanted && this.#wanted !== this.getSnapshot().query) {
       const query = this.#wanted

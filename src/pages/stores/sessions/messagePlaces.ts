@@ -6,21 +6,31 @@ import { HISTORY_NOT_LOADED } from './types'
 /** A view with more messages than this would no longer scroll well. */
 const MAX_MESSAGES = 10_000
 
-class Visits extends Store<number> {
-  readonly begin = (): void => this.replace(this.getSnapshot() + 1)
+class Visits extends Store<Readonly<Record<string, number>>> {
+  readonly begin = (sessionId: string): void => {
+    const visits = this.getSnapshot()
+    this.replace({ ...visits, [sessionId]: (visits[sessionId] ?? 0) + 1 })
+  }
 }
 
-/** Rises when an open conversation has to begin anew, at another place. */
-export const conversationVisits = new Visits(0)
+/** By session: rises when its open conversation has to begin anew, at another place. */
+export const conversationVisits = new Visits({})
+
+/** Changes with each message that the reader wants to see. */
+let latestWish = 0
 
 /** Shows the session from this message on, once it is loaded. False when it can't be reached. */
 export async function showMessage(sessionId: string, clientId: string): Promise<boolean> {
+  const wish = ++latestWish
   const release = sessionStore.activate(sessionId)
   try {
-    if (!(await loadUntil(sessionId, clientId))) return false
+    const isLoaded = await loadUntil(sessionId, clientId)
+    // The reader has gone on to another one.
+    if (wish !== latestWish) return true
+    if (!isLoaded) return false
     const openStates = sessionStore.placeOf(sessionId)?.openStates ?? new Map()
     sessionStore.notePlace(sessionId, { anchor: { clientId, offset: 0 }, openStates })
-    conversationVisits.begin()
+    conversationVisits.begin(sessionId)
     return true
   } finally {
     release()
