@@ -12,11 +12,13 @@ function bridgeTo(proxy: string | null, env: Record<string, string> = {}) {
 }
 
 /** What a program gets that asks the bridge for a tunnel and speaks plain HTTP through it. */
-async function askThrough(bridge: ReturnType<typeof bridgeTo>, authority: string): Promise<string> {
+async function askThrough(bridge: ReturnType<typeof bridgeTo>, authority: string, login?: string): Promise<string> {
   const { HTTPS_PROXY = '' } = await bridge.environment()
-  const { hostname, port } = new URL(HTTPS_PROXY)
+  const { hostname, port, username, password } = new URL(HTTPS_PROXY)
+  const credentials = Buffer.from(login ?? `${username}:${password}`).toString('base64')
+  const headers = { 'proxy-authorization': `Basic ${credentials}` }
   return new Promise((resolve, reject) => {
-    const connect = http.request({ host: hostname, port, method: 'CONNECT', path: authority, agent: false })
+    const connect = http.request({ host: hostname, port, method: 'CONNECT', path: authority, headers, agent: false })
     connect.on('error', reject).on('connect', ({ statusCode }, socket) => {
       if (statusCode !== 200) return resolve(String(statusCode))
       socket.write('GET / HTTP/1.1\r\nhost: a\r\nconnection: close\r\n\r\n')
@@ -43,11 +45,21 @@ test('a program reaches its target through the proxies of the desktop, whatever 
   }
 })
 
+test('nobody else on this computer gets out through the bridge', async () => {
+  const target = await startTarget((_, response) => response.end('here'))
+  const proxy = await startHttpProxy(target)
+  const bridge = bridgeTo(`http://127.0.0.1:${proxy.port}`)
+  expect(await askThrough(bridge, 'api.test:443', 'marnu:guess')).toBe('407')
+  expect(await askThrough(bridge, 'api.test:443', '')).toBe('407')
+  expect(proxy.seen).toEqual([])
+  expect(await askThrough(bridge, 'api.test:443')).toContain('here')
+})
+
 test('a proxy that the program finds by itself, or none, needs no bridge', async () => {
   const proxy = 'http://127.0.0.1:9'
   expect(await bridgeTo(null).environment()).toEqual({})
   expect(await bridgeTo(proxy, { https_proxy: proxy }).environment()).toEqual({})
   const { HTTPS_PROXY = '', NO_PROXY } = await bridgeTo(proxy).environment()
   expect(NO_PROXY).toContain('127.0.0.1')
-  expect((await fetch(HTTPS_PROXY)).status).toBe(405)
+  expect((await fetch(new URL(HTTPS_PROXY).origin)).status).toBe(405)
 })

@@ -1,3 +1,4 @@
+import crypto from 'node:crypto'
 import http from 'node:http'
 import net, { type AddressInfo, type Socket } from 'node:net'
 import { errorText } from '../../foundation/errorCode'
@@ -8,6 +9,7 @@ import { CONNECT_TIMEOUT_MS, openTunnel } from '../../foundation/network/tunnel'
 import type { Logger } from '../../foundation/types'
 import { type Environment, loopbackWithoutProxy } from './agentEnvironment'
 
+const USER = 'marnu'
 const ANY_MODEL_VENDOR = 'https://api.anthropic.com'
 
 export interface NetworkBridgeOptions {
@@ -28,6 +30,9 @@ export interface NetworkBridge {
  */
 export function createNetworkBridge({ network, log, env = process.env }: NetworkBridgeOptions): NetworkBridge {
   const sockets = new Set<Socket>()
+  /** Others on this computer reach the port as well, but not the way out. */
+  const password = crypto.randomBytes(24).toString('base64url')
+  const login = Buffer.from(`Basic ${Buffer.from(`${USER}:${password}`).toString('base64')}`)
   let listening: Promise<http.Server> | undefined
 
   async function findProxy(url: string) {
@@ -40,8 +45,17 @@ export function createNetworkBridge({ network, log, env = process.env }: Network
     return proxy ? openTunnel(proxy, host, port) : connectDirectly(host, port)
   }
 
-  async function serveTunnel(authority: string, client: Socket, head: Buffer): Promise<void> {
+  function hasLogin({ headers }: http.IncomingMessage): boolean {
+    const given = Buffer.from(headers['proxy-authorization'] ?? '')
+    return given.length === login.length && crypto.timingSafeEqual(given, login)
+  }
+
+  async function serveTunnel(request: http.IncomingMessage, client: Socket, head: Buffer): Promise<void> {
     track(client)
+    if (!hasLogin(request)) {
+      return void client.end('HTTP/1.1 407 Proxy Authentication Required\r\nproxy-authenticate: Basic\r\n\r\n')
+    }
+    const authority = request.url ?? ''
     const target = parseAuthority(authority)
     if (!target) return void client.end('HTTP/1.1 400 Bad Request\r\n\r\n')
     try {
@@ -67,7 +81,7 @@ export function createNetworkBridge({ network, log, env = process.env }: Network
     const server = http.createServer((_, response) => {
       response.writeHead(405, { 'content-type': 'text/plain', connection: 'close' }).end('CONNECT only\n')
     })
-    server.on('connect', (request, client: Socket, head) => void serveTunnel(request.url ?? '', client, head))
+    server.on('connect', (request, client: Socket, head) => void serveTunnel(request, client, head))
     return new Promise((resolve, reject) => {
       server.once('error', reject).listen(0, '127.0.0.1', () => resolve(server.unref()))
     })
@@ -82,7 +96,7 @@ export function createNetworkBridge({ network, log, env = process.env }: Network
       throw error
     })
     const { port } = (await listening).address() as AddressInfo
-    const bridge = `http://127.0.0.1:${port}`
+    const bridge = `http://${USER}:${password}@127.0.0.1:${port}`
     return { HTTPS_PROXY: bridge, https_proxy: bridge, ...(!hasOwn && loopbackWithoutProxy(env)) }
   }
 
