@@ -119,12 +119,7 @@ function fits(rule: Rule, request: ScriptedRequest): boolean {
   )
 }
 
-function sendJson(
-  res: http.ServerResponse,
-  status: number,
-  body: unknown,
-  headers: Readonly<Record<string, string>> = {},
-) {
-  res.writeHead(status, { 'content-type': 'application/json', ...headers })
+function sendJson(res: http.ServerResponse, status: number, body: unknown) {
+  res.writeHead(status, { 'content-type': 'application/json' })
   res.end(JSON.stringify(body))
 }

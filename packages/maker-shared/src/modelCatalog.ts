@@ -8,6 +8,9 @@ export type AuthStrategy = 'api-key-header' | 'oauth-token' | 'provider-oauth-he
 export const REASONING_EFFORTS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
+/** Claude Code marks the variant with the large context window so; the catalog knows the plain id. */
+export const withoutContextMark = (modelId: string): string => modelId.replace(/\[1m\]$/i, '')
+
 /** The merged, active catalog: immutable once installed, replaced whole. */
 export interface ModelCatalog {
   readonly providers: readonly CatalogProvider[]

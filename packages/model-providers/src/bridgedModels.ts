@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogModel, type ProviderRouting, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { effortsForAgent } from './agentEfforts'
 import { applyModelMetadata } from './modelMetadata'
 
@@ -44,6 +44,6 @@ export function unbridgedModelId(routing: Partial<ProviderRouting> | undefined, 
 
 /** The id under which the catalog keeps a model that only xAI serves. */
 export function exclusiveXaiCatalogModelId(modelId: string): string | undefined {
-  const bare = modelId.replace(/\[1m\]$/i, '').replace(/^xai\//i, '')
+  const bare = withoutContextMark(modelId).replace(/^xai\//i, '')
   return /^grok-/i.test(bare) ? XAI_MODEL_PREFIX + bare.toLowerCase() : undefined
 }

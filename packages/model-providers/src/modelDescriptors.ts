@@ -1,5 +1,10 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, CatalogProvider, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import {
+  type CatalogModel,
+  type CatalogProvider,
+  type ModelCatalog,
+  withoutContextMark,
+} from '@marnu/maker-shared/modelCatalog'
 import { getModel, isModelSelectableForNewRoute } from './modelSelection'
 
 /** A model as agents and pages are offered it. */
@@ -96,19 +101,6 @@ function onlyOffer(catalog: ModelCatalog, agent: AgentKind, providerId: string |
   return models.length === 1 ? models[0] : undefined
 }
 
-/** A window that the catalog vouches for. The user's limit lowers it, or raises it as far as the model goes. */
-function resolveVerifiedContextWindow(
-  catalog: ModelCatalog,
-  agent: AgentKind,
-  providerId: string | null | undefined,
-  modelId: string,
-  configuredLimit?: number | null,
-): number | null {
-  const model = onlyOffer(catalog, agent, providerId, modelId)
-  if (!model?.contextWindowVerified || !isPositive(model.contextWindow)) return null
-  return limitedContextWindow(model, isPositive(configuredLimit) ? configuredLimit : model.contextWindow)
-}
-
 /** The limit, as far as the model is known to go. */
 export function limitedContextWindow(
   {
@@ -122,7 +114,10 @@ export function limitedContextWindow(
   return contextWindowVerified && isPositive(maximum) ? Math.min(limit, maximum) : limit
 }
 
-/** For a window that nobody vouches for the user's limit is the best that is known. */
+/**
+ * The user's limit lowers a window that the catalog vouches for, or raises it as far as the model goes. For any other
+ * window the limit is the best that is known.
+ */
 export function resolveConfiguredContextWindow(
   catalog: ModelCatalog,
   agent: AgentKind,
@@ -130,10 +125,10 @@ export function resolveConfiguredContextWindow(
   modelId: string,
   configuredLimit?: number | null,
 ): number | null {
-  const verified = resolveVerifiedContextWindow(catalog, agent, providerId, modelId, configuredLimit)
-  if (verified !== null) return verified
   const model = onlyOffer(catalog, agent, providerId, modelId)
-  return model && !model.contextWindowVerified && isPositive(configuredLimit) ? configuredLimit : null
+  const limit = isPositive(configuredLimit) ? configuredLimit : null
+  if (!model?.contextWindowVerified) return model ? limit : null
+  return isPositive(model.contextWindow) ? limitedContextWindow(model, limit ?? model.contextWindow) : null
 }
 
 export function resolveModelDefaultContextWindow(
@@ -157,7 +152,7 @@ export function getCatalogModelContextWindow(
   prefix?: string,
 ): number | undefined {
   const bare = prefix && modelId.startsWith(prefix) ? [modelId.slice(prefix.length)] : []
-  const candidates = [modelId, ...bare].flatMap((id) => [id, id.replace(/\[1m\]$/i, '')])
+  const candidates = [modelId, ...bare].flatMap((id) => [id, withoutContextMark(id)])
   const provider = catalog.providers.find(({ id }) => id === providerId)
   return provider?.models[agent]?.find(({ id }) => candidates.includes(id))?.contextWindow
 }

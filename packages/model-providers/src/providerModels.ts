@@ -43,21 +43,35 @@ const PROVIDER_MODEL_CATALOG = catalogDocument as unknown as ProviderModelCatalo
 const MANUFACTURERS = ['anthropic', 'openai', 'xai', 'google', 'deepseek', 'mistral', 'moonshotai', 'zai', 'minimax']
 
 const rowsOf = (providerId: string) => PROVIDER_MODEL_CATALOG.providers[providerId] ?? []
-const allRows = () => Object.values(PROVIDER_MODEL_CATALOG.providers).flat()
 const apiOf = (protocol: WireProtocol) => (protocol === 'openai-chat' ? 'openai-completions' : protocol)
+
+let rowsByAddress: Map<string, ProviderModelRecord[]> | undefined
+
+/** Grouped once: every model of the user's providers is looked up whenever the catalog is merged. */
+function rowsAt(upstream: string): readonly ProviderModelRecord[] {
+  rowsByAddress ??= groupByAddress()
+  return rowsByAddress.get(normalizedUpstream(upstream)) ?? []
+}
+
+function groupByAddress(): Map<string, ProviderModelRecord[]> {
+  const groups = new Map<string, ProviderModelRecord[]>()
+  for (const row of Object.values(PROVIDER_MODEL_CATALOG.providers).flat()) {
+    const address = normalizedUpstream(row.upstream)
+    const group = groups.get(address)
+    if (group) group.push(row)
+    else groups.set(address, [row])
+  }
+  return groups
+}
 
 /** The row of a model behind an address, when there is exactly one. */
 function providerModelRecord(
   modelId: string,
   upstream: string,
-  wireProtocol?: WireProtocol,
-  anyApi = false,
+  wireProtocol: WireProtocol,
 ): ProviderModelRecord | undefined {
-  const address = normalizedUpstream(upstream)
-  const served = allRows().filter((row) => normalizedUpstream(row.upstream) === address)
-  const severalApis = new Set(served.map((row) => row.execution.pi.api)).size > 1
-  const api = wireProtocol && !(anyApi && severalApis) ? apiOf(wireProtocol) : undefined
-  const rows = served.filter((row) => row.id === modelId && (!api || row.execution.pi.api === api))
+  const api = apiOf(wireProtocol)
+  const rows = rowsAt(upstream).filter((row) => row.id === modelId && row.execution.pi.api === api)
   return rows.length === 1 ? rows[0] : undefined
 }
 
@@ -65,15 +79,13 @@ function providerModelRecord(
 function providerModelGenerationRecord(
   modelId: string,
   upstream: string,
-  wireProtocol?: WireProtocol,
+  wireProtocol: WireProtocol,
   sourceProviderId?: string,
 ): ProviderModelRecord | undefined {
-  if (!wireProtocol) return undefined
-  const address = normalizedUpstream(upstream)
   const candidates = [
     ...MANUFACTURERS.flatMap(rowsOf),
     ...(sourceProviderId ? rowsOf(sourceProviderId) : []),
-    ...allRows().filter((row) => normalizedUpstream(row.upstream) === address),
+    ...rowsAt(upstream),
   ].filter((row) => row.execution.pi.api === apiOf(wireProtocol))
   const row = candidates.findLast(({ id }) => id === modelId) ?? previousGenerations(modelId, candidates).at(-1)
   if (!row) return undefined

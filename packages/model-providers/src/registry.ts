@@ -14,24 +14,27 @@ import { validateRegistryEntry } from './registryValidation'
 export const REGISTRY_SCHEMA_VERSION = 5
 
 /** What an entry says of a model. Absent means that it doesn't say. */
-export interface RegistryFields {
-  readonly name?: string
-  readonly group?: string
-  readonly description?: string
-  readonly sortOrder?: number
-  readonly contextWindow?: number
-  readonly contextWindowMax?: number
-  readonly maxOutput?: number
-  readonly efforts?: readonly ReasoningEffort[]
-  readonly defaultEffort?: ReasoningEffort | null
-  readonly supportsFastMode?: boolean
-  readonly supportsImageInput?: boolean
-  readonly modalities?: CatalogModel['modalities']
-  readonly mode?: string
-  readonly api?: string
-  readonly status?: CatalogModel['status']
-  readonly defaultEnabled?: boolean
-}
+export type RegistryFields = Partial<
+  Pick<
+    CatalogModel,
+    | 'name'
+    | 'group'
+    | 'description'
+    | 'sortOrder'
+    | 'contextWindow'
+    | 'contextWindowMax'
+    | 'maxOutput'
+    | 'efforts'
+    | 'defaultEffort'
+    | 'supportsFastMode'
+    | 'supportsImageInput'
+    | 'modalities'
+    | 'mode'
+    | 'api'
+    | 'status'
+    | 'defaultEnabled'
+  >
+>
 
 export interface ReferencePrice {
   readonly currency: string

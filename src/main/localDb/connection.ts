@@ -6,17 +6,6 @@ export interface ConnectionOptions extends Options {
   readonly report?: Report
 }
 
-/** Opens a connection with the functions and triggers that every connection of an owner's database needs. */
-function createSqliteConnection(dbPath: string, { report, ...options }: ConnectionOptions = {}): Database {
-  restrictDbFilePermissions(dbPath, report)
-  const connection = new Sqlite(dbPath, options)
-  return closeOnFailure(connection, () => {
-    restrictDbFilePermissions(dbPath, report)
-    registerSqlFunctions(connection)
-    ensureCjkFtsTempTriggersInstalled(connection)
-  })
-}
-
 const START_UP_PRAGMAS = [
   'journal_mode = WAL',
   'foreign_keys = ON',
@@ -27,29 +16,28 @@ const START_UP_PRAGMAS = [
   'busy_timeout = 5000',
 ]
 
-/** The connection of whoever reads and writes an owner's database. */
-export function openWithPragmas(dbPath: string, options: ConnectionOptions = {}): Database {
-  const connection = createSqliteConnection(dbPath, options)
-  return closeOnFailure(connection, () => {
-    for (const pragma of START_UP_PRAGMAS) connection.pragma(pragma)
-    // A change of where temporary tables live takes those that exist away.
-    ensureCjkFtsTempTriggersInstalled(connection)
-    restrictDbFilePermissions(dbPath, options.report)
-  })
-}
-
-export function hasTable(connection: Database, name: string): boolean {
-  return connection.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined
-}
-
-function closeOnFailure(connection: Database, prepare: () => void): Database {
+/**
+ * The connection of whoever reads and writes an owner's database, with the functions and triggers that every one needs.
+ */
+export function openWithPragmas(dbPath: string, { report, ...options }: ConnectionOptions = {}): Database {
+  restrictDbFilePermissions(dbPath, report)
+  const connection = new Sqlite(dbPath, options)
   try {
-    prepare()
+    restrictDbFilePermissions(dbPath, report)
+    registerSqlFunctions(connection)
+    for (const pragma of START_UP_PRAGMAS) connection.pragma(pragma)
+    // Only now: a change of where temporary tables live takes the triggers that exist away.
+    ensureCjkFtsTempTriggersInstalled(connection)
+    restrictDbFilePermissions(dbPath, report)
     return connection
   } catch (error) {
     closeQuietly(connection)
     throw error
   }
+}
+
+export function hasTable(connection: Database, name: string): boolean {
+  return connection.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined
 }
 
 export function closeQuietly(connection: Database): void {

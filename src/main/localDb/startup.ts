@@ -11,7 +11,7 @@ import {
   removeDatabaseFiles,
 } from './backups'
 import { closeQuietly, openWithPragmas } from './connection'
-import { damageMarker, fileBytes, flushFile, isDamageCode, type Report } from './databaseFiles'
+import { damageMarker, databaseBytes, flushFile, isDamageCode, type Report } from './databaseFiles'
 import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { listMigrations, pendingMigrations, readSchemaVersion } from './migrationFiles'
 import { runMigrationReplay } from './migrationReplay'
@@ -112,7 +112,7 @@ async function prepareAsWriter(options: StartupOptions, report: Report): Promise
 
 /** A database is only read to its end when something pointed to damage: that takes long for a large one. */
 function assertUndamaged(dbPath: string, report: Report): void {
-  const isEmpty = fs.existsSync(dbPath) && fileBytes(dbPath) + fileBytes(`${dbPath}-wal`) === 0
+  const isEmpty = fs.existsSync(dbPath) && databaseBytes(dbPath) === 0
   if (isEmpty && listIsoBackups(dbPath).length) throw damage('the file is empty')
   const marker = damageMarker(dbPath)
   if (!fs.existsSync(marker)) return

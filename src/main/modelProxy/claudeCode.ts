@@ -1,5 +1,4 @@
-import type { CatalogModel, CatalogProvider } from '@marnu/maker-shared/modelCatalog'
-import { withoutContextMark } from './routes/providerRouting'
+import { type CatalogModel, type CatalogProvider, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 
 /** Claude Code refuses to start without one. The route's own credential is set on the way out. */
 const PLACEHOLDER = 'marnu'

@@ -3,6 +3,7 @@ import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { createBlockStream } from '@marnu/model-bridges/responsesRepairs/index'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
 import { readErrorText } from '@marnu/model-bridges/shared/bodies'
+import { drained } from '@marnu/model-bridges/sse/writer'
 import type { BridgeLogger, SseBlockRewrite } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import { MAX_ERROR_BODY_BYTES, STREAM_TAIL_BYTES } from './limits'
@@ -165,16 +166,4 @@ async function peek(body: AsyncIterable<Buffer>) {
     yield* { [Symbol.asyncIterator]: () => iterator }
   }
   return { start: first.done ? '' : first.value.toString('latin1', 0, 64), whole: whole() }
-}
-
-function drained(res: ServerResponse): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const settle = (finish: () => void) => () => {
-      res.off('drain', onDrain).off('close', onClose)
-      finish()
-    }
-    const onDrain = settle(resolve)
-    const onClose = settle(() => reject(new Error('the agent went away')))
-    res.on('drain', onDrain).on('close', onClose)
-  })
 }

@@ -9,7 +9,7 @@ import type { TextKey } from '@marnu/maker-shared/texts'
 import { RotateCcw, X } from 'lucide-react'
 import { useState } from 'react'
 import { hostBridge } from '../host'
-import { comboKeys } from '../shell/shortcutLabels'
+import { comboKeys, comboLabel } from '../shell/shortcutLabels'
 import { appShortcuts } from '../shell/shortcuts'
 import { useStore } from '../stores/useStore'
 import { describeFailure, type Translate, useText } from '../texts'
@@ -145,7 +145,7 @@ function refusalText(t: Translate, id: AppShortcutId, combo: ShortcutCombo): str
   const { overrides, platform } = appShortcuts.getSnapshot()
   const verdict = judgeAppShortcutBinding(id, combo, overrides, platform)
   if (!('rejection' in verdict)) return undefined
-  const keys = comboKeys(combo, platform).join(platform === 'darwin' ? '' : '+')
+  const keys = comboLabel(combo, platform)
   if (verdict.rejection === 'conflict') {
     const other = findAppShortcutConflict(id, combo, overrides, platform)
     const name = other && names[other]

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { areShortcutsBlocked, isShortcutRecording } from '../shell/shortcuts'
 
 /** Escape leaves a field first and the settings second. Menus and dialogs have taken the key before it comes here. */
 export function useSettingsEscape(container: RefObject<HTMLElement | null>, close: () => void): void {
@@ -7,8 +8,7 @@ export function useSettingsEscape(container: RefObject<HTMLElement | null>, clos
       const { target } = event
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
       if (event.key !== 'Escape' || !isPlain || event.repeat || event.isComposing || event.defaultPrevented) return
-      if (document.body.dataset.appShortcutRecording === '1' || document.querySelector('[data-blocks-shortcuts]'))
-        return
+      if (isShortcutRecording() || areShortcutsBlocked()) return
       event.preventDefault()
       if (isTextField(target) && container.current?.contains(target)) target.blur()
       else close()

@@ -10,11 +10,16 @@ export function comboKeys(combo: ShortcutCombo, platform: ShortcutPlatform): str
   return [...held.map((modifier) => names[modifier]), keyName(combo.code)]
 }
 
-/** The first combination of a shortcut as text, such as "Ctrl+N", or undefined when it is off. */
+/** A combination as text, such as "Ctrl+N". */
+export function comboLabel(combo: ShortcutCombo, platform: ShortcutPlatform): string {
+  return comboKeys(combo, platform).join(platform === 'darwin' ? '' : '+')
+}
+
+/** The first combination of a shortcut as text, or undefined when it is off. */
 export function useShortcutLabel(id: AppShortcutId): string | undefined {
   const { effective, platform } = useStore(appShortcuts)
   const combo = effective[id]?.[0]
-  return combo && comboKeys(combo, platform).join(platform === 'darwin' ? '' : '+')
+  return combo && comboLabel(combo, platform)
 }
 
 const macModifiers = { ctrl: '⌃', alt: '⌥', shift: '⇧', meta: '⌘' }

@@ -44,10 +44,10 @@ export function setShortcutRecording(on: boolean): void {
   else delete document.body.dataset.appShortcutRecording
 }
 
+export const isShortcutRecording = (): boolean => document.body.dataset.appShortcutRecording === '1'
+
 /** Views that take all keys for themselves, such as a dialog, hold the shortcuts back. */
-const shortcutBlock = {
-  isInForce: () => document.querySelector('[data-blocks-shortcuts]') !== null,
-}
+export const areShortcutsBlocked = (): boolean => document.querySelector('[data-blocks-shortcuts]') !== null
 
 export interface AppShortcutOptions {
   readonly enabled?: boolean
@@ -65,10 +65,10 @@ export function useAppShortcut(
   useEffect(() => {
     if (!enabled) return
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.repeat || event.isComposing || document.body.dataset.appShortcutRecording === '1') return
+      if (event.repeat || event.isComposing || isShortcutRecording()) return
       const combos = appShortcuts.getSnapshot().effective[id] ?? []
       if (!combos.some((combo) => matchesShortcut(combo, event))) return
-      if (!shortcutBlock.isInForce() && !latest.current(event)) return
+      if (!areShortcutsBlocked() && !latest.current(event)) return
       event.preventDefault()
       if (stopImmediate) event.stopImmediatePropagation()
       else event.stopPropagation()

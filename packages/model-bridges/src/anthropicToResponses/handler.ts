@@ -1,3 +1,4 @@
+import { withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { joinUpstreamAddress } from '../shared/addresses'
 import {
   anthropicError,
@@ -69,7 +70,7 @@ async function answerWith(
   const { res, headers, reqId } = context
   const isNamespace = provider.prefix.endsWith('/')
   const request = {
-    model: (isNamespace ? model.slice(provider.prefix.length) : model).replace(/\[1m\]$/i, ''),
+    model: withoutContextMark(isNamespace ? model.slice(provider.prefix.length) : model),
     signaturePrefix: isNamespace ? provider.prefix : `${new URL(provider.upstreamBase).host}/`,
     sessionId: sessionIdOf(body, headers),
     forceStrict: options.wireDiagnosticsStrict === true,

@@ -9,15 +9,19 @@ export async function writeEvents(out: Writable, events: readonly JsonObject[]):
   let text = ''
   for (const event of events) text += formatEvent(event)
   if (out.destroyed) throw gone()
-  if (!text || out.write(text)) return
-  await new Promise<void>((resolve, reject) => {
+  if (text && !out.write(text)) await drained(out)
+}
+
+/** For after a write that says "enough". Resolves when the reader keeps up again; rejects when it is gone. */
+export function drained(out: Writable): Promise<void> {
+  return new Promise((resolve, reject) => {
     const settle = (finish: () => void) => () => {
-      out.off('drain', drained).off('close', closed)
+      out.off('drain', onDrain).off('close', onClose)
       finish()
     }
-    const drained = settle(resolve)
-    const closed = settle(() => reject(gone()))
-    out.on('drain', drained).on('close', closed)
+    const onDrain = settle(resolve)
+    const onClose = settle(() => reject(gone()))
+    out.on('drain', onDrain).on('close', onClose)
   })
 }
 

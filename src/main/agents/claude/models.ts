@@ -1,4 +1,5 @@
 import os from 'node:os'
+import { withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import { isReasoningEffort } from '@marnu/model-providers/registry'
 import { EventQueue } from '../shared/eventQueue'
@@ -55,7 +56,7 @@ export function readClaudeModels(models: readonly ClaudeModelInfo[]): Discovered
 
 function resolveSdkModelId({ value, resolvedModel, displayName }: ClaudeModelInfo): string | undefined {
   const stated = [resolvedModel, value].find((id) => id?.startsWith('claude'))
-  if (stated) return stated.replace(/\[1m\]$/i, '')
+  if (stated) return withoutContextMark(stated)
   const [, family, major, minor] = /^Claude (\w+) (\d+)(?:\.(\d+))?$/.exec(displayName) ?? []
   return family && ['claude', family.toLowerCase(), major, minor].filter(Boolean).join('-')
 }

@@ -122,7 +122,7 @@ export class Session extends HandleOperations implements LiveSession {
       stopAgent: handle.requestGracefulStop?.bind(handle),
       interruptToolLoop: (detection, generation) => void this.interruptToolLoop(detection, generation),
       ...(createToolLoopMonitor &&
-        // Claude Code's adapter watches its own tools, one monitor for each of its subagents.
+        // Claude Code's subagents work side by side: they need a monitor each, which only its adapter can give them.
         handle.agentKind !== 'claude-code' && {
           createMonitor: (onReviewedStop) => createToolLoopMonitor({ context, onReviewedStop, logger }),
         }),

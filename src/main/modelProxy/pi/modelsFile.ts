@@ -1,10 +1,12 @@
-import type {
-  CatalogModel,
-  CatalogProvider,
-  ModelCatalog,
-  ModelCost,
-  WireProtocol,
+import {
+  type CatalogModel,
+  type CatalogProvider,
+  type ModelCatalog,
+  type ModelCost,
+  REASONING_EFFORTS,
+  type WireProtocol,
 } from '@marnu/maker-shared/modelCatalog'
+import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { findProviderModel } from '@marnu/model-providers/providerModels'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { PI_SESSION_ID_HEADER, PI_SESSION_TOKEN_HEADER, piAddress } from '../callers'
@@ -76,8 +78,6 @@ const APIS: Readonly<Record<WireProtocol, string>> = {
   'google-generative-ai': 'google-generative-ai',
 }
 
-const THINKING_LEVELS = ['minimal', 'low', 'medium', 'high', 'xhigh'] as const
-
 function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: string): PiModel | undefined {
   const routing = providerRoutingForModel(provider, 'pi', model.id)
   if (!routing || model.disabled) return undefined
@@ -107,4 +107,6 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
 }
 
 const levelsOf = (efforts: CatalogModel['efforts']) =>
-  Object.fromEntries(THINKING_LEVELS.map((level) => [level, efforts.includes(level) ? level : null]))
+  Object.fromEntries(
+    effortsForAgent('pi', REASONING_EFFORTS).map((level) => [level, efforts.includes(level) ? level : null]),
+  )

@@ -1,5 +1,11 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, CatalogProvider, ProviderRouting, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import {
+  type CatalogModel,
+  type CatalogProvider,
+  type ProviderRouting,
+  type WireProtocol,
+  withoutContextMark,
+} from '@marnu/maker-shared/modelCatalog'
 import { createAnthropicChatHandler } from '@marnu/model-bridges/anthropicToChat/index'
 import { createResponsesHandler } from '@marnu/model-bridges/anthropicToResponses/index'
 import { chatRouteCompatibility } from '@marnu/model-bridges/compatibility/index'
@@ -15,7 +21,7 @@ import type { BridgeLogger, FetchFunction, LocalHandler } from '@marnu/model-bri
 import { findProviderModel } from '@marnu/model-providers/providerModels'
 import { providerBaseUrlForApi } from '@marnu/model-providers/wireProtocols'
 import type { HeaderMap } from '../types'
-import { findModel, withoutContextMark } from './providerRouting'
+import { findModel } from './providerRouting'
 
 export interface BridgeRoute {
   readonly agent: AgentKind

@@ -1,11 +1,14 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, CatalogProvider, ModelCatalog, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
+import {
+  type CatalogModel,
+  type CatalogProvider,
+  type ModelCatalog,
+  type ProviderRouting,
+  withoutContextMark,
+} from '@marnu/maker-shared/modelCatalog'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
 import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi, resolvePiModelRoute } from '@marnu/model-providers/wireProtocols'
-
-/** Claude Code marks the variant with the large context window so; the catalog knows the plain id. */
-export const withoutContextMark = (modelId: string): string => modelId.replace(/\[1m\]$/i, '')
 
 export function findModel(provider: CatalogProvider, agent: AgentKind, modelId: string): CatalogModel | undefined {
   const models = provider.models[agent] ?? []

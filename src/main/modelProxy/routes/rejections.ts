@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel, ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogModel, type ModelCatalog, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
-import { findModel, withoutContextMark } from './providerRouting'
+import { findModel } from './providerRouting'
 
 const REASONS = {
   'model-disabled': (model: string) => `model "${model}" is disabled in settings`,

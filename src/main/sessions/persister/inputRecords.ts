@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { parseJson } from '@marnu/maker-shared/records'
 import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueuedInput } from '../../engine'
 import type { Logger } from '../../foundation/types'
@@ -200,12 +201,8 @@ interface CreateColumns {
 
 /** A stored list; one that can't be read counts as empty. */
 function readList<T = string>(json: string | null): T[] {
-  try {
-    const value: unknown = JSON.parse(json ?? '[]')
-    return Array.isArray(value) ? value : []
-  } catch {
-    return []
-  }
+  const value = parseJson(json ?? '[]')
+  return Array.isArray(value) ? value : []
 }
 
 function isRestorableInput(value: unknown): value is StoredQueuedInput {

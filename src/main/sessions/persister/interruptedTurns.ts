@@ -1,12 +1,12 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../ownerWork'
 import type { InterruptedTurn } from '../types'
+import { turnErrorContent } from './turnErrors'
 
 /** Pages have a text of their own for the reason. */
-const INTERRUPTED_TURN = JSON.stringify({
+const INTERRUPTED_TURN = turnErrorContent({
   message: 'The app was closed before this turn had finished.',
   reason: 'app-exit',
-  isTerminal: true,
 })
 
 /** Ends what an earlier run of the app left open, with a line in each transcript. */

@@ -1,4 +1,4 @@
-import type { AgentEventData, AgentMeta, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentEventData, AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
@@ -7,7 +7,7 @@ import { STREAM_STORE_MS } from '../limits'
 import type { OwnerWork } from '../ownerWork'
 import { SESSION_COLUMNS, type StoredSession, toSessionRow } from '../rows/sessionRow'
 import { keepPicture, type StorePicture } from './pictures'
-import { type PersistedEvent, SessionTranscript } from './sessionTranscript'
+import { SessionTranscript } from './sessionTranscript'
 import { type MessageWrite, storeMessage } from './storeMessage'
 import type { StreamedText } from './streamedTexts'
 import type { WriteChain } from './writeChain'
@@ -55,10 +55,6 @@ export class TurnPersister {
 
   find(sessionId: string): SessionTranscript | undefined {
     return this.#sessions.get(sessionId)?.transcript
-  }
-
-  persist(sessionId: string, owner: OwnerWork, event: SessionEvent): PersistedEvent {
-    return this.transcriptOf(sessionId, owner).persist(event)
   }
 
   /** The agent went on by itself. Turns of the user's inputs begin with the input's row. */

@@ -70,9 +70,7 @@ export class SessionEventPipeline {
 
     // A request that is tried again is no news once that has worked.
     const isLasting = event.type === 'error' && !event.data.willRetry
-    const persisted = isLasting
-      ? transcript.persistError(event.data, event.agentMeta)
-      : persister.persist(sessionId, owner, event)
+    const persisted = isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event)
     if (!isTerminal) {
       delivery.deliver(owner, { sessionId, event, ...persisted })
       return

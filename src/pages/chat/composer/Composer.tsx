@@ -2,6 +2,7 @@ import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
+import { areShortcutsBlocked } from '../../shell/shortcuts'
 import type { DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -116,7 +117,7 @@ function useEscape(handler: (target: Element) => void): void {
     const onKeyDown = (event: KeyboardEvent) => {
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
       if (event.key !== 'Escape' || !isPlain || event.repeat || event.defaultPrevented) return
-      if (event.isComposing || event.keyCode === 229 || document.querySelector('[data-blocks-shortcuts]')) return
+      if (event.isComposing || event.keyCode === 229 || areShortcutsBlocked()) return
       event.preventDefault()
       latest.current(event.target as Element)
     }

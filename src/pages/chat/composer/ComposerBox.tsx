@@ -7,6 +7,7 @@ import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import chip from '../chip.module.css'
 import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles, previewOf } from './attachments'
 import styles from './ComposerBox.module.css'
 import { ComposerEditor } from './editor/ComposerEditor'
@@ -177,7 +178,7 @@ export function ComposerBox(props: ComposerBoxProps) {
               key={attachment.id}
               data-attachment
               title={attachment.category === 'image' ? attachment.name : attachment.path}
-              className={styles.attachment}
+              className={classNames(chip.chip, styles.attachment)}
             >
               {previewOf(attachment) ? <img src={previewOf(attachment)} alt="" /> : <File size={14} />}
               <span>{attachment.name}</span>

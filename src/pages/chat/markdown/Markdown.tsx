@@ -11,7 +11,7 @@ import { classifyLinkTarget, openLink, parsePathLocation } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { InsideLink, Picture } from './Picture'
-import { parseMarkdown } from './parseMarkdown'
+import { parseGrowingMarkdown, parseMarkdown } from './parseMarkdown'
 import { pictureAt, resolveMarkdownImageSrc } from './pictures'
 import { linkDefinitions, type MarkdownBlock, splitBlocks } from './splitBlocks'
 
@@ -52,8 +52,7 @@ interface BlockProps {
 }
 
 const Block = memo(function Block({ source, isGrowing }: BlockProps): ReactNode {
-  const tree = parseMarkdown(source)
-  return toJsxRuntime(isGrowing ? withWords(tree) : tree, {
+  return toJsxRuntime(isGrowing ? withWords(parseGrowingMarkdown(source)) : parseMarkdown(source), {
     Fragment,
     jsx,
     jsxs,

@@ -23,16 +23,21 @@ const cache = new Map<string, HtmlRoot>()
 export function parseMarkdown(source: string): HtmlRoot {
   const known = cache.get(source)
   if (known) return known
-  const text = normalizeLatexDelimiters(source)
-  const tree = parser.parse(text)
-  quieten(tree, text)
-  const html = parser.runSync(tree) as HtmlRoot
+  const html = parseGrowingMarkdown(source)
   if (source.length <= MAX_CACHED_LENGTH) {
     cache.set(source, html)
     const [oldest] = cache.keys()
     if (cache.size > CACHE_SIZE && oldest !== undefined) cache.delete(oldest)
   }
   return html
+}
+
+/** The same for a text that is about to change: its tree is not kept. */
+export function parseGrowingMarkdown(source: string): HtmlRoot {
+  const text = normalizeLatexDelimiters(source)
+  const tree = parser.parse(text)
+  quieten(tree, text)
+  return parser.runSync(tree) as HtmlRoot
 }
 
 /** Shows HTML as the text that it is, and sums of money as what they are. */

@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogModel, REASONING_EFFORTS } from '@marnu/maker-shared/modelCatalog'
 import { resolveModelEffort } from '@marnu/maker-shared/modelEffort'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { modelMemory, rememberedFor } from '../../stores/modelMemory'
@@ -20,9 +20,7 @@ export function modelConfig(agent: AgentKind, model: CatalogModel | undefined, e
   }
 }
 
-const effortKeys = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
-
 export function effortName(t: Translate, model: CatalogModel | undefined, effort: string): string {
-  const key = effortKeys.find((known) => known === effort)
+  const key = REASONING_EFFORTS.find((known) => known === effort)
   return model?.effortDisplayNames?.[effort] ?? (key ? t(`composer.effort.${key}`) : effort)
 }

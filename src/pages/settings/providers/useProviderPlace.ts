@@ -1,5 +1,6 @@
 import { useCallback, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
+import { areShortcutsBlocked } from '../../shell/shortcuts'
 
 /** What the tab shows, as it stands in the address. */
 export type ProviderPlace =
@@ -34,7 +35,7 @@ export function useEscapeToParent(goUp: () => void): void {
       const { key, target, defaultPrevented, isComposing, repeat } = event
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
       if (key !== 'Escape' || !isPlain || defaultPrevented || isComposing || repeat) return
-      if (document.querySelector('[data-blocks-shortcuts]')) return
+      if (areShortcutsBlocked()) return
       if (target instanceof HTMLElement && target.matches('input, textarea')) return
       event.preventDefault()
       // The view takes a moment to go, and the next press is meant for what lies above it.

@@ -1,5 +1,5 @@
 import { Settings, SquarePen } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { NavLink } from 'react-router'
 import { settingsPath } from '../../settings/path'
 import { useText } from '../../texts'
@@ -8,7 +8,8 @@ import { SessionList } from '../sidebar/SessionList'
 import { AppMenu } from './AppMenu'
 import styles from './LeftSidebar.module.css'
 
-export function LeftSidebar({ width }: { readonly width: number }) {
+/** The frame is drawn twice at the start, and again for each screen; the sidebar has no part in that. */
+export const LeftSidebar = memo(function LeftSidebar({ width }: { readonly width: number }) {
   const t = useText()
   return (
     <nav aria-label={t('sidebar.label')} className={styles.sidebar} style={{ width }}>
@@ -37,7 +38,7 @@ export function LeftSidebar({ width }: { readonly width: number }) {
       </div>
     </nav>
   )
-}
+})
 
 interface SidebarLinkProps {
   readonly to: string

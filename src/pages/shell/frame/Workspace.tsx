@@ -4,7 +4,7 @@ import { Fragment, type ReactNode, useRef } from 'react'
 import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
 import { SplitHandle } from '../../ui/SplitHandle'
-import { type IsPanelVisible, moveRootHandle, panelWidthStyles, visibleRootShares } from './panelWidths'
+import { type IsPanelVisible, isVisible, moveRootHandle, panelWidthStyles, visibleRootShares } from './panelWidths'
 import styles from './Workspace.module.css'
 import { workspaceLayout } from './workspaceLayoutStore'
 
@@ -73,9 +73,9 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1 }: PaneProps) {
 function InnerSplit({ split, panels, isPanelVisible }: WorkspaceProps & { readonly split: SplitNode }) {
   const t = useText()
   const container = useRef<HTMLDivElement>(null)
-  const isShown = (node: LayoutNode): boolean =>
-    node.type === 'pane' ? isPanelVisible(node.panelKind) : node.children.some((child) => isShown(child.node))
-  const shown = split.children.flatMap((child, index) => (isShown(child.node) ? [{ ...child, index }] : []))
+  const shown = split.children.flatMap((child, index) =>
+    isVisible(child.node, isPanelVisible) ? [{ ...child, index }] : [],
+  )
 
   const move = (from: number, to: number, pixels: number) => {
     const size = split.direction === 'row' ? container.current?.clientWidth : container.current?.clientHeight

@@ -116,7 +116,8 @@ export function panelWidthStyles(
   return { panelWidths, splitWidths }
 }
 
-function isVisible(node: LayoutNode, isPanelVisible: IsPanelVisible): boolean {
+/** A split is in sight while any panel within it is. */
+export function isVisible(node: LayoutNode, isPanelVisible: IsPanelVisible): boolean {
   return node.type === 'pane'
     ? isPanelVisible(node.panelKind)
     : node.children.some((child) => isVisible(child.node, isPanelVisible))

@@ -10,6 +10,7 @@ import { deleteKey, deleteKeyLabel } from './keys'
 import { ListNotice, NotLoaded } from './ListNotice'
 import { type RowAction, SessionItem } from './SessionItem'
 import styles from './SessionList.module.css'
+import { useOpenSessionId } from './useOpenSessionId'
 import { deleteSession, restoreSession, sessionPath } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 
@@ -41,7 +42,7 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
   const t = useText()
   const navigate = useNavigate()
   const { rows } = useStore(archivedSessions)
-  const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  const openId = useOpenSessionId()
   const ageOf = useSessionAge()
   const items = useMemo(() => rows.map((row) => ({ key: row.id, row })), [rows])
   const actions = useMemo((): readonly (RowAction & { readonly shortcut: string; readonly danger?: boolean })[] => {

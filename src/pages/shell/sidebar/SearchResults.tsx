@@ -2,15 +2,14 @@ import type { ContentHit, ConversationMatch } from '@marnu/maker-shared/channels
 import { keywordRanges } from '@marnu/maker-shared/textMatches'
 import { Archive } from 'lucide-react'
 import { type Ref, useMemo } from 'react'
-import { chatSelection } from '../../stores/chatSelection'
 import type { ConversationSearchState } from '../../stores/sessions/ConversationSearch'
-import { useStore } from '../../stores/useStore'
 import { describeFailure, useText } from '../../texts'
 import { AgentStatusIcon } from './AgentStatusIcon'
 import { CursorList, type CursorListHandle } from './CursorList'
 import { ListNotice } from './ListNotice'
 import { MarkedText } from './MarkedText'
 import styles from './SearchResults.module.css'
+import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionAge } from './useSessionAge'
 
 interface ResultItem {
@@ -35,7 +34,7 @@ const HIT_HEIGHT = 56
 export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProps) {
   const t = useText()
   const { query, results, failure } = found
-  const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  const openId = useOpenSessionId()
   const items = useMemo(() => results.flatMap(toItems), [results])
   const ageOf = useSessionAge()
   if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />

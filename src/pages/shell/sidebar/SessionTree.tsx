@@ -1,7 +1,6 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AppWindow, Archive, ChevronRight, Folder, MessagesSquare, PencilLine, Pin, PinOff } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
-import { chatSelection } from '../../stores/chatSelection'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useStore } from '../../stores/useStore'
 import { useText } from '../../texts'
@@ -15,6 +14,7 @@ import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import styles from './SessionList.module.css'
 import { type TreeItem, toTreeItems } from './sessionTree'
 import { openInNewWindow } from './sessionWindow'
+import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionActions } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 
@@ -33,7 +33,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const [isPointed, setPointed] = useState(false)
   const rows = useCalmOrder(newestFirst, isPointed)
   const phases = useStore(sessionActivity)
-  const openId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  const openId = useOpenSessionId()
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
   const [renamingId, setRenamingId] = useState<string | null>(null)

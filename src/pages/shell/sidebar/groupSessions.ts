@@ -26,16 +26,20 @@ export function groupSessions(rows: readonly SessionRow[]): readonly SessionGrou
     if (group) group.sessions.push(row)
     else groups.set(key, { kind: directory ? 'project' : 'dialogues', directory, sessions: [row] })
   }
-  const directories = [...groups.values()].map(({ directory }) => directory).filter(Boolean)
+  const directories = [...groups.values()].map(({ directory }) => partsOf(directory))
   return [...groups].map(([key, group]) => ({ key, ...group, name: shortestName(group.directory, directories) }))
 }
 
-function shortestName(directory: string, all: readonly string[]): string {
-  const parts = directory.split(/[/\\]/).filter(Boolean)
-  const others = all.filter((other) => other !== directory).map((other) => other.split(/[/\\]/).filter(Boolean))
+function shortestName(directory: string, all: readonly (readonly string[])[]): string {
+  const parts = partsOf(directory)
   for (let count = 1; count < parts.length; count++) {
     const name = parts.slice(-count).join('/')
-    if (!others.some((other) => other.slice(-count).join('/') === name)) return name
+    // The one is the directory itself.
+    if (all.filter((other) => other.slice(-count).join('/') === name).length === 1) return name
   }
   return directory
+}
+
+function partsOf(directory: string): readonly string[] {
+  return directory.split(/[/\\]/).filter(Boolean)
 }

@@ -87,8 +87,9 @@ export function fontVariables(settings: AppearanceSettings): Readonly<Record<str
 }
 
 function applyFontSettings(settings: AppearanceSettings): void {
+  const variables = Object.entries(fontVariables(settings))
   for (const { style } of [document.documentElement, document.body]) {
-    for (const [name, value] of Object.entries(fontVariables(settings))) {
+    for (const [name, value] of variables) {
       if (value === null) style.removeProperty(name)
       else style.setProperty(name, value)
     }

@@ -12,10 +12,21 @@ export interface ToolActivity extends RecentActivity {
   readonly exploration?: ToolExploration
 }
 
+const known = new WeakMap<ToolCall, readonly ToolActivity[]>()
+
+/** The same objects as long as nothing about the call has changed, so that its lines need not render again. */
 export function toolCallActivities(call: ToolCall, running: boolean): readonly ToolActivity[] {
+  const status = running && !call.result ? 'running' : 'done'
+  const before = known.get(call)
+  if (before?.[0]?.status === status) return before
+  const activities = readActivities(call, status)
+  known.set(call, activities)
+  return activities
+}
+
+function readActivities(call: ToolCall, status: ToolActivity['status']): readonly ToolActivity[] {
   const { descriptor } = readToolCall(call.message)
   const key = call.message.clientId
-  const status = running && !call.result ? 'running' : 'done'
   const resetsReads = descriptor.kind === 'fileChange' || (descriptor.kind === 'file' && descriptor.action !== 'read')
   if (descriptor.kind === 'command' && descriptor.actions.length > 1) {
     return descriptor.actions.map((intent, index) => {

@@ -71,10 +71,18 @@ export function previousUserMessage(
   return undefined
 }
 
-/** A guess for rows that were never on screen. */
+const heights = new WeakMap<SessionMessage, number>()
+
+/** A guess for rows that were never on screen. The list asks for all of them whenever one row changes. */
 export function estimateHeight(row: TimelineRow | undefined): number {
   if (row?.type !== 'item' || row.item.type !== 'message') return 34
-  const { content, role } = row.item.message
+  const { message } = row.item
+  const height = heights.get(message) ?? heightOf(message)
+  heights.set(message, height)
+  return height
+}
+
+function heightOf({ content, role }: SessionMessage): number {
   if (role === 'thinking') return 34
   const lines = Math.ceil(content.length / 85) + (content.match(/\n/g)?.length ?? 0) * 0.6
   return role === 'user' ? 58 + Math.min(lines, 12) * 22 : 20 + lines * 23
