@@ -27,14 +27,22 @@ test('a session in two windows stays in step, whichever of them is used', async 
   const both = [app.page, second]
   expect(new URL(second.url()).hash).toBe(new URL(app.page.url()).hash)
 
-  await say(second, 'Make a note')
+  // What is written in one window shows in the other, and leaves it when it is sent.
+  await second.getByRole('main').getByRole('textbox').click()
+  await second.keyboard.type('Make a')
+  await app.page.getByRole('textbox').getByText('Make a', { exact: true }).waitFor()
+  await second.keyboard.type(' note')
+  await second.keyboard.press('Enter')
+  await second.evaluate(() => document.dispatchEvent(new Event('visibilitychange'))) // drafts are stored at once
   await Promise.all(both.map((page) => page.getByRole('button', { name: 'Allow', exact: true }).waitFor()))
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click()
   await Promise.all(both.map((page) => page.getByRole('log').getByText('The turn is over.').waitFor()))
   expect(await second.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(0)
 
+  expect((await app.page.getByRole('main').getByRole('textbox').innerText()).trim()).toBe('')
   await say(app.page, 'And now')
   await Promise.all(both.map((page) => page.getByRole('log').getByText('One, two, three.').waitFor()))
+  await Promise.all(both.map((page) => page.getByText('Working', { exact: true }).waitFor({ state: 'detached' })))
   const texts = await Promise.all(both.map((page) => page.getByRole('log').innerText()))
   expect(texts[0]).toBe(texts[1])
   expect(texts[0]?.match(/And now/g)).toHaveLength(1)

@@ -9,7 +9,9 @@ export async function withDisplay(work, { fail, installDebianPackages }) {
   const fonts = fs.existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc')
   if (!has('Xvfb') || !fonts) await installDebianPackages(['xvfb', 'fonts-noto-cjk'])
   if (!has('Xvfb')) fail('The tests open windows on a virtual display: install it with "sudo apt install xvfb".')
-  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+  // The pointer rests in the middle of the screen, which is so large that no window lies there: a window that opens
+  // or closes above or below would else get a movement of the mouse that nobody made, in the middle of a click.
+  const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '3200x2000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const display = await new Promise((resolve, reject) => {

@@ -115,7 +115,11 @@ export function ComposerBox(props: ComposerBoxProps) {
     })
     editor.current = created
     created.focus()
-    const unsubscribe = composerDrafts.subscribe(draftId, () => created.setDocument(composerDrafts.get(draftId).text))
+    const unsubscribe = composerDrafts.subscribe(draftId, () => {
+      const { text } = composerDrafts.get(draftId)
+      created.setDocument(text)
+      setEmpty(!text)
+    })
     return () => {
       unsubscribe()
       created.destroy()

@@ -106,13 +106,14 @@ export class ComposerEditor {
     return isEmptyDocument(this.#view.state.doc)
   }
 
-  /** Replaces everything, unless it is what stands there. */
+  /** Replaces everything, unless it is what stands there. It is no change of the user's, so nothing is reported. */
   readonly setDocument = (document: ComposerDocument | undefined): void => {
     const { state } = this.#view
     const doc = fromStored(document)
     if (doc.eq(state.doc)) return
     const tr = state.tr.replaceWith(0, state.doc.content.size, doc.content)
-    this.#view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)).scrollIntoView())
+    this.#view.updateState(state.apply(tr.setSelection(Selection.atEnd(tr.doc)).scrollIntoView()))
+    this.#reportTrigger()
   }
 
   /** Puts a chip in place of the typed mention, or at the caret. */
