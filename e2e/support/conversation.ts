@@ -39,6 +39,8 @@ export async function openSession(app: RunningApp, model: ModelServer): Promise<
   )
   // Until then the view of a new session stands there, which has a composer, too.
   await app.page.getByRole('log').waitFor()
+  // The page knows the new provider.
+  await app.page.getByRole('button', { name: 'Model: Scripted model' }).waitFor()
   return folder
 }
 

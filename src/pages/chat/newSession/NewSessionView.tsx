@@ -42,8 +42,12 @@ export function NewSessionView() {
   const { snapshot, problem } = useProviderCatalog()
   const { available } = useAgents()
   const groups = useModelRows(available, undefined)
-  // An empty place for a moment is calmer than a view that is replaced at once.
-  if (!snapshot && !problem) return <main className={styles.view} />
+  const { workingDir } = useStore(newSessionDraft())
+  if (!snapshot && !problem) {
+    // Who has started sessions before can write at once. For others an empty place for a moment is calmer than a view
+    // that is replaced.
+    return workingDir === null ? <main className={styles.view} /> : <SessionStart />
+  }
   if (snapshot && !groups.length) return <SetupView />
   return <SessionStart />
 }
