@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { type RunningApp, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 test('a session writes in one more folder that the user has picked, and reads in another one', async () => {
@@ -109,3 +109,33 @@ async function addFolder(app: RunningApp, entry: string, folder: string): Promis
     .filter({ hasText: path.basename(folder) })
     .waitFor()
 }
+
+test('a page that reloads before the first message of a session has left leaves the message and no empty session', async () => {
+  const model = await modelServer([{ user: 'hello there', answer: { text: 'I am here.' } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'an older one')
+  await idle(page)
+  await page.keyboard.press('Control+n')
+  await page.getByRole('log').waitFor({ state: 'detached' })
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      if (String(data).includes('"maker:send"')) location.reload()
+      else send.call(this, data)
+    }
+  })
+  await page.keyboard.type('hello there')
+  const reloaded = page.waitForEvent('load')
+  await page.keyboard.press('Enter')
+  await reloaded
+  await page.getByRole('textbox').getByText('hello there').waitFor()
+  await until('the empty session to go', async () => (await page.getByText('Untitled').count()) === 0)
+  await page.getByRole('textbox').click()
+  await page.keyboard.press('Enter')
+  await page.getByText('I am here.').waitFor()
+  await idle(page)
+  expect((await transcript(page)).filter(({ role }) => role === 'user')).toHaveLength(1)
+  await model.close()
+})

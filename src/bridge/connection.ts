@@ -3,7 +3,7 @@ import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
 const MAX_WAITING = 10_000
 const FIRST_RETRY_MS = 50
 const LAST_RETRY_MS = 2_000
-const READ_AHEAD_MS = 3_000
+const START_MS = 3_000
 
 interface Pending {
   readonly resolve: (value: unknown) => void
@@ -18,13 +18,15 @@ export class HostConnection {
   #socket: WebSocket
   /** What was said before the socket stood. */
   #waiting: (string | Uint8Array<ArrayBuffer>)[] = []
-  /** Answers to reads that are still to come. Later they would be old, and there is no such list. */
-  #readAhead: Map<string, unknown> | null = new Map()
+  /** Answers to the page's first reads, one for each. */
+  readonly #startValues: Map<string, unknown>
   #lastId = 0
   #retryMs = FIRST_RETRY_MS
 
-  constructor(token: string) {
+  constructor(token: string, startValues: Readonly<Record<string, unknown>> = {}) {
     this.#token = token
+    this.#startValues = new Map(Object.entries(startValues))
+    setTimeout(() => this.#startValues.clear(), START_MS) // by then they may be old
     this.#socket = this.#connect()
   }
 
@@ -41,24 +43,11 @@ export class HostConnection {
     this.#post(encodeMessage([null, channel, args]))
   }
 
-  /** Asks for what the page will read at its start, while its code still loads. Each answer serves one read. */
-  readAhead(channels: readonly string[]) {
-    for (const channel of channels) {
-      this.request(channel, []).then(
-        (value) => this.#readAhead?.set(channel, value),
-        () => {}, // the read itself learns of the failure
-      )
-    }
-    setTimeout(() => {
-      this.#readAhead = null
-    }, READ_AHEAD_MS)
-  }
-
-  /** Blocks the page until the host has answered, unless it has done so ahead. */
+  /** Blocks the page until the host has answered, unless the page came with the answer. */
   readSync(channel: string, args: readonly unknown[]): unknown {
-    if (args.length === 0 && this.#readAhead?.has(channel)) {
-      const value = this.#readAhead.get(channel)
-      this.#readAhead.delete(channel)
+    if (args.length === 0 && this.#startValues.has(channel)) {
+      const value = this.#startValues.get(channel)
+      this.#startValues.delete(channel)
       return value
     }
     const request = new XMLHttpRequest()

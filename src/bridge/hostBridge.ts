@@ -27,14 +27,6 @@ export function buildHostBridge(
   return Object.freeze({ ...members, ...facts, getFilePath: (file: object) => getFilePath(host, file) }) as HostBridge
 }
 
-/** The names of all values for which a page waits. */
-export function syncChannelsOf(tree: ChannelTree): string[] {
-  return Object.values(tree).flatMap((node) => {
-    if (!isChannel(node)) return syncChannelsOf(node)
-    return node.kind === 'sync' ? [node.name] : []
-  })
-}
-
 function buildMembers(tree: ChannelTree, host: Host, special: Readonly<Record<string, Member>>): object {
   const members = Object.entries(tree).map(([name, node]) => [
     name,

@@ -1,7 +1,7 @@
 import { hostChannels } from '@marnu/maker-shared/channels'
 import { watchBrowserHabits } from './browserHabits'
 import { HostConnection } from './connection'
-import { buildHostBridge, syncChannelsOf } from './hostBridge'
+import { buildHostBridge } from './hostBridge'
 import { reportWindow } from './reportWindow'
 
 /** What the shell puts around this script, which runs before the page's own code. */
@@ -11,11 +11,13 @@ declare const marnuWindow: {
   readonly platform: 'darwin' | 'win32' | 'linux'
   readonly appVersion: string
   readonly systemLocale: string
+  readonly startValues: Readonly<Record<string, unknown>>
 }
 
-const { token, ...facts } = marnuWindow
-const connection = new HostConnection(token)
-connection.readAhead(syncChannelsOf(hostChannels))
+const { token, startValues, ...facts } = marnuWindow
+// A page that is loaded anew runs this script once more, when the values are old.
+const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+const connection = new HostConnection(token, navigation?.type === 'navigate' ? startValues : {})
 
 Object.defineProperty(window, 'hostBridge', {
   value: buildHostBridge(hostChannels, connection, facts),

@@ -11,12 +11,15 @@ export interface BridgeServer {
   /** Opens the bridge of a window. Calls whose channel begins with "@" are the shell's own. */
   connect(window: AppWindow, own: (channel: string, args: readonly unknown[]) => unknown): PageConnection
   disconnect(connection: PageConnection): void
+  /** What a new page reads first, by channel. */
+  startValues(window: AppWindow): Readonly<Record<string, unknown>>
   dispose(): void
 }
 
 export function createBridgeServer(server: PageServer, log: (text: string) => void): BridgeServer {
   const connections = new Map<string, PageConnection>()
   let handler: ((call: BridgeCall) => unknown) | null = null
+  let startChannels: readonly string[] = []
   const waitingForHandler = new Set<() => void>()
 
   // Pages load while the host still starts: their first calls wait for it.
@@ -63,9 +66,10 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
 
   return {
     bridge: {
-      onCall(wanted) {
+      onCall(wanted, channels = []) {
         if (handler) throw new Error('the calls of the pages have a handler already')
         handler = wanted
+        startChannels = channels
         for (const done of waitingForHandler) done()
         waitingForHandler.clear()
         return () => {
@@ -87,6 +91,16 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       })
       connections.set(connection.token, connection)
       return connection
+    },
+    startValues(window) {
+      const values = startChannels.flatMap((channel) => {
+        try {
+          return [[channel, handler?.({ kind: 'sync', channel, args: [], sender: { window } })]]
+        } catch {
+          return [] // the page asks for it and learns of the failure
+        }
+      })
+      return Object.fromEntries(values)
     },
     disconnect(connection) {
       connections.delete(connection.token)

@@ -95,7 +95,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     pageClipboard: pageClipboard(windows),
     pageAppearance: windows,
   })
-  const troubles = createTroubles(desktop.dialogs, facts.locale)
+  const troubles = createTroubles(desktop.dialogs)
   const cannotTell = (error: Error) => warn(`a message could not be shown: ${error.message}`)
   let isDataGone = false
   instance.watchData(() => {

@@ -106,8 +106,11 @@ export interface BridgeCall {
 }
 
 export interface ShellBridge {
-  /** The one place where calls of the pages arrive. A rejected promise reaches the page as an error. */
-  onCall(handler: (call: BridgeCall) => unknown): Unsubscribe
+  /**
+   * The one place where calls of the pages arrive. A rejected promise reaches the page as an error. A new page gets the
+   * values of the named channels along with its first document, since it would wait for each of them.
+   */
+  onCall(handler: (call: BridgeCall) => unknown, startChannels?: readonly string[]): Unsubscribe
   /** Serves files of the page's origin below a path, such as "/media/". The answer null means "not found". */
   serve(prefix: string, handler: (request: PageFileRequest) => Promise<PageFileAnswer | null>): Unsubscribe
 }

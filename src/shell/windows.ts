@@ -116,6 +116,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       platform: facts.platform,
       appVersion: facts.version,
       systemLocale: facts.locale,
+      startValues: bridges.startValues(window),
     }
     const source = `if(top===window&&self.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
     await openPage(window.route(), async (page) => {

@@ -22,7 +22,7 @@ import { effortsForAgent } from './agentEfforts'
 import { bindProviderPresetRuntime } from './endpointBinding'
 import { applyModelMetadata, mergeModelMetadata, runtimeUserModelMetadata } from './modelMetadata'
 import { presetRuntimesForCatalog } from './presets'
-import { findProviderModel, providerModelMetadata } from './providerModels'
+import { providerModelFinder, providerModelMetadata } from './providerModels'
 import { costOfReferencePrice } from './referencePrices'
 import { isReasoningEffort } from './registry'
 import { registryModelMetadata, registryModelPrice } from './registryModels'
@@ -48,7 +48,9 @@ export function customProviderToCatalog(
     catalogId ??= preset?.catalogProviderId
     const route = toRouting({ agent, authStrategy: STRATEGIES[method], ...runtime, upstream: runtime.baseUrl })
     routing[agent] = withShippedToolSupport(route, agent, method, document)
-    models[agent] = route.disabled ? [] : readModels(runtime, { agent, preset, document, today })
+    const protocol = runtime.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
+    const findRecord = providerModelFinder(runtime.baseUrl, protocol, preset?.catalogProviderId)
+    models[agent] = route.disabled ? [] : readModels(runtime, { agent, preset, document, today, findRecord })
   }
   const provider: CatalogProvider = {
     id: config.id,
@@ -132,6 +134,7 @@ interface ModelContext {
   readonly document: ModelCatalog
   /** A calendar date, for the prices in force. */
   readonly today: string
+  readonly findRecord: ReturnType<typeof providerModelFinder>
 }
 
 function readModels(runtime: CustomProviderRuntime, context: ModelContext): CatalogModel[] {
@@ -158,7 +161,7 @@ function readModel(
   const { agent } = context
   const { api, piApi, route: storedRoute } = model.route ? model : (shipped ?? model)
   const route = parseStoredModelRoute(agent, runtime.baseUrl, storedRoute)
-  const known = knownModel(model.id, runtime, context)
+  const known = knownModel(model.id, context)
   const layers = [known.metadata, model.discoveredMetadata ?? {}, runtimeUserModelMetadata(model)]
   const { name, nameExplicit, discoveredMetadata } = model
   const cost = model.discoveredCost ?? known.cost
@@ -183,13 +186,11 @@ function readModel(
 /** pi's own list says best how pi can drive a model; of everything else the registry knows more. */
 function knownModel(
   modelId: string,
-  runtime: CustomProviderRuntime,
-  { agent, preset, document, today }: ModelContext,
+  { agent, preset, document, today, findRecord }: ModelContext,
 ): { readonly metadata: ModelMetadata; readonly cost: ModelCost | undefined } {
   const source = preset?.catalogProviderId
   const registry = source ? document.modelRegistry : undefined
-  const protocol = runtime.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
-  const record = findProviderModel(modelId, runtime.baseUrl, protocol, source)
+  const record = findRecord(modelId)
   const fromRecord = record ? providerModelMetadata(record) : {}
   const fromRegistry = registryModelMetadata(registry, source ?? '', modelId, agent) ?? {}
   const price = registryModelPrice(registry, source ?? '', modelId, { date: today, currency: 'USD' })

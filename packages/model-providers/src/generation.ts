@@ -17,13 +17,21 @@ export function generation(modelId: string): ModelGeneration | undefined {
   return { family: `${before}|${after}`, version: version.split(/[.-]/).map(Number) }
 }
 
+/** Rows are compared with every model of a provider. */
+const known = new WeakMap<object, ModelGeneration | undefined>()
+
+function generationOf(row: { readonly id: string }): ModelGeneration | undefined {
+  if (!known.has(row)) known.set(row, generation(row.id))
+  return known.get(row)
+}
+
 /** The rows of the same line with a lower version, the nearest one last. */
 export function previousGenerations<T extends { readonly id: string }>(modelId: string, rows: readonly T[]): T[] {
   const own = generation(modelId)
   if (!own) return []
   return rows
     .flatMap((row) => {
-      const other = generation(row.id)
+      const other = generationOf(row)
       return other?.family === own.family ? [{ row, version: other.version }] : []
     })
     .filter(({ version }) => compareVersions(version, own.version) < 0)

@@ -2,6 +2,7 @@ import type { ModelCost, ModelMetadata, ReasoningEffort, WireProtocol } from '@m
 import catalogDocument from '../../../resources/models/provider-models.json'
 import { normalizedUpstream } from './addresses'
 import { previousGenerations } from './generation'
+import { groupBy } from './groupBy'
 import { pickModelMetadata } from './modelMetadata'
 
 // What pi's published list knows of the models behind each address, and how pi has to speak to them.
@@ -45,48 +46,22 @@ const MANUFACTURERS = ['anthropic', 'openai', 'xai', 'google', 'deepseek', 'mist
 const rowsOf = (providerId: string) => PROVIDER_MODEL_CATALOG.providers[providerId] ?? []
 const apiOf = (protocol: WireProtocol) => (protocol === 'openai-chat' ? 'openai-completions' : protocol)
 
-let rowsByAddress: Map<string, ProviderModelRecord[]> | undefined
+let rowsByAddress: ReadonlyMap<string, readonly ProviderModelRecord[]> | undefined
 
 /** Grouped once: every model of the user's providers is looked up whenever the catalog is merged. */
 function rowsAt(upstream: string): readonly ProviderModelRecord[] {
-  rowsByAddress ??= groupByAddress()
+  rowsByAddress ??= groupBy(Object.values(PROVIDER_MODEL_CATALOG.providers).flat(), (row) =>
+    normalizedUpstream(row.upstream),
+  )
   return rowsByAddress.get(normalizedUpstream(upstream)) ?? []
-}
-
-function groupByAddress(): Map<string, ProviderModelRecord[]> {
-  const groups = new Map<string, ProviderModelRecord[]>()
-  for (const row of Object.values(PROVIDER_MODEL_CATALOG.providers).flat()) {
-    const address = normalizedUpstream(row.upstream)
-    const group = groups.get(address)
-    if (group) group.push(row)
-    else groups.set(address, [row])
-  }
-  return groups
-}
-
-/** The row of a model behind an address, when there is exactly one. */
-function providerModelRecord(
-  modelId: string,
-  upstream: string,
-  wireProtocol: WireProtocol,
-): ProviderModelRecord | undefined {
-  const api = apiOf(wireProtocol)
-  const rows = rowsAt(upstream).filter((row) => row.id === modelId && row.execution.pi.api === api)
-  return rows.length === 1 ? rows[0] : undefined
 }
 
 /** A model that no row knows is taken for its predecessor, as far as that can be said without a price. */
 function providerModelGenerationRecord(
   modelId: string,
   upstream: string,
-  wireProtocol: WireProtocol,
-  sourceProviderId?: string,
+  candidates: readonly ProviderModelRecord[],
 ): ProviderModelRecord | undefined {
-  const candidates = [
-    ...MANUFACTURERS.flatMap(rowsOf),
-    ...(sourceProviderId ? rowsOf(sourceProviderId) : []),
-    ...rowsAt(upstream),
-  ].filter((row) => row.execution.pi.api === apiOf(wireProtocol))
   const row = candidates.findLast(({ id }) => id === modelId) ?? previousGenerations(modelId, candidates).at(-1)
   if (!row) return undefined
   const { cost: _, execution, ...known } = row
@@ -105,19 +80,31 @@ function providerModelGenerationRecord(
  * The best that is known of a model at an address: its own row, else the row of the same provider behind another address,
  * else its predecessor's. How a model reasons is said for one protocol only.
  */
-export function findProviderModel(
-  modelId: string,
+export const findProviderModel = (modelId: string, ...provider: Parameters<typeof providerModelFinder>) =>
+  providerModelFinder(...provider)(modelId)
+
+/** The same for many models of one provider. */
+export function providerModelFinder(
   upstream: string,
   wireProtocol: WireProtocol,
-  sourceProviderId?: string,
-): ProviderModelRecord | undefined {
-  const exact = providerModelRecord(modelId, upstream, wireProtocol)
-  if (exact) return exact
-  const sibling = rowsOf(sourceProviderId ?? '').find(({ id }) => id === modelId)
-  if (!sibling) return providerModelGenerationRecord(modelId, upstream, wireProtocol, sourceProviderId)
-  if (sibling.execution.pi.api === apiOf(wireProtocol)) return sibling
-  const { efforts: _, defaultEffort: _default, ...rest } = sibling
-  return rest
+  sourceProviderId = '',
+): (modelId: string) => ProviderModelRecord | undefined {
+  const speaksIt = (row: ProviderModelRecord) => row.execution.pi.api === apiOf(wireProtocol)
+  const siblings = rowsOf(sourceProviderId)
+  const served = rowsAt(upstream).filter(speaksIt)
+  let candidates: readonly ProviderModelRecord[] | undefined
+  return (modelId) => {
+    const [exact, ...others] = served.filter(({ id }) => id === modelId)
+    if (exact && !others.length) return exact
+    const sibling = siblings.find(({ id }) => id === modelId)
+    if (!sibling) {
+      candidates ??= [...MANUFACTURERS.flatMap(rowsOf), ...siblings, ...served].filter(speaksIt)
+      return providerModelGenerationRecord(modelId, upstream, candidates)
+    }
+    if (speaksIt(sibling)) return sibling
+    const { efforts: _, defaultEffort: _default, ...rest } = sibling
+    return rest
+  }
 }
 
 export function providerModelMetadata(record: ProviderModelRecord): ModelMetadata {

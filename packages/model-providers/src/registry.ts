@@ -6,6 +6,7 @@ import {
   type ReasoningEffort,
 } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { groupBy } from './groupBy'
 import { validateRegistryEntry } from './registryValidation'
 
 // The registry says which models exist and under which ids each provider serves them. A document can come from outside,
@@ -71,11 +72,12 @@ interface RegistryEntry {
 
 export interface RegistryIndex {
   readonly entries: readonly RegistryEntry[]
+  readonly routesByProvider: ReadonlyMap<string, readonly RegistryRoute[]>
   readonly problems: readonly { readonly id: string; readonly reason: string }[]
 }
 
 const indexes = new WeakMap<ModelRegistry, RegistryIndex>()
-const EMPTY: RegistryIndex = { entries: [], problems: [] }
+const EMPTY: RegistryIndex = { entries: [], routesByProvider: new Map(), problems: [] }
 
 /** Reads the document once; a registry is never changed. */
 export function indexRegistry(registry: ModelRegistry | undefined): RegistryIndex {
@@ -98,7 +100,8 @@ function readEntries(registry: ModelRegistry): RegistryIndex {
     if (reason) problems.push({ id: String(raw.id), reason })
     else entries.push(readEntry(known, baseModels, registry.schemaVersion))
   }
-  return { entries, problems }
+  const routes = entries.flatMap((entry) => entry.routes)
+  return { entries, routesByProvider: groupBy(routes, ({ providerId }) => providerId), problems }
 }
 
 const listOf = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : [])
@@ -215,12 +218,10 @@ export function matchingModelRegistryRoutes(
   agent?: AgentKind,
 ): RegistryRoute[] {
   const aliases = providerId === 'anthropic' ? modelIds.filter((id) => CLAUDE_ALIASES.includes(id)) : []
-  return indexRegistry(registry)
-    .entries.flatMap((entry) => entry.routes)
-    .filter(
-      (route) =>
-        route.providerId === providerId &&
-        (!agent || route.agents.includes(agent)) &&
-        (modelIds.includes(route.modelId) || aliases.some((alias) => route.modelId.startsWith(`claude-${alias}-`))),
-    )
+  const routes = indexRegistry(registry).routesByProvider.get(providerId) ?? []
+  return routes.filter(
+    (route) =>
+      (!agent || route.agents.includes(agent)) &&
+      (modelIds.includes(route.modelId) || aliases.some((alias) => route.modelId.startsWith(`claude-${alias}-`))),
+  )
 }

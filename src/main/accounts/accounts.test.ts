@@ -23,8 +23,10 @@ test('a first start works for the local owner at once, and the next start finds 
   const second = open(userData)
   const reasons: string[] = []
   second.onStableOwnerPostCommit((reason) => reasons.push(reason))
+  expect(second.isGhostSkillProjectionBoundaryStableForOwner('local')).toBe(true)
   await second.startLocalOwner()
-  expect(reasons).toEqual(['owner-already-stable'])
+  second.requestStableOwnerPostCommit('auth-initialize')
+  expect(reasons).toEqual(['auth-initialize'])
   const { generation } = second.getActiveAppSession()
   expect((await second.startLocalOwner()).generation).toBe(generation)
 })

@@ -1,4 +1,5 @@
 import type { StringEncryption } from '../../shell/types'
+import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { createAppSessions } from './appSession'
 import { startLocalOwner } from './localOwner'
@@ -24,31 +25,16 @@ export function createAccounts({ userDataDir, encryption, passive = false }: Acc
   const persisted = createPersistedAppSession(userDataDir)
   const sessions = createAppSessions({ persistMode: persisted.writeMode, log })
   const boundary = createOwnerBoundary({ userDataDir, passive, log })
-  const listeners = new Set<(reason: PostCommitReason) => void>()
-
-  function requestStableOwnerPostCommit(reason: PostCommitReason) {
-    for (const listener of listeners) {
-      try {
-        listener(reason)
-      } catch (error) {
-        // One subsystem's follow-up never keeps the others from theirs.
-        log.error('a step after the owner commit failed', { reason, error })
-      }
-    }
-  }
+  const listeners = new Listeners<[PostCommitReason]>('owner commit', log)
 
   return {
     ...sessions,
     ...createOwnerFolders(userDataDir, () => sessions.getActiveAppSession().dataOwnerId),
     ...boundary,
     secrets: createSecrets({ userDataDir, encryption, session: sessions, log }),
-    startLocalOwner: () =>
-      startLocalOwner({ sessions, boundary, passive, requestPostCommit: requestStableOwnerPostCommit, log }),
-    requestStableOwnerPostCommit,
-    onStableOwnerPostCommit(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    startLocalOwner: () => startLocalOwner({ sessions, boundary, passive, log }),
+    requestStableOwnerPostCommit: (reason) => listeners.call(reason),
+    onStableOwnerPostCommit: (listener) => listeners.add(listener),
     dispose: () => listeners.clear(),
   }
 }

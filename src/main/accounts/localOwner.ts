@@ -1,12 +1,11 @@
 import type { Logger } from '../foundation/types'
 import type { OwnerBoundary } from './ownerBoundary'
-import { type AppSession, type AppSessions, LOCAL_DATA_OWNER_ID, type PostCommitReason } from './types'
+import { type AppSession, type AppSessions, LOCAL_DATA_OWNER_ID } from './types'
 
 export interface LocalOwnerOptions {
   readonly sessions: AppSessions
   readonly boundary: OwnerBoundary
   readonly passive: boolean
-  readonly requestPostCommit: (reason: PostCommitReason) => void
   readonly log: Logger
 }
 
@@ -15,14 +14,14 @@ export interface LocalOwnerOptions {
  * full disk, another instance that holds the lock) leaves a volatile session, and owner-bound shared files stay locked.
  */
 export async function startLocalOwner(options: LocalOwnerOptions): Promise<AppSession> {
-  const { sessions, boundary, passive, requestPostCommit, log } = options
-  const settled = boundary.isGhostSkillProjectionBoundaryStableForOwner(LOCAL_DATA_OWNER_ID)
+  const { sessions, boundary, passive, log } = options
   if (passive) {
     sessions.commitVolatileAppSession('local')
   } else {
     const release = sessions.beginAppSessionBoundary()
     try {
-      if (settled) sessions.commitActiveAppSession('local')
+      const isSettled = boundary.isGhostSkillProjectionBoundaryStableForOwner(LOCAL_DATA_OWNER_ID)
+      if (isSettled) sessions.commitActiveAppSession('local')
       else await boundary.commitOwner(LOCAL_DATA_OWNER_ID, () => sessions.commitActiveAppSession('local'))
     } catch (error) {
       log.warn('local owner could not be settled; the session is volatile', { error })
@@ -31,6 +30,5 @@ export async function startLocalOwner(options: LocalOwnerOptions): Promise<AppSe
       release()
     }
   }
-  if (settled) requestPostCommit('owner-already-stable')
   return sessions.getActiveAppSession()
 }

@@ -39,7 +39,7 @@ export interface OwnerChange {
   readonly next: Omit<AppSession, 'generation'>
 }
 
-export type PostCommitReason = 'auth-initialize' | 'owner-already-stable'
+export type PostCommitReason = 'auth-initialize'
 
 export interface AppSessions {
   getActiveAppSession(): AppSession

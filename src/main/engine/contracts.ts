@@ -141,7 +141,8 @@ export interface InputRecords {
   /** What the session's row says now: directory, model, mode, the agent's session id. */
   readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null>
   loadQueue(sessionId: string): Promise<readonly StoredQueuedInput[]>
-  saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void>
+  /** Takes the list of inputs as JSON. */
+  saveQueue(sessionId: string, inputsJson: string): Promise<void>
   /** Sessions whose stored queue is not empty, for the start of the app. */
   listSessionsWithQueue(): Promise<readonly string[]>
 }

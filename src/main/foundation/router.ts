@@ -67,8 +67,10 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     return held ? held.then(() => handler(caller, ...args)) : handler(caller, ...args)
   }
 
-  const stop = shell.bridge.onCall((call: BridgeCall) =>
-    dispatch({ kind: 'window', window: call.sender.window }, call.channel, call.args),
+  const syncChannels = [...declared.values()].filter(({ kind }) => kind === 'sync').map(({ name }) => name)
+  const stop = shell.bridge.onCall(
+    (call: BridgeCall) => dispatch({ kind: 'window', window: call.sender.window }, call.channel, call.args),
+    syncChannels,
   )
 
   function pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp) {

@@ -8,6 +8,7 @@ import {
   databaseChannels,
 } from '@marnu/maker-shared/channels/database'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { Listeners } from '../foundation/listeners'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
@@ -48,7 +49,7 @@ export function createDatabaseSizeWarning(options: DatabaseSizeWarningOptions): 
     log: logger,
     label: 'database size warning',
   })
-  const listeners = new Set<(status: DatabaseSizeWarningStatus) => void>()
+  const listeners = new Listeners<[DatabaseSizeWarningStatus]>('database size', logger)
   let startupStatus: DatabaseSizeStatus = { databaseBytes: null }
 
   function state(): DatabaseSizeWarningState {
@@ -59,8 +60,7 @@ export function createDatabaseSizeWarning(options: DatabaseSizeWarningOptions): 
   const getStatus = () => ({ ...startupStatus, ...state() })
 
   function announce(): DatabaseSizeWarningState {
-    const status = getStatus()
-    for (const listener of listeners) listener(status)
+    listeners.call(getStatus())
     return state()
   }
 
@@ -85,10 +85,7 @@ export function createDatabaseSizeWarning(options: DatabaseSizeWarningOptions): 
       logger.info('database size warning startup check completed', status)
       announce()
     },
-    onChanged(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    onChanged: (listener) => listeners.add(listener),
   }
 }
 

@@ -11,7 +11,7 @@ import {
 import type { BridgeLogger, FetchFunction, JsonObject } from '@marnu/model-bridges/types'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { errorText } from '../foundation/errorCode'
-import { IMAGE_DESCRIPTION_TIMEOUT_MS, MAX_IMAGE_DESCRIPTIONS } from './limits'
+import { IMAGE_DESCRIPTION_PAUSE_MS, IMAGE_DESCRIPTION_TIMEOUT_MS, MAX_IMAGE_DESCRIPTIONS } from './limits'
 import { upstreamModelId } from './routes/bridges'
 import { readRouteHeaders } from './routes/credentials'
 import { providerRoutingForModel } from './routes/providerRouting'
@@ -35,6 +35,8 @@ export function createImagesInWords(
 ): PutImagesInWords {
   /** A conversation sends its images again with every request. */
   const known = new Map<string, string>()
+  /** When the model that failed may be asked again. */
+  const failed = new Map<string, number>()
 
   return async (body, route, signal) => {
     const { images, question } = findImages(body)
@@ -43,15 +45,15 @@ export function createImagesInWords(
       const key = createHash('sha256').update(image).digest('base64')
       const said = known.get(key)
       if (said || !backend) return said
+      const attempt = `${key} ${backend.model} ${backend.baseUrl}`
+      if (performance.now() < (failed.get(attempt) ?? 0)) return undefined
       const limited = AbortSignal.any([signal, AbortSignal.timeout(IMAGE_DESCRIPTION_TIMEOUT_MS)])
       try {
         const text = await describeImage(backend, { image, question }, { fetch: route.fetch, signal: limited })
-        known.set(key, `[Image, described by another model]\n${text}`)
-        const [oldest] = known.keys()
-        if (known.size > MAX_IMAGE_DESCRIPTIONS && oldest !== undefined) known.delete(oldest)
-        return known.get(key)
+        return remember(known, key, `[Image, described by another model]\n${text}`)
       } catch (error) {
         signal.throwIfAborted()
+        remember(failed, attempt, performance.now() + IMAGE_DESCRIPTION_PAUSE_MS)
         log.warn('an image could not be described', { model: backend.model, err: errorText(error) })
         return undefined
       }
@@ -59,6 +61,13 @@ export function createImagesInWords(
     const words = new Map(await Promise.all(images.map(async (image) => [image, await describe(image)] as const)))
     return withImagesInWords(body, (image) => words.get(image ?? '') ?? IMAGE_OMITTED) ?? body
   }
+}
+
+function remember<T>(values: Map<string, T>, key: string, value: T): T {
+  values.set(key, value)
+  const [oldest] = values.keys()
+  if (values.size > MAX_IMAGE_DESCRIPTIONS && oldest !== undefined) values.delete(oldest)
+  return value
 }
 
 async function findBackend(

@@ -14,4 +14,6 @@ export const LOOPBACK_BIND_MAX_ATTEMPTS = 30
 
 /** How long a request waits for the description of an image that its model can't see. */
 export const IMAGE_DESCRIPTION_TIMEOUT_MS = 60_000
+/** How long a model that failed to describe an image is not asked for it again. */
+export const IMAGE_DESCRIPTION_PAUSE_MS = 5 * 60_000
 export const MAX_IMAGE_DESCRIPTIONS = 500

@@ -3,7 +3,7 @@ import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { closeLogging, configureLogging } from '../foundation/logger'
 import { derivePiSubagentRouteToken, legacyToSdkModelString } from './index'
 import { workingProviders } from './testOptions'
@@ -238,6 +238,25 @@ describe('what passes', () => {
       expect(sent).toContain('a red square')
     },
   )
+
+  it('an image that could not be described is left out at once for a while', async () => {
+    const upstream = await startUpstream((res) => res.writeHead(200, json).end('{}'))
+    const models = [model('blind', { supportsImageInput: false }), model('seeing', { supportsImageInput: true })]
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url }, models)])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'blind' })
+    const content = [{ type: 'image', source: { type: 'url', url: 'https://a.example/b.png' } }]
+    const asked = async () => {
+      await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'blind', messages: [{ role: 'user', content }] })
+      return upstream.received.splice(0).map(({ body }) => [JSON.parse(body).model, /omitted/.test(body)])
+    }
+    const without = ['blind', true]
+    expect(await asked()).toEqual([['seeing', false], without])
+    expect(await asked()).toEqual([without])
+    const now = performance.now.bind(performance)
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 6 * 60_000)
+    onTestFinished(() => clock.mockRestore())
+    expect(await asked()).toEqual([['seeing', false], without])
+  })
 })
 
 describe('a broken-off answer is an error', () => {

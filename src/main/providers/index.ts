@@ -7,6 +7,7 @@ import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { resolveConfiguredContextWindow } from '@marnu/model-providers/modelDescriptors'
 import type { Accounts } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
+import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
@@ -63,7 +64,7 @@ export function createProviders(options: ProvidersOptions): Providers {
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const signedIn = new Map<string, SubscriptionAccount | null>()
   const probeTools = { fetch: network.fetch, log }
-  const listeners = new Set<() => void>()
+  const listeners = new Listeners<[]>('providers', log)
 
   const readKey: ReadApiKey = ({ id, source }, agent) =>
     source === 'builtin' ? secrets.providerKeys.get(id) : secrets.readCustomProviderKey(id, agent)
@@ -84,13 +85,7 @@ export function createProviders(options: ProvidersOptions): Providers {
 
   function notifyChanged(): void {
     router.push(providerChannels.maker.onProvidersChanged, undefined, accounts.getSafeDataOwnerPushStamp())
-    for (const listener of [...listeners]) {
-      try {
-        listener()
-      } catch (error) {
-        log.error('a listener of the providers failed', { error: errorText(error) })
-      }
-    }
+    listeners.call()
   }
 
   const customProviders = createCustomProviders({
@@ -164,10 +159,7 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (limit === null) return null
       return resolveConfiguredContextWindow(catalog.getActiveCatalog(), agent, providerId, modelId, limit) ?? limit
     },
-    onProvidersChanged(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    onProvidersChanged: (listener) => listeners.add(listener),
     async startForOwner(scope) {
       void catalog.refresh()
       await customProviders.loadIntoCatalog(scope)

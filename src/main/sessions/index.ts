@@ -1,5 +1,6 @@
 import type { Unsubscribe } from '../../shell/types'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
+import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { PendingInteractions } from './interactions/pendingInteractions'
 import { createMetaStore } from './metaStore'
@@ -29,7 +30,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
   const interactions = new PendingInteractions(persister, (sessionId) => delivery.flush(sessionId))
-  const turnListeners = new Set<(session: LiveSession, outcome: TurnOutcome) => void>()
+  const turnListeners = new Listeners<[LiveSession, TurnOutcome]>('end of turn', logger)
   const pipeline = new SessionEventPipeline({
     persister,
     inputs: inputRecords,
@@ -42,14 +43,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           logger.warn('a session with new settings did not close', { sessionId: session.id, error })
         })
       }
-      for (const listener of turnListeners) {
-        try {
-          listener(session, outcome)
-        } catch (error) {
-          // A side service never keeps the queue from going on.
-          logger.error('a listener of the end of turns threw', { sessionId: session.id, error })
-        }
-      }
+      turnListeners.call(session, outcome)
     },
   })
   /** Their settings have changed in a way that only a new agent takes. */
@@ -106,10 +100,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     freezeTurnMarkers: () => persister.freezeTurnMarkers(),
     notePickedWritableDirectory: (pick) => grants.note(pick),
     replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),
-    onTurnEnded(listener) {
-      turnListeners.add(listener)
-      return () => void turnListeners.delete(listener)
-    },
+    onTurnEnded: (listener) => turnListeners.add(listener),
     async dispose() {
       for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
       interactions.dispose()

@@ -23,12 +23,20 @@ function storage() {
   }
 }
 
-const page = (kept = storage(), taken: readonly string[] = []) =>
+const page = (
+  kept = storage(),
+  taken: readonly string[] = [],
+  options: Partial<ConstructorParameters<typeof ComposerDraftStore>[0]> = {},
+) =>
   new ComposerDraftStore({
     storage: kept,
     owner: () => 'me',
-    isTaken: async ({ clientId }) => taken.includes(clientId),
+    listMessages: async () => taken,
+    removeSession: () => {},
+    windowId: 1,
+    wait: async () => {},
     schedule: (work) => work(),
+    ...options,
   })
 
 const saying = (...lines: string[]) => ({
@@ -80,6 +88,38 @@ test('a page that ends while messages are on their way leaves those to the next 
   expect(next.get('s').text).toEqual(saying('next'))
   await vi.waitFor(() => expect(next.get('s').text).toEqual(saying('lost', 'lost too', 'next')))
   expect(page(kept).get('s')).toEqual(next.get('s'))
+})
+
+test.each([
+  { what: 'taken', known: ['first'], draft: undefined, removed: [] },
+  { what: 'lost', known: [], draft: saying('first'), removed: [['s']] },
+  { what: 'lost, but the user has written there since', known: ['other'], draft: saying('first'), removed: [] },
+])('after a crash no session stays that was made for a message it never got: $what', async (host) => {
+  const kept = storage()
+  const removeSession = vi.fn()
+  const crashing = page(kept, [], { schedule: () => {} })
+  crashing.updateDraftText('new', saying('first'))
+  crashing.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  const next = page(kept, host.known, { removeSession })
+  expect(next.get('new').text).toBeUndefined()
+  await vi.waitFor(() => expect(kept.getItem('marnu.composerDraft.me.new') ?? '').not.toContain('clientId'))
+  expect(next.get('new').text).toEqual(host.draft)
+  expect(removeSession.mock.calls).toEqual(host.removed)
+})
+
+test('a window that opens while another one sends waits for the outcome', async () => {
+  const kept = storage()
+  const removeSession = vi.fn()
+  const sending = page(kept)
+  sending.updateDraftText('new', saying('first'))
+  sending.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  const taken: string[] = []
+  const wait = async () => void taken.push('first')
+  const other = page(kept, taken, { windowId: 2, removeSession, wait })
+  expect(other.get('new').text).toBeUndefined()
+  await vi.waitFor(() => expect(kept.length).toBe(0))
+  expect(other.get('new').text).toBeUndefined()
+  expect(removeSession).not.toHaveBeenCalled()
 })
 
 test('a damaged draft reads as an empty one', () => {

@@ -37,7 +37,7 @@ export interface SentMessage {
 
 interface SentDraft extends ComposerDraft {
   /** Known from the moment that it leaves the page. */
-  readonly message?: SentMessage
+  readonly message?: SentMessage & { readonly windowId?: number }
 }
 
 interface Entry {
@@ -47,7 +47,7 @@ interface Entry {
 }
 
 export interface DraftSend {
-  /** To be called right before the message goes to the host. */
+  /** To be called before the host hears of the message, or of the session that is made for it. */
   leaves(message: SentMessage): void
   /** Without a problem the draft is gone for good. */
   end(problem?: string): void
@@ -56,8 +56,11 @@ export interface DraftSend {
 export interface ComposerDraftOptions {
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
   readonly owner: () => string
-  /** Whether the host has the message. */
-  readonly isTaken: (message: SentMessage) => Promise<boolean>
+  /** The client ids of what the host has of a session's latest messages, waiting ones included. */
+  readonly listMessages: (sessionId: string) => Promise<readonly string[]>
+  readonly removeSession: (sessionId: string) => void
+  readonly windowId: number
+  readonly wait: (ms: number) => Promise<unknown>
   readonly now?: () => number
   /** Runs the work soon, and once for all calls until then. */
   readonly schedule: (work: () => void) => void
@@ -66,6 +69,7 @@ export interface ComposerDraftOptions {
 const log = createPageLogger('renderer/composer-drafts')
 const emptyDraft: ComposerDraft = { attachments: [] }
 const storedDraftsLimit = 200
+const otherWindowMs = 5_000
 
 /** The composer's drafts by session. They survive leaving the session, a reload and a restart of the app. */
 export class ComposerDraftStore {
@@ -103,8 +107,10 @@ export class ComposerDraftStore {
       leaves: (message) => {
         const { draft, inFlight } = this.#entry(key)
         const known = sent
-        sent = { ...known, message }
+        sent = { ...known, message: { ...message, windowId: this.#options.windowId } }
         this.#change(key, { draft, inFlight: inFlight.map((other) => (other === known ? sent : other)) })
+        // A page that crashes doesn't save any more.
+        this.save()
       },
       end: (problem) => {
         const { draft, inFlight } = this.#entry(key)
@@ -179,12 +185,20 @@ export class ComposerDraftStore {
   }
 
   async #takeBackRefused(key: string, left: readonly SentDraft[]): Promise<void> {
+    const { listMessages, removeSession, windowId, wait } = this.#options
     for (const sent of left.toReversed()) {
-      const isTaken = sent.message && (await this.#options.isTaken(sent.message).catch(() => false))
+      const { sessionId = '', clientId = '', windowId: sender } = sent.message ?? {}
+      // Another window may be sending it right now, and tells what became of it.
+      if (sender !== windowId) await wait(otherWindowMs)
+      if (!this.#entry(key).inFlight.includes(sent)) continue
+      const known = await listMessages(sessionId).catch(() => undefined)
+      const isTaken = known?.includes(clientId)
       const { draft, inFlight } = this.#entry(key)
       const rest = inFlight.filter((other) => other !== sent)
       this.#change(key, { inFlight: rest, draft: isTaken ? draft : joinDrafts([sent, draft]) })
       if (!isTaken) this.#notify(key)
+      // The session was made for this message, which will make another one.
+      if (known?.length === 0 && key === this.#storageKey(NEW_SESSION_DRAFT)) removeSession(sessionId)
     }
   }
 
@@ -243,9 +257,11 @@ function readDraft(stored: unknown): ComposerDraft {
 }
 
 function readSentDraft(stored: unknown): SentDraft {
-  const { sessionId, clientId } = ((stored ?? {}) as { message?: Partial<SentMessage> }).message ?? {}
-  const isKnown = typeof sessionId === 'string' && typeof clientId === 'string'
-  return { ...readDraft(stored), ...(isKnown ? { message: { sessionId, clientId } } : {}) }
+  const { sessionId, clientId, windowId } =
+    ((stored ?? {}) as { message?: Partial<SentDraft['message']> }).message ?? {}
+  if (typeof sessionId !== 'string' || typeof clientId !== 'string') return readDraft(stored)
+  const sender = typeof windowId === 'number' ? { windowId } : {}
+  return { ...readDraft(stored), message: { sessionId, clientId, ...sender } }
 }
 
 function isAttachment(value: unknown): value is ComposerAttachment {
@@ -254,11 +270,17 @@ function isAttachment(value: unknown): value is ComposerAttachment {
   return isText && (category === 'image' || category === 'file')
 }
 
-async function isTaken({ sessionId, clientId }: SentMessage): Promise<boolean> {
+async function listMessages(sessionId: string): Promise<readonly string[]> {
   const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
-  if (activeClientId === clientId || pendingQueue.some((input) => input.clientId === clientId)) return true
   const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100 })
-  return messages.some((message) => message.clientId === clientId)
+  const ids = [...pendingQueue, ...messages].map(({ clientId }) => clientId)
+  return activeClientId ? [activeClientId, ...ids] : ids
+}
+
+function removeSession(sessionId: string): void {
+  hostBridge.localDb.sessions
+    .setStatus(sessionId, 'deleted')
+    .catch((failure: unknown) => log.info('there was no session to remove', failure))
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -266,7 +288,10 @@ let timer: ReturnType<typeof setTimeout> | undefined
 export const composerDrafts = new ComposerDraftStore({
   storage: localStorage,
   owner: () => appSession.getSnapshot().dataOwnerId ?? 'signed-out',
-  isTaken,
+  listMessages,
+  removeSession,
+  windowId: hostBridge.windowId,
+  wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
   schedule: (work) => {
     timer ??= setTimeout(() => {
       timer = undefined

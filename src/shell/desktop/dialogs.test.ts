@@ -11,6 +11,7 @@ import { createBuses } from './buses'
 import { createDialogs } from './dialogs'
 import { createPrograms } from './programs'
 import { temporaryFolder, testDeps } from './testDesktop'
+import { createTroubles } from './troubles'
 import type { DesktopDeps, DialogPage } from './types'
 
 let root: string
@@ -51,14 +52,16 @@ describe('a message box without a browser', () => {
   })
 })
 
-test('a file dialog speaks the language that was set last', async () => {
+test('file dialogs and the messages of the shell speak the language that was set last', async () => {
   const shown: string[] = []
   const showDialogPage = async ({ html }: DialogPage) => void shown.push(html)
   const dialogs = dialogsWith(testDeps({ root, showDialogPage }))
+  const troubles = createTroubles(dialogs)
   await dialogs.openDirectory({})
   dialogs.setLocale('ja')
   await dialogs.openDirectory({})
   expect(shown.map((html) => html.includes('フォルダーを選択'))).toEqual([false, true])
+  expect(troubles.dataGone('/data')).toContain('見つかりません：/data')
 })
 
 const executablePath = ['/usr/bin/chromium', '/usr/bin/google-chrome'].find(existsSync)

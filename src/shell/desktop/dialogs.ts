@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { FileDialog, MessageBox, ShellDialogs } from '../types'
+import type { FileDialog, MessageBox } from '../types'
 import type { Buses } from './buses'
 import { type FileRequest, fileRequest } from './dialogFiles'
 import { filePage, messagePage } from './dialogPage'
@@ -8,7 +8,7 @@ import { dialogWords } from './dialogWords'
 import { choosePathInPortal } from './fileChooserPortal'
 import { fileDialogHost } from './fileDialogHost'
 import type { Programs } from './programs'
-import type { DesktopDeps, DialogPage } from './types'
+import type { DesktopDeps, DesktopDialogs, DialogPage } from './types'
 
 const messageAnswer = z.discriminatedUnion('type', [
   z.object({ type: z.literal('button'), index: z.number().int().nonnegative() }),
@@ -16,7 +16,7 @@ const messageAnswer = z.discriminatedUnion('type', [
 ])
 
 /** Message boxes are small pages of our own; file dialogs are the desktop's where it has them, else pages too. */
-export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): ShellDialogs {
+export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): DesktopDialogs {
   let { locale } = deps.facts
 
   /** Shows the page until it has settled the question, or is closed: then the answer is null. */
@@ -80,6 +80,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     openFile: (dialog) => choosePath('file', dialog),
     openDirectory: (dialog) => choosePath('directory', dialog),
     saveFile: (dialog) => choosePath('save', dialog),
+    getLocale: () => locale,
     setLocale: (tag) => {
       locale = tag
     },

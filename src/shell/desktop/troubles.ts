@@ -1,5 +1,6 @@
-import type { AppWindow, ShellDialogs } from '../types'
+import type { AppWindow } from '../types'
 import { type InLanguages, inLanguageOf } from './dialogWords'
+import type { DesktopDialogs } from './types'
 
 interface ShellMessages {
   readonly dataGone: (folder: string) => string
@@ -56,19 +57,23 @@ const MESSAGES: InLanguages<ShellMessages> = {
   },
 }
 
-/** What only the shell notices, and only the user can settle. */
-export function createTroubles(dialogs: Pick<ShellDialogs, 'showMessageBox'>, locale: string) {
-  const words = inLanguageOf(locale, MESSAGES)
+/** What only the shell notices, and only the user can settle. Told in the language of the dialogs. */
+export function createTroubles(dialogs: Pick<DesktopDialogs, 'showMessageBox' | 'getLocale'>) {
+  const currentWords = () => inLanguageOf(dialogs.getLocale(), MESSAGES)
   const asked = new Set<AppWindow>()
   return {
-    dataGone: (folder: string) => `${words.dataGone(folder)}\n\n${words.dataGoneDetail}`,
+    dataGone(folder: string): string {
+      const { dataGone, dataGoneDetail } = currentWords()
+      return `${dataGone(folder)}\n\n${dataGoneDetail}`
+    },
     /** True when the user wants the page to begin anew. One question at a time. */
     async askAboutHungWindow(window: AppWindow): Promise<boolean> {
       if (asked.has(window)) return false
       asked.add(window)
       try {
-        const buttons = [words.wait, words.loadAnew]
-        const box = { type: 'warning', message: words.hung, detail: words.hungDetail, buttons, cancelId: 0 } as const
+        const { hung, hungDetail, wait, loadAnew } = currentWords()
+        const buttons = [wait, loadAnew]
+        const box = { type: 'warning', message: hung, detail: hungDetail, buttons, cancelId: 0 } as const
         return (await dialogs.showMessageBox(box)) === 1
       } finally {
         asked.delete(window)

@@ -52,8 +52,12 @@ export interface DialogPage {
   readonly closed: AbortSignal
 }
 
+export interface DesktopDialogs extends ShellDialogs {
+  getLocale(): string
+}
+
 export interface DesktopServices {
-  readonly dialogs: ShellDialogs
+  readonly dialogs: DesktopDialogs
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard
   readonly notifications: ShellNotifications

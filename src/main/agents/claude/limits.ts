@@ -12,9 +12,6 @@ export const CLAUDE_INLINE_IMAGE_MAX_ENCODED_BYTES = 5 * 1024 * 1024
 export const FULL_COMPACTION_WINDOW = 100_000
 /** A turn that waits for its model ends when nothing has come for so long. */
 export const CC_UPSTREAM_IDLE_BUDGET_MS = 15 * 60_000
-export const CC_UPSTREAM_IDLE_SLICE_MS = 60_000
-/** A timer that fires later than this slept with the machine. */
-export const CC_UPSTREAM_IDLE_SUSPEND_GAP_MS = 15_000
 export const LOGIN_STATUS_TIMEOUT_MS = 10_000
 export const LOGIN_STATUS_FRESH_MS = 60_000
 export const LOGIN_STATUS_FAILURE_BACKOFF_MS = 30_000

@@ -1,16 +1,12 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import type { AgentSendOptions, AgentUserMessage } from '../../engine/types'
+import { systemClock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
+import { waitInSlices } from '../../foundation/slicedWait'
 import type { Logger } from '../../foundation/types'
-import { IdleWatchdog } from '../shared/idleWatchdog'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import type { ClaudeDecoder, Emit } from './decoder'
-import {
-  CC_UPSTREAM_IDLE_BUDGET_MS,
-  CC_UPSTREAM_IDLE_SLICE_MS,
-  CC_UPSTREAM_IDLE_SUSPEND_GAP_MS,
-  INTERRUPT_LIMIT_MS,
-} from './limits'
+import { CC_UPSTREAM_IDLE_BUDGET_MS, INTERRUPT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
 import type { ProcessLink } from './processLink'
 import type { ClaudeUserMessage } from './protocol'
@@ -37,18 +33,12 @@ export interface ClaudeTurnsOptions {
  */
 export class ClaudeTurns {
   readonly #options: ClaudeTurnsOptions
-  readonly #watchdog: IdleWatchdog
+  #stopWaiting = () => {}
   #turn: Turn | undefined
   #deliveries: Promise<unknown> = Promise.resolve()
 
   constructor(options: ClaudeTurnsOptions) {
     this.#options = options
-    this.#watchdog = new IdleWatchdog({
-      budgetMs: CC_UPSTREAM_IDLE_BUDGET_MS,
-      sliceMs: CC_UPSTREAM_IDLE_SLICE_MS,
-      suspendGapMs: CC_UPSTREAM_IDLE_SUSPEND_GAP_MS,
-      onIdle: () => this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
-    })
   }
 
   get current(): Turn | undefined {
@@ -164,8 +154,12 @@ export class ClaudeTurns {
 
   /** The model may not be silent for ever. Tools and the user take the time that they need. */
   awaitModel(): void {
-    if (this.#turn && !this.#options.decoder.hasOpenTools) this.#watchdog.arm()
-    else this.#watchdog.stop()
+    this.#stopWaiting()
+    if (!this.#turn || this.#options.decoder.hasOpenTools) return
+    this.#stopWaiting = waitInSlices(systemClock, CC_UPSTREAM_IDLE_BUDGET_MS, {
+      onElapsed: () => this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
+      onSuspended: () => this.awaitModel(),
+    })
   }
 
   /** Ends the turn and its process with an error. */
@@ -183,7 +177,7 @@ export class ClaudeTurns {
   finish(turn: Turn, error?: AgentErrorData, result?: string): void {
     if (this.#turn !== turn) return
     const { decoder, emit, modes, log } = this.#options
-    this.#watchdog.stop()
+    this.#stopWaiting()
     decoder.finish('turn')
     const aborted = new DOMException('aborted', 'AbortError')
     for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))

@@ -1,6 +1,5 @@
 import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared/interactions'
-import { afterEach, describe, expect, it, vi } from 'vitest'
-import { IdleWatchdog } from './idleWatchdog'
+import { describe, expect, it } from 'vitest'
 import { PendingInteractions } from './pendingInteractions'
 import { TokenSpeedMeter } from './tokenSpeed'
 
@@ -61,29 +60,6 @@ describe('pending interactions', () => {
       { answers: {}, dismissed: true },
       { kind: 'plan_review', behavior: 'allow' },
     ])
-  })
-})
-
-describe('the idle watchdog', () => {
-  afterEach(() => vi.useRealTimers())
-
-  it('counts silence, and not the sleep of the machine', () => {
-    vi.useFakeTimers()
-    const onIdle = vi.fn()
-    let slept = 0
-    const now = () => Date.now() + slept
-    const watchdog = new IdleWatchdog({ budgetMs: 100, sliceMs: 40, suspendGapMs: 20, onIdle, now })
-    watchdog.arm()
-    vi.advanceTimersByTime(39)
-    slept = 10_000
-    vi.advanceTimersByTime(99)
-    expect(onIdle).not.toHaveBeenCalled()
-    vi.advanceTimersByTime(2)
-    expect(onIdle).toHaveBeenCalledOnce()
-    watchdog.arm()
-    watchdog.stop()
-    vi.advanceTimersByTime(1000)
-    expect(onIdle).toHaveBeenCalledOnce()
   })
 })
 

@@ -1,18 +1,18 @@
 import { stat } from 'node:fs/promises'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
+import { type Clock, systemClock } from '../../foundation/clock'
+import { Listeners } from '../../foundation/listeners'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputHooks, InputRecords, SessionHost } from '../contracts'
-import { type SessionClock, systemClock } from '../session/clock'
-import { Listeners } from '../session/listeners'
 import { SessionQueue } from './sessionQueue'
 
 export interface InputCoordinatorDeps {
   readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
   readonly records: InputRecords
   readonly isDirectory?: (path: string) => Promise<boolean>
-  readonly clock?: SessionClock
+  readonly clock?: Clock
   readonly logger?: Logger
 }
 

@@ -7,7 +7,7 @@ export class QueueSnapshots {
   readonly #records: InputRecords
   readonly #log: Logger
   #lastQueueSnapshotJson = '[]'
-  #next: readonly StoredQueuedInput[] | undefined
+  #isWriteWaiting = false
   #newestWrite: Promise<void> = Promise.resolve()
 
   constructor(sessionId: string, records: InputRecords, log: Logger) {
@@ -26,9 +26,8 @@ export class QueueSnapshots {
     const json = JSON.stringify(items)
     if (json === this.#lastQueueSnapshotJson) return
     this.#lastQueueSnapshotJson = json
-    const isWriteWaiting = this.#next !== undefined
-    this.#next = items
-    if (isWriteWaiting) return
+    if (this.#isWriteWaiting) return
+    this.#isWriteWaiting = true
     this.#newestWrite = this.#newestWrite.catch(() => {}).then(() => this.#write())
     // Whoever waits for it hears of the failure.
     this.#newestWrite.catch(() => {})
@@ -40,13 +39,12 @@ export class QueueSnapshots {
   }
 
   async #write(): Promise<void> {
-    const items = this.#next ?? []
-    this.#next = undefined
+    this.#isWriteWaiting = false
     try {
-      await this.#records.saveQueue(this.#sessionId, items)
+      await this.#records.saveQueue(this.#sessionId, this.#lastQueueSnapshotJson)
     } catch (error) {
       // The queue goes on from memory, and its next change writes again.
-      if (!this.#next) this.#lastQueueSnapshotJson = ''
+      if (!this.#isWriteWaiting) this.#lastQueueSnapshotJson = ''
       this.#log.error('the input queue could not be stored', { sessionId: this.#sessionId, error })
       throw error
     }

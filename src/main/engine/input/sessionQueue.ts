@@ -1,8 +1,8 @@
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { TurnOutcome } from '../contracts'
-import type { SessionClock } from '../session/clock'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
@@ -21,7 +21,7 @@ import {
 import { dismissError, goOn, installStoredQueue, rememberClientId, removeWaiting } from './transitions'
 
 export interface SessionQueueDeps extends DispatchDeps {
-  readonly clock: SessionClock
+  readonly clock: Clock
   readonly log: Logger
   readonly onChange: (projection: InputQueueProjection) => void
 }

@@ -70,9 +70,9 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
       }),
     readCreateOptions: async () => createOptions,
     loadQueue: () => onDisk('load', () => disk.queue),
-    saveQueue: (_, inputs) =>
+    saveQueue: (_, inputsJson) =>
       onDisk('save', () => {
-        disk.queue = JSON.parse(JSON.stringify(inputs))
+        disk.queue = JSON.parse(inputsJson)
       }),
     listSessionsWithQueue: async () => (disk.queue.length ? ['s1'] : []),
   }

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { SessionHostCreateOptions } from '../contracts'
-import type { SessionClock } from '../session/clock'
 import type { ToolLoopMonitorFactory } from '../session/turnControl'
 import type { AgentAdapter } from '../types'
 
@@ -25,7 +25,7 @@ export interface SessionHostDeps {
   readonly adapters: readonly AgentAdapter[]
   readonly storage: SessionMetaStore
   readonly logger?: Logger
-  readonly clock?: SessionClock
+  readonly clock?: Clock
   /** How long a running turn may be silent before its session is closed; zero switches the watchdog off. */
   readonly turnStallMs?: number
   readonly createToolLoopMonitor?: ToolLoopMonitorFactory

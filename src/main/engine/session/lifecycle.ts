@@ -1,17 +1,17 @@
 import type { AgentEvent, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { Unsubscribe } from '../../../shell/types'
+import type { Clock } from '../../foundation/clock'
+import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import type { SessionStatusName } from '../contracts'
 import type { AgentSessionHandle, CloseReason } from '../types'
-import type { SessionClock } from './clock'
 import { CLOSE_LIMIT_MS } from './limits'
-import { Listeners } from './listeners'
 import { SessionError } from './sessionError'
 import { withTimeLimit } from './timeLimit'
 
 interface LifecycleHost {
   readonly handle: Pick<AgentSessionHandle, 'close' | 'detach'>
-  readonly clock: SessionClock
+  readonly clock: Clock
   readonly logger: Logger
   /** Something runs that a retirement waits for. */
   isBusy(): boolean

@@ -1,9 +1,5 @@
 /** Silence after which a running turn counts as stalled. A single command of an agent may be silent for long. */
 export const DEFAULT_TURN_STALL_MS = 60 * 60_000
-/** Supervision waits in slices of this length, so that a sleep of the machine shows. */
-export const TURN_STALL_SLICE_MS = 30_000
-/** How much later than planned a slice may fire before it counts as a sleep. */
-export const TURN_STALL_SUSPEND_GAP_MS = 15_000
 export const TURN_STALL_LOG_EVERY_MS = 60_000
 /** Time in which an aborted turn has to end. */
 export const MANUAL_ABORT_RECOVERY_GRACE_MS = 15_000

@@ -1,10 +1,10 @@
+import type { Clock } from '../../foundation/clock'
+import { waitInSlices } from '../../foundation/slicedWait'
 import type { Logger } from '../../foundation/types'
-import type { SessionClock } from './clock'
 import { MANUAL_ABORT_RECOVERY_GRACE_MS, TERMINAL_ERROR_DRAIN_GRACE_MS } from './limits'
-import { waitInSlices } from './slicedWait'
 
 interface RecoveryHost {
-  readonly clock: SessionClock
+  readonly clock: Clock
   readonly logger: Logger
   getTurnGeneration(): number
   hasStartedClosing(): boolean

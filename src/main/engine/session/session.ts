@@ -4,17 +4,17 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { InteractionDecision, InteractionRequest, UserQuestionRequest } from '@marnu/maker-shared/interactions'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { Unsubscribe } from '../../../shell/types'
+import type { Clock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
+import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import type { LiveSession, SessionSendOptions, SessionStatusName } from '../contracts'
 import type { AgentUserMessage, CloseReason, InteractionResolver } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
-import type { SessionClock } from './clock'
 import { HandleOperations, type SessionHandle } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
 import { HostTurnLeases } from './hostTurnLeases'
 import { SessionLifecycle } from './lifecycle'
-import { Listeners } from './listeners'
 import { TurnRecovery } from './recovery'
 import { redactedCopy } from './runtimeRecovery'
 import { SendReservation } from './sendReservation'
@@ -39,7 +39,7 @@ export interface SessionOptions {
   readonly handle: SessionHandle
   readonly capabilities: AgentCapabilities
   readonly logger: Logger
-  readonly clock: SessionClock
+  readonly clock: Clock
   readonly turnStallMs: number
   readonly permissionMode: string
   readonly planMode?: boolean

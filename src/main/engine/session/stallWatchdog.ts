@@ -1,10 +1,10 @@
+import type { Clock } from '../../foundation/clock'
+import { waitInSlices } from '../../foundation/slicedWait'
 import type { Logger } from '../../foundation/types'
-import type { SessionClock } from './clock'
 import { TURN_STALL_LOG_EVERY_MS } from './limits'
-import { waitInSlices } from './slicedWait'
 
 interface StallWatchdogOptions {
-  readonly clock: SessionClock
+  readonly clock: Clock
   readonly logger: Logger
   /** Zero or less switches the watchdog off. */
   readonly turnStallMs: number

@@ -1,4 +1,4 @@
-import type { SessionClock } from '../session/clock'
+import type { Clock } from '../../foundation/clock'
 
 interface Timer {
   readonly at: number
@@ -6,7 +6,7 @@ interface Timer {
 }
 
 /** Time that passes only when a test says so. */
-export class FakeClock implements SessionClock {
+export class FakeClock implements Clock {
   #now = 1_000_000
   #timers: Timer[] = []
 

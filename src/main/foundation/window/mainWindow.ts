@@ -5,6 +5,7 @@ import type { MenuAction } from '@marnu/maker-shared/menuActions'
 import type { AppWindow, MenuItem, Shell, Unsubscribe } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import type { HostTexts } from '../hostTexts'
+import { Listeners } from '../listeners'
 import { createLogger } from '../logger'
 import type { Router } from '../router'
 import type { Logger } from '../types'
@@ -33,8 +34,8 @@ export function createMainWindow(options: MainWindowOptions) {
   const { windows, lifecycle } = shell
   const place = createWindowPlace(shell.paths.userData, log)
   const theme = createWindowTheme({ shell, router, log })
-  const readyListeners = new Set<(window: AppWindow) => void>()
-  const focusListeners = new Set<(window: AppWindow) => void>()
+  const readyListeners = new Listeners<[AppWindow]>('ready window', log)
+  const focusListeners = new Listeners<[AppWindow]>('focused window', log)
 
   let current: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined
@@ -85,7 +86,7 @@ export function createMainWindow(options: MainWindowOptions) {
       const commands = waitingCommands
       waitingCommands = []
       for (const command of commands) router.pushTo(window, windowChannels.appMenu.onCommand, command)
-      if (!wasReady) for (const listener of readyListeners) listener(window)
+      if (!wasReady) readyListeners.call(window)
       wasReady = true
     })
     window.on('crashed', () => {
@@ -104,9 +105,7 @@ export function createMainWindow(options: MainWindowOptions) {
   /** Every window of the app, the main one among them. */
   function watchWindow(window: AppWindow): void {
     installWindowFullscreenStateBroadcast(router, window)
-    window.on('focus', () => {
-      for (const listener of focusListeners) listener(window)
-    })
+    window.on('focus', () => focusListeners.call(window))
     window.on('closed', () => {
       if (!lifecycle.isQuitting()) closeBehavior.otherWindowClosed()
     })
@@ -186,16 +185,11 @@ export function createMainWindow(options: MainWindowOptions) {
     /** True when a tray icon stands there afterwards. */
     ensureTray: tray.ensure,
     /** Each time that the window was built and its page shows itself. */
-    onReady: (listener: (window: AppWindow) => void) => listen(readyListeners, listener),
+    onReady: (listener: (window: AppWindow) => void) => readyListeners.add(listener),
     /** Whenever any window of the app gets the focus. */
-    onAppFocus: (listener: (window: AppWindow) => void) => listen(focusListeners, listener),
+    onAppFocus: (listener: (window: AppWindow) => void) => focusListeners.add(listener),
     dispose() {
       for (const stop of stops) stop()
     },
   }
-}
-
-function listen<T>(listeners: Set<T>, listener: T): Unsubscribe {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
 }

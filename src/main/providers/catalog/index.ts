@@ -13,6 +13,7 @@ import { selectNewerModelRegistry } from '@marnu/model-providers/registryRevisio
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import type { Accounts } from '../../accounts/types'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { Listeners } from '../../foundation/listeners'
 import { createLogger } from '../../foundation/logger'
 import type { Network } from '../../foundation/network'
 import { buildSource, fetchText, readCatalogFile } from './catalogSource'
@@ -39,7 +40,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   const log = createLogger('model-catalog')
   const shipped = shippedCatalog()
   const stopped = new AbortController()
-  const listeners = new Set<(catalog: ModelCatalog) => void>()
+  const listeners = new Listeners<[ModelCatalog]>('model catalog', log)
   const discovered = new Map<string, readonly DiscoveredModel[]>()
   const discoveredMedia = new Map<string, readonly CatalogModel[]>()
   let document = shipped
@@ -85,16 +86,8 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       if (stopped.signal.aborted) return
       const { catalog, warnings } = current()
       logModelPlaneWarnings(warnings)
-      for (const listener of [...listeners]) notify(listener, catalog)
+      listeners.call(catalog)
     })
-  }
-
-  function notify(listener: (catalog: ModelCatalog) => void, catalog: ModelCatalog): void {
-    try {
-      listener(catalog)
-    } catch (error) {
-      log.error('a listener of the model catalog failed', { error: errorText(error) })
-    }
   }
 
   function logModelPlaneWarnings(warnings: readonly ModelPlaneWarning[]): void {
@@ -211,10 +204,7 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       return { ...catalog, providers }
     },
     getActiveCatalogRevision: () => revision,
-    onChanged(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
+    onChanged: (listener) => listeners.add(listener),
     installActiveCatalog,
     setUserProviders(configs) {
       userProviders = [...configs]

@@ -107,9 +107,9 @@ export class StoredInputs implements InputRecords {
     return inputs
   }
 
-  async saveQueue(sessionId: string, inputs: readonly StoredQueuedInput[]): Promise<void> {
+  async saveQueue(sessionId: string, inputsJson: string): Promise<void> {
     const { db } = this.#captureOwner()
-    if (!inputs.length) {
+    if (inputsJson === '[]') {
       await repeatAfterLoss(() => db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId]))
       return
     }
@@ -117,7 +117,7 @@ export class StoredInputs implements InputRecords {
       db.exec(
         `INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)
          ON CONFLICT (session_id) DO UPDATE SET payload = excluded.payload`,
-        [sessionId, JSON.stringify(inputs)],
+        [sessionId, inputsJson],
       ),
     )
   }

@@ -50,7 +50,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     if (!row || !settings) return t('chat.error.notReady')
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
-    return sendInput(t, sessionId, input, leaves)
+    leaves({ sessionId, clientId: input.clientId })
+    return sendInput(t, sessionId, input)
   }
   const stop = () => {
     sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
@@ -90,9 +91,7 @@ export async function sendInput(
   t: Translate,
   sessionId: string,
   input: ReturnType<typeof createQueuedInput>,
-  leaves: DraftSend['leaves'],
 ): Promise<string | undefined> {
-  leaves({ sessionId, clientId: input.clientId })
   const outcome = await sessionStore.send(sessionId, input)
   if (outcome.accepted) return undefined
   const { textKey } = adviceFor({ codes: [outcome.code], message: outcome.message })

@@ -6,7 +6,30 @@ const { createQueuedInput, draftOf, messageOf } = await import('./queuedInput')
 const quote = (text: string) => ({ type: 'quoteChip', attrs: { text } })
 const options = { agentKind: 'codex', workingDir: '/w', model: 'm', effort: null, permissionMode: 'ask' } as const
 
-test('a message that comes back from the queue is the draft that it was', () => {
+test('mentions, lists and line breaks come back from the queue as they were written', () => {
+  const item = (text: string) => ({
+    type: 'listItem',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+  })
+  const mention = { type: 'mentionChip', attrs: { kind: 'dir', path: 'my notes/', label: 'my notes/' } }
+  const text = {
+    type: 'doc' as const,
+    content: [
+      { type: 'paragraph', content: [mention, { type: 'hardBreak' }, quote('one')] },
+      { type: 'orderedList', attrs: { start: 3, marker: ')', separator: ' ' }, content: [item('a'), item('b')] },
+    ],
+  }
+  const message = messageOf({ text, attachments: [] })
+  if (!message) throw new Error('the draft says something')
+  const input = createQueuedInput(message, options)
+  expect(draftOf(input)).toEqual({ text, attachments: [] })
+  // Another page knows only the text.
+  const elsewhere = messageOf(draftOf({ ...input, clientId: 'elsewhere' }))
+  expect(elsewhere?.text).toBe(message.text)
+  expect(elsewhere?.text).toContain('@"my notes/"')
+})
+
+test('a message that comes back from the queue of another page is the draft that it was', () => {
   const pasted = 'a long\n\ntext'
   const draft = {
     text: {
@@ -30,17 +53,18 @@ test('a message that comes back from the queue is the draft that it was', () => 
   expect(input.text).toBe(
     `Look:\n${pasted}\n\n\n> one\n> \n>   two\n\n\n\n> three\n\n why?\n> typed by hand\n\n\n> last`,
   )
-  const back = draftOf(input)
+  const back = draftOf({ ...input, clientId: 'elsewhere' })
   expect(JSON.stringify(back.text?.content)).toBe(JSON.stringify(draft.text.content).replace('  Look', 'Look'))
   expect(messageOf(back)).toEqual({
     ...message,
+    document: back.text,
     attachments: message.attachments.map((attachment) => ({ ...attachment, id: expect.any(String) })),
   })
 })
 
 test('a message stored without the words of its folded text comes back as the text that it is', () => {
   const stored = { text: 'a long text', images: [], files: [], pastedTextRanges: [{ start: 2, end: 6 }] }
-  const back = draftOf({ text: '', persistedContent: JSON.stringify(stored) })
+  const back = draftOf({ clientId: 'stored', text: '', persistedContent: JSON.stringify(stored) })
   expect(messageOf(back)).toMatchObject({ text: 'a long text', pastedTextRanges: [] })
 })
 

@@ -2,25 +2,34 @@ import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { createId } from '@paralleldrive/cuid2'
-import type { ComposerAttachment, ComposerDraft } from '../../stores/composerDrafts'
+import type { ComposerAttachment, ComposerDocument, ComposerDraft } from '../../stores/composerDrafts'
 import { fromQueuedFiles, toPersisted, toQueuedFiles } from './attachments'
 import { type DocumentText, documentFromText, documentText, fromStored } from './editor/documentText'
 
 /** What the composer hands over for a send. */
 export interface ComposerMessage extends DocumentText {
+  readonly document: ComposerDocument | undefined
   readonly attachments: readonly ComposerAttachment[]
 }
+
+/**
+ * What this page has sent lately, by client id. A message that comes back from there has its mentions and lists again;
+ * any other is read from its text, which names them.
+ */
+const sentDocuments = new Map<string, ComposerDocument>()
+const SENT_DOCUMENTS_LIMIT = 100
 
 /** Undefined for a draft that says nothing. */
 export function messageOf({ text, attachments }: ComposerDraft): ComposerMessage | undefined {
   const written = documentText(fromStored(text))
-  return written.text || attachments.length ? { ...written, attachments } : undefined
+  return written.text || attachments.length ? { ...written, document: text, attachments } : undefined
 }
 
 /** The input as it goes to the host, under a new client id. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
-  const { attachments, ...written } = message
+  const { attachments, document, ...written } = message
   const clientId = createId()
+  if (document) rememberDocument(clientId, document)
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {
     clientId,
@@ -39,12 +48,20 @@ export function createQueuedInput(message: ComposerMessage, createOpts: SessionC
   }
 }
 
+function rememberDocument(clientId: string, document: ComposerDocument): void {
+  sentDocuments.set(clientId, document)
+  const [oldest] = sentDocuments.keys()
+  if (oldest !== undefined && sentDocuments.size > SENT_DOCUMENTS_LIMIT) sentDocuments.delete(oldest)
+}
+
 /** The draft behind an input that has not gone to the agent. */
 export function draftOf({
+  clientId,
   text,
   persistedContent,
   files = [],
-}: Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'files'>): ComposerDraft {
-  const document = documentFromText(readPersistedUserContent(persistedContent) ?? { text })
+}: Pick<QueuedAgentInput, 'clientId' | 'text' | 'persistedContent' | 'files'>): ComposerDraft {
+  const document =
+    sentDocuments.get(clientId) ?? documentFromText(readPersistedUserContent(persistedContent) ?? { text })
   return { ...(document ? { text: document } : {}), attachments: fromQueuedFiles(files) }
 }

@@ -86,15 +86,19 @@ function SessionStart() {
       const { agent: agentKind, ...options } = settings
       const createOptions = { agentKind, workingDir: folder, ...options }
       const workspaceKind = folder ? ('project' as const) : ('dialogue' as const)
-      const sessionId = await sessionStore.create({
+      const input = createQueuedInput(message, createOptions)
+      // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
+      const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
+      const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
+      leaves({ sessionId, clientId: input.clientId })
+      await sessionStore.create({
         ...createOptions,
         ...(canOpenFolders ? directoryGrants(extraFolders) : {}),
-        ...(plannedId ? { id: plannedId } : {}),
+        id: sessionId,
         workspaceKind,
       })
       changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(folder ? { workingDir: folder } : {}) })
-      const input = createQueuedInput(message, createOptions)
-      const problem = await sendInput(t, sessionId, input, leaves)
+      const problem = await sendInput(t, sessionId, input)
       // The session is there: what it refused waits in its own composer.
       if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
       if (shownVisit.current === visit) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)

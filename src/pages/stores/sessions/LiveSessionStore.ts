@@ -117,15 +117,14 @@ export class LiveSessionStore implements SessionStore {
 
   readonly loadMore = (sessionId: string): Promise<void> => this.#history.loadMore(sessionId)
 
-  readonly create = async (request: CreateSessionRequest): Promise<string> => {
-    const id = request.id ?? crypto.randomUUID()
+  readonly create = async (request: CreateSessionRequest & { readonly id: string }): Promise<void> => {
     // There is no history to wait for.
-    this.#records.apply(id, (record) => ({
+    this.#records.apply(request.id, (record) => ({
       ...record,
       isFollowed: true,
       state: { ...record.state, agentKind: request.agentKind, historyLoaded: true },
     }))
-    return (await this.#bridge.maker.createSession({ ...request, id })).sessionId
+    await this.#bridge.maker.createSession(request)
   }
 
   readonly send = async (sessionId: string, input: QueuedAgentInput): Promise<SendOutcome> => {

@@ -89,7 +89,7 @@ export interface SessionStore {
   subscribe(sessionId: string, listener: () => void): () => void
   getSnapshot(sessionId: string): SessionState
   loadMore(sessionId: string): Promise<void>
-  create(request: CreateSessionRequest): Promise<string>
+  create(request: CreateSessionRequest & { readonly id: string }): Promise<void>
   send(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome>
   stop(sessionId: string): Promise<void>
   dropQueued(sessionId: string, clientId: string): Promise<boolean>

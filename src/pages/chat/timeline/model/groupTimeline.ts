@@ -104,7 +104,7 @@ function isAnswer(item: TimelineItem): boolean {
 }
 
 /** The answer's turn has ended; never true of a text that still streams. */
-export function isSealed({ isStreaming, agentMeta }: SessionMessage): boolean {
+function isSealed({ isStreaming, agentMeta }: SessionMessage): boolean {
   return !isStreaming && agentMeta?.turnCompleted === true
 }
 

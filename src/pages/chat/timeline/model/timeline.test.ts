@@ -92,3 +92,21 @@ test('only the row of the growing message changes', () => {
   const third = timelineRows(memo([...grown, ...call('b')], true), true, false, false)
   expect(third.slice(0, 3).map((row, index) => row === second[index])).toEqual([true, true, true])
 })
+
+test('a thought that grows within its group leaves the steps before it as they are', () => {
+  const memo = createTimelineMemo()
+  const thought = message('thinking', 'hm', { isStreaming: true })
+  const before = [message('user', 'ask'), ...call('a'), thought]
+  const stepsOf = (messages: readonly SessionMessage[]) => {
+    const group = memo(messages, true)[1]
+    return group?.type === 'work_group' ? group.children : []
+  }
+  const [steps] = stepsOf(before)
+  const grown = { ...thought, content: 'hm, so' }
+  const after = stepsOf(before.with(-1, grown))
+  expect(after[0]).toBe(steps)
+  expect(after[1]).toMatchObject({ message: grown })
+  // Its end counts for the whole group.
+  const finished = { ...grown, isStreaming: false, thinkingFinishedAtMs: time + 5000 }
+  expect(memo(before.with(-1, finished), true)[1]).toMatchObject({ durationMs: 7000 })
+})

@@ -1,5 +1,5 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { groupTimelineWorkRuns, isSealed } from './groupTimeline'
+import { groupTimelineWorkRuns } from './groupTimeline'
 import type { TimelineItem } from './items'
 import { projectTimeline } from './projectTimeline'
 
@@ -10,8 +10,8 @@ interface Memo {
 }
 
 /**
- * The rows of one view. Rows that did not change keep their identity, and while only the last message grows nothing but
- * its row is made anew.
+ * The rows of one view. Rows that did not change keep their identity, and while a text only grows nothing but its row, and
+ * the groups around it, is made anew.
  */
 export function createTimelineMemo(): (
   messages: readonly SessionMessage[],
@@ -21,22 +21,47 @@ export function createTimelineMemo(): (
   return (messages, streaming) => {
     if (last?.messages === messages && last.streaming === streaming) return last.items
     const items =
-      (last?.streaming === streaming && withGrownTail(last, messages)) ||
+      (last?.streaming === streaming && withGrownText(last, messages)) ||
       stabilize(groupTimelineWorkRuns(projectTimeline(messages), streaming), last?.items ?? [])
     last = { messages, streaming, items }
     return items
   }
 }
 
-function withGrownTail({ messages: before, items }: Memo, messages: readonly SessionMessage[]) {
-  const message = messages.at(-1)
-  const old = before.at(-1)
-  const row = items.at(-1)
-  if (!message || !old || row?.type !== 'message' || row.message !== old) return undefined
-  const isSameMessage = message.clientId === old.clientId && message.role === old.role
-  if (!isSameMessage || messages.length !== before.length || isSealed(message) !== isSealed(old)) return undefined
-  if (messages.some((one, index) => index < messages.length - 1 && one !== before[index])) return undefined
-  return [...items.slice(0, -1), { ...row, message }]
+function withGrownText({ messages: before, items }: Memo, messages: readonly SessionMessage[]) {
+  const place = messages.findLastIndex((message, index) => message !== before[index])
+  const message = messages[place]
+  const old = before[place]
+  if (!message || !old || messages.length !== before.length || !isGrown(message, old)) return undefined
+  if (messages.some((one, index) => index < place && one !== before[index])) return undefined
+  return replaceMessage(items, old, message)
+}
+
+/** Nothing but the text differs, and that does not move a message that still streams into another group. */
+function isGrown(message: SessionMessage, old: SessionMessage): boolean {
+  return (
+    message.isStreaming === true &&
+    old.isStreaming === true &&
+    message.clientId === old.clientId &&
+    message.role === old.role &&
+    message.createdAt === old.createdAt &&
+    message.thinkingDurationMs === old.thinkingDurationMs
+  )
+}
+
+/** Undefined when the message is not among the items. What streams stands near their end. */
+function replaceMessage(
+  items: readonly TimelineItem[],
+  old: SessionMessage,
+  message: SessionMessage,
+): readonly TimelineItem[] | undefined {
+  for (let index = items.length - 1; index >= 0; index--) {
+    const item = items[index]
+    if (item?.type === 'message' && item.message === old) return items.with(index, { ...item, message })
+    const children = item && 'children' in item && replaceMessage(item.children, old, message)
+    if (children) return items.with(index, { ...item, children })
+  }
+  return undefined
 }
 
 function stabilize(items: readonly TimelineItem[], before: readonly TimelineItem[]): readonly TimelineItem[] {

@@ -1,5 +1,5 @@
-import type { Unsubscribe } from '../../../shell/types'
-import type { Logger } from '../../foundation/types'
+import type { Unsubscribe } from '../../shell/types'
+import type { Logger } from './types'
 
 /** Listeners that are called in order; one that throws stops neither the others nor the caller. */
 export class Listeners<Args extends readonly unknown[]> {

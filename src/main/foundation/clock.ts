@@ -1,11 +1,11 @@
-/** Time for everything that supervises a session. */
-export interface SessionClock {
+/** Time for whatever waits or supervises. */
+export interface Clock {
   now(): number
   /** Runs once after the delay and never keeps the process alive. The answer cancels it. */
   setTimer(run: () => void, delayMs: number): () => void
 }
 
-export const systemClock: SessionClock = {
+export const systemClock: Clock = {
   now: Date.now,
   setTimer(run, delayMs) {
     const timer = setTimeout(run, delayMs).unref()
