@@ -9,6 +9,8 @@ import { root, run, tool } from './lib/run.mjs'
 requireNode()
 await installPackages()
 
+/** Each starts whole apps with their browsers. */
+const E2E_WORKERS = 3
 const results = []
 const reports = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-test-'))
 
@@ -39,9 +41,9 @@ await requireBrowser()
 await withDisplay(
   async (env) => {
     await step('unit tests', () => vitest('unit', [], env))
-    await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts'], env))
+    await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts', `--maxWorkers=${E2E_WORKERS}`], env))
   },
-  { fail, installDebianPackages },
+  { fail, installDebianPackages, count: E2E_WORKERS },
 )
 
 process.stdout.write('\n== summary\n')

@@ -50,13 +50,19 @@ export function closedEnvironment(home: string): Record<string, string> {
     HOME: home,
     PATH: `${path.dirname(process.execPath)}:/usr/bin:/bin`,
     LANG: 'en_US.UTF-8',
-    DISPLAY: process.env.DISPLAY ?? '',
+    DISPLAY: ownDisplay(),
     ...(process.env.XAUTHORITY ? { XAUTHORITY: process.env.XAUTHORITY } : {}),
     HTTP_PROXY: 'http://127.0.0.1:9',
     HTTPS_PROXY: 'http://127.0.0.1:9',
     NO_PROXY: '127.0.0.1,localhost',
     TOVRA_USER_DATA_DIR: path.join(home, 'data'),
   }
+}
+
+/** Tests that run side by side have a display each, when there are several. */
+function ownDisplay(): string {
+  const displays = process.env.MARNU_DISPLAYS?.split(' ') ?? []
+  return displays[(Number(process.env.VITEST_POOL_ID ?? 1) - 1) % displays.length] ?? process.env.DISPLAY ?? ''
 }
 
 /** Starts the built app without waiting for anything. */

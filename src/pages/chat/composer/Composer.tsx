@@ -71,7 +71,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         draftId={sessionId}
         placeholder={t(isRunning ? 'composer.placeholderRunning' : 'composer.placeholder')}
         workingDir={row?.workingDir ?? ''}
-        blockedBy={row ? undefined : t('composer.loading')}
+        isLoading={!row}
         onSend={send}
         onStop={isRunning ? stop : undefined}
         leading={<PermissionControl {...controls} onChange={change} />}

@@ -28,6 +28,8 @@ export interface ComposerBoxProps {
   readonly placeholder: string
   /** The folder whose files can be mentioned; empty without one. */
   readonly workingDir: string
+  /** What a message needs is still on its way. One that the user sends meanwhile goes as soon as it can. */
+  readonly isLoading?: boolean
   /** Why nothing can be sent right now. The text can be written all the same. */
   readonly blockedBy?: string | undefined
   /** The user has tried to send all the same. */
@@ -46,7 +48,7 @@ export interface ComposerBoxProps {
 /** Text, attachments and what belongs to them, with the buttons that send and stop. */
 export function ComposerBox(props: ComposerBoxProps) {
   const { ref, draftId, placeholder, workingDir, isBusy = false, onSend, onStop, leading, trailing } = props
-  const { blockedBy, onBlockedSend } = props
+  const { isLoading = false, blockedBy, onBlockedSend } = props
   const t = useText()
   const draft = useDraft(draftId)
   const editor = useRef<ComposerEditor>(undefined)
@@ -59,7 +61,8 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [dismissed, setDismissed] = useState<number>()
   const [isDropTarget, setDropTarget] = useState(false)
   const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
-  const canSend = !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
+  const isSendWanted = useRef(false)
+  const canSend = !isLoading && !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
 
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
@@ -80,13 +83,20 @@ export function ComposerBox(props: ComposerBoxProps) {
     await attaching.current
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
-    if (message && blockedBy) onBlockedSend?.()
-    if (blockedBy || isBusy || !message) return
+    isSendWanted.current = isLoading
+    if (isLoading || isBusy || !message) return
+    if (blockedBy) return onBlockedSend?.()
     const { leaves, end } = composerDrafts.beginSend(draftId)
     const problem = await onSend(message, leaves)
     if (!problem) keepStagedFiles(current.attachments)
     end(problem)
   }
+
+  const latestSend = useRef(send)
+  latestSend.current = send
+  useEffect(() => {
+    if (!isLoading && isSendWanted.current) void latestSend.current()
+  }, [isLoading])
 
   const events = {
     onChange: (text: ComposerDraft['text']) => {
@@ -244,8 +254,8 @@ export function ComposerBox(props: ComposerBoxProps) {
         )}
         <IconButton
           className={styles.send}
-          label={blockedBy ?? t(onStop ? 'composer.queue' : 'composer.send')}
-          {...(blockedBy ? {} : { shortcut: 'Enter' })}
+          label={isLoading ? t('composer.loading') : (blockedBy ?? t(onStop ? 'composer.queue' : 'composer.send'))}
+          {...(blockedBy || isLoading ? {} : { shortcut: 'Enter' })}
           tooltipSide="top"
           aria-disabled={!canSend}
           icon={isBusy ? <Spinner size={14} /> : <ArrowUp size={16} />}

@@ -144,7 +144,8 @@ function SessionStart() {
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('newSession.placeholder')}
           workingDir={folder ?? ''}
-          blockedBy={settings ? blockedBy : t('composer.loading')}
+          isLoading={!settings || (folder === undefined && !recent)}
+          blockedBy={blockedBy}
           onBlockedSend={() => folder === undefined && setFolderMenuOpen(true)}
           isBusy={isCreating}
           onSend={start}
