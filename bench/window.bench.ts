@@ -16,12 +16,15 @@ import { median, printFigure } from './support/figure'
 
 const ROUNDS = 7
 const ATTACH_LIMIT_MS = 30_000
+/** In its first seconds the browser keeps what it has compiled. */
+const FIRST_USE_MS = 5_000
 const home = makeHome()
 const program = (await findBrowser()) ?? ''
 const bareAddress = await serveBarePage()
 
 try {
   await measureStart()
+  await measurePauses()
   await measureBridge()
   await measureIdleHost()
 } finally {
@@ -54,6 +57,7 @@ async function measureStart() {
         await view.getByRole('button').first().click()
         await view.evaluate('hostBridge.getFullscreenState()')
       },
+      round,
     )
     const bareTime = await timeStart(
       () => startBrowser(bareAddress),
@@ -62,6 +66,7 @@ async function measureStart() {
         await view.getByRole('button').first().click()
         await view.evaluate('document.querySelector("button").textContent')
       },
+      round,
     )
     // The first round makes the profiles.
     if (round > 0) {
@@ -76,14 +81,29 @@ async function timeStart(
   start: () => Promise<Started>,
   address: string,
   use: (page: Page) => Promise<void>,
+  round: number,
 ): Promise<number> {
   const started = performance.now()
   const program = await start()
   const { browser, page } = await attach(program, address)
   await use(page)
   const time = performance.now() - started
+  if (round === 0) await wait(FIRST_USE_MS)
   await end(program, browser)
   return time
+}
+
+async function measurePauses() {
+  const file = path.join(home, 'pauses')
+  const script = path.resolve('bench/support/watchPauses.cjs')
+  const pauses: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    const app = await launchHost(home, { env: { NODE_OPTIONS: `--require=${script}`, MARNU_PAUSES: file } })
+    await wait(3_000)
+    await app.quit()
+    pauses.push(Number(fs.readFileSync(file, 'utf8')))
+  }
+  printFigure('start: longest pause of the event loop, ms', median(pauses), undefined, { atMost: 10 })
 }
 
 async function measureBridge() {

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 import { forNode } from './lib/bundle.mjs'
+import { buildHostPieces } from './lib/hostPieces.mjs'
 import { root } from './lib/run.mjs'
 
 const node = { ...forNode, absWorkingDir: root }
@@ -27,6 +28,11 @@ async function bundleInto(outdir, options) {
   removeOldPieces(outdir, (name) => metafile.outputs[`${outdir}/${name}`])
 }
 
+async function buildHost(outdir) {
+  const written = new Set(await buildHostPieces(outdir))
+  removeOldPieces(outdir, (name) => written.has(name))
+}
+
 async function buildPagesInto(outdir) {
   const { output } = await buildPages({ configFile: path.join(root, 'src/pages/vite.config.ts'), logLevel: 'warn' })
   const current = new Set(output.map(({ fileName }) => fileName))
@@ -34,10 +40,8 @@ async function buildPagesInto(outdir) {
 }
 
 await Promise.all([
-  bundleInto('dist/main', {
-    splitting: true,
-    entryPoints: { start: 'src/main/start.ts', findBrowser: 'src/shell/findBrowser.ts' },
-  }),
+  buildHost('dist/main'),
+  bundleInto('dist/tools', { entryPoints: ['src/shell/findBrowser.ts'] }),
   bundleInto('dist/workers', { entryPoints: workers.map((name) => `src/workers/${name}`) }),
   bundle({
     absWorkingDir: root,

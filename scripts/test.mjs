@@ -41,7 +41,9 @@ await requireBrowser()
 await withDisplay(
   async (env) => {
     await step('unit tests', () => vitest('unit', [], env))
-    await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts', `--maxWorkers=${E2E_WORKERS}`], env))
+    await step('end-to-end tests', () =>
+      vitest('e2e', ['--config', 'e2e/vitest.config.ts', `--maxWorkers=${E2E_WORKERS}`], env),
+    )
   },
   { fail, installDebianPackages, count: E2E_WORKERS },
 )

@@ -54,8 +54,9 @@ export async function installPackages() {
 
 /** Builds host, workers, bridge and pages when a source has changed since the last build. */
 export async function build() {
-  const sources = ['src', 'packages', 'resources', 'scripts/build.mjs', 'scripts/lib/bundle.mjs', 'package-lock.json']
-  const wanted = digest(sources.flatMap((source) => describe(path.join(root, source))))
+  const sources = ['src', 'packages', 'resources', 'scripts/build.mjs', 'scripts/lib', 'package-lock.json']
+  // The compiled form of the code belongs to one version of Node.
+  const wanted = digest([process.version, ...sources.flatMap((source) => describe(path.join(root, source)))])
   if (readText('dist/.built') === wanted) return
   fs.rmSync(path.join(root, 'dist/.built'), { force: true })
   const result = await withProgress('Building', () => run(process.execPath, [path.join(root, 'scripts/build.mjs')]))
@@ -65,7 +66,7 @@ export async function build() {
 
 /** Finds the browser that shows the windows, or installs one where that is possible without asking. */
 export async function requireBrowser() {
-  const { explainMissingBrowser, findBrowser } = await import(path.join(root, 'dist/main/findBrowser.js'))
+  const { explainMissingBrowser, findBrowser } = await import(path.join(root, 'dist/tools/findBrowser.js'))
   if (await findBrowser()) return
   const isInstalled = !process.env.TOVRA_SHELL_BROWSER && (await installDebianPackages(['chromium']))
   if (!isInstalled || !(await findBrowser())) fail(explainMissingBrowser())

@@ -1,5 +1,7 @@
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import type { Shell } from '../shell'
 import { createAccounts, LOCAL_DATA_OWNER_ID } from './accounts'
 import { createAgents } from './agents'
@@ -57,6 +59,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   shell.dialogs.setLocale(texts.getResolvedMainLocale())
   texts.onLocaleChange(shell.dialogs.setLocale)
   const quit = createQuit({ shell, t: texts.t })
+  await nextTurn()
   const diagnostics = initStartupDiagnostics({
     userDataDir,
     appVersion: facts.version,
@@ -71,6 +74,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   quit.onQuit('network', () => network.dispose(), { last: true })
 
   // What windows ask of the host
+  await nextTurn()
   registerPageLog(router)
   registerDebugLog(router)
   registerAppLanguageRequests(router, settings.appLanguage, (chosen) => texts.setLocale(chosen ?? facts.locale))
@@ -106,7 +110,10 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   quit.onQuit('database', () => localDb.dispose(), { last: true })
 
   // Models and their providers
-  const providers = createProviders({ userDataDir, accounts, localDb, network, router })
+  await nextTurn()
+  const shipped = shippedCatalog()
+  await nextTurn()
+  const providers = createProviders({ userDataDir, accounts, localDb, network, router, shipped })
   quit.onQuit('providers', () => providers.dispose())
   const modelProxy = createModelProxy({
     network,
@@ -117,6 +124,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   })
 
   // Agents and their sessions
+  await nextTurn()
   const agents = createAgents({
     userDataDir,
     appDir: paths.app,
@@ -190,6 +198,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   }
   async function openOwnerData(): Promise<void> {
     await accounts.startLocalOwner()
+    await nextTurn()
     const result = await localDb.ensureReady(activeOwner() ?? LOCAL_DATA_OWNER_ID)
     status.recordDesktopDevLocalDbStartupResult(result)
     if (!(await acceptDatabase(result))) return
@@ -208,7 +217,10 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     }
     accounts.requestStableOwnerPostCommit('auth-initialize')
   }
+  await nextTurn()
+  if (lifecycle.isQuitting()) return
   const ownerData = openOwnerData()
   router.holdBack(['maker', 'local-db'], ownerData)
+  await nextTurn()
   await Promise.all([mainWindow.open(), ownerData])
 }

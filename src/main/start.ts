@@ -1,52 +1,69 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { createShell } from '../shell'
+import { createShell, type Shell } from '../shell'
 import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
 import { desktopDevInstanceOptions } from './foundation/startup/devInstance'
 import { dispatch } from './foundation/startup/dispatch'
 import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
 
-// The entry of the host process, built to dist/main/start.js.
-const appRoot = path.resolve(import.meta.dirname, '../..')
-const { version } = JSON.parse(fs.readFileSync(path.join(appRoot, 'package.json'), 'utf8')) as { version: string }
+/** What the host is made of. Loaded one after the other, it never keeps the browser waiting for long. */
+const PIECES = [
+  () => import('./foundation/hostTexts'),
+  () => import('./accounts'),
+  () => import('drizzle-orm/sqlite-core'),
+  () => import('./localDb/schema/sessions'),
+  () => import('./localDb/schema'),
+  () => import('./localDb'),
+  () => import('./modelProxy'),
+  () => import('./providers'),
+  () => import('./agents'),
+  () => import('./engine'),
+  () => import('./sessions'),
+]
 
-ensureMacPackageManagerPath(process.env, process.platform)
-ensureSystemBinPathForMachineId(process.env, process.platform)
+/** Runs the host process. What this file imports loads before the browser starts, and holds it up. */
+export async function start(): Promise<void> {
+  ensureMacPackageManagerPath(process.env, process.platform)
+  ensureSystemBinPathForMachineId(process.env, process.platform)
 
-const shellLog = createLogger('shell')
-const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
-if (!shell) process.exit(0)
-// For errors in all that loads from here on; any earlier it would hold the browser up.
-process.setSourceMapsEnabled(true)
+  const appRoot = path.resolve(import.meta.dirname, '../..')
+  const { version } = JSON.parse(fs.readFileSync(path.join(appRoot, 'package.json'), 'utf8')) as { version: string }
+  const shellLog = createLogger('shell')
+  const shell = await createShell({ version, appRoot, log: (level, text) => shellLog[level](text) })
+  if (!shell) process.exit(0)
 
-configureLogging({ logsDir: shell.paths.logs, ...logSettings(process.env.TOVRA_LOG_LEVEL) })
-process.on('unhandledRejection', (error) => createLogger('host').error('unhandled rejection', error))
-process.on('uncaughtException', (error) => {
-  createLogger('host').fatal('uncaught exception', error)
-  process.exitCode = 1
-  shell.lifecycle.quit()
-})
-
-/** Lets the developers' tools follow a start from the sources. */
-const devInstance = () =>
-  desktopDevInstanceOptions({
-    packaged: false,
-    userDataDir: shell.paths.userData,
-    appPath: import.meta.dirname,
-    profile: { kind: 'default', isolationIntent: false, passive: false },
+  configureLogging({ logsDir: shell.paths.logs, ...logSettings(process.env.TOVRA_LOG_LEVEL) })
+  process.on('unhandledRejection', (error) => createLogger('host').error('unhandled rejection', error))
+  process.on('uncaughtException', (error) => {
+    createLogger('host').fatal('uncaught exception', error)
+    process.exitCode = 1
+    shell.lifecycle.quit()
   })
 
-try {
-  await dispatch({
-    ...(!shell.facts.packaged && { devInstance }),
-    loadMain: async () => {
-      // Loaded only now, while the browser starts: before that it would hold the browser up.
-      const { bootstrapHost } = await import('./bootstrap')
-      return { bootstrapHost: (status) => bootstrapHost(shell, status) }
-    },
-    onWillQuit: shell.lifecycle.onWillQuit,
-  })
-} catch (error) {
+  /** Lets the developers' tools follow a start from the sources. */
+  const devInstance = () =>
+    desktopDevInstanceOptions({
+      packaged: false,
+      userDataDir: shell.paths.userData,
+      appPath: import.meta.dirname,
+      profile: { kind: 'default', isolationIntent: false, passive: false },
+    })
+  try {
+    await dispatch({
+      ...(!shell.facts.packaged && { devInstance }),
+      loadMain: async () => {
+        for (const load of PIECES) await load()
+        const { bootstrapHost } = await import('./bootstrap')
+        return { bootstrapHost: (status) => bootstrapHost(shell, status) }
+      },
+      onWillQuit: shell.lifecycle.onWillQuit,
+    })
+  } catch (error) {
+    await endWith(shell, error)
+  }
+}
+
+async function endWith(shell: Shell, error: unknown): Promise<void> {
   createLogger('host').fatal('the start failed', error)
   const detail = error instanceof Error ? error.message : String(error)
   process.stderr.write(`Marnu could not start: ${detail}\n`)

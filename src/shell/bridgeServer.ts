@@ -1,3 +1,4 @@
+import type { WebSocketServer } from 'ws'
 import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
 import { type PageServer, readBody, refuse } from './pageServer'
 import type { AppWindow, BridgeCall, ShellBridge } from './types'
@@ -36,15 +37,16 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       waitingForHandler.add(done)
     })
 
-  // Loaded while the browser starts.
-  const sockets = import('ws').then(
-    ({ WebSocketServer }) =>
-      new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES }),
-  )
+  // Loaded with the first window, while the browser starts.
+  let sockets: Promise<WebSocketServer> | undefined
+  async function loadSockets() {
+    const { WebSocketServer } = await import('ws')
+    return new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: MAX_MESSAGE_BYTES })
+  }
   server.onUpgrade(async (request, socket, head) => {
     const url = new URL(request.url ?? '', 'http://host')
     const connection = connections.get(url.searchParams.get('token') ?? '')
-    if (url.pathname !== '/bridge' || !connection) {
+    if (url.pathname !== '/bridge' || !connection || !sockets) {
       return void socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
     }
     ;(await sockets).handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
@@ -79,6 +81,7 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       serve: server.serveFiles,
     },
     connect(window, own) {
+      sockets ??= loadSockets()
       const call: PageConnectionOptions['call'] = (kind, channel, args) => {
         if (channel.startsWith('@')) return own(channel, args)
         const toHandler = () => handler?.({ kind, channel, args, sender: { window } })
@@ -110,7 +113,7 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       stopSync()
       for (const connection of connections.values()) connection.dispose()
       connections.clear()
-      sockets.then((all) => all.close())
+      sockets?.then((all) => all.close())
     },
   }
 }

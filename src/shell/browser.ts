@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DevTools, type DevToolsEvent, type TargetInfo } from './devtools'
 import { deferred } from './pageServer'
 import { clearProfile, prepareProfile } from './profile'
@@ -142,6 +143,7 @@ export class Browser {
     const { program, profileDir, env, serverPort, debugPort, log } = this.#options
     await clearProfile(profileDir)
     prepareProfile(profileDir)
+    await nextTurn() // starting a process takes a while by itself
     const child = spawn(
       program,
       [

@@ -27,8 +27,8 @@ export function prepareProfile(profileDir: string) {
  */
 export async function clearProfile(profileDir: string): Promise<void> {
   const lock = path.join(profileDir, 'SingletonLock')
-  const holder = await fs.promises.readlink(lock).catch(() => null) // no mark: the profile is free
-  if (holder === null) return
+  if (!fs.lstatSync(lock, { throwIfNoEntry: false })) return // the profile is free, and nothing holds the start up
+  const holder = await fs.promises.readlink(lock)
   const pid = Number(holder.slice(holder.lastIndexOf('-') + 1))
   const here = holder.startsWith(`${os.hostname()}-`)
   if (here && (await isBrowserOf(pid, profileDir))) {

@@ -3,6 +3,7 @@ import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { AgentLog, agentSource, isAgentScope, sessionIdOfScope } from './agentLog'
 import { BoundedLogWriter, cleanupOldSessions, DailyLogFile } from './logFiles'
 import { cutMessage, formatMessage, formatValue, isAtLeast, LOG_LEVELS, type LogLevel, mainLogLine } from './logFormat'
+import { toSourcePlaces } from './sourcePlaces'
 import { TerminalMirror } from './terminalMirror'
 import type { Logger } from './types'
 
@@ -147,7 +148,7 @@ export function createMakerLogger(scope = 'maker'): MakerLogger {
 
 function emit(level: LogLevel, scope: string, message: string, fields?: unknown): void {
   if (!isAtLeast(level, minimumLevel)) return
-  const text = cutMessage(redactSensitiveText(formatMessage(String(message), fields)))
+  const text = cutMessage(redactSensitiveText(toSourcePlaces(formatMessage(String(message), fields))))
   const record: LogRecord = { time: new Date(), level, scope, message: text }
   if (destination) write(destination, record)
   else if (early.length < MAX_EARLY_RECORDS) early.push(record)

@@ -12,7 +12,6 @@ import { describeRecovery, describeStartupFailure } from './startupMessages'
 import { runStartupThread } from './startupThread'
 import { createTransport, type WorkerThreadTransport } from './transport'
 import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from './types'
-import { resolveSqliteVecPath } from './vectorExtensionPath'
 
 export { runAsBackgroundDbWork } from './background'
 export { repeatAfterLoss } from './client'
@@ -152,6 +151,7 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
   }
 
   async function startWorker(userId: string, dbPath: string): Promise<WorkerThreadTransport> {
+    const { resolveSqliteVecPath } = await import('./vectorExtensionPath')
     const sqliteVecExtPath = resolveSqliteVecPath()
     // Starting a thread takes a few milliseconds of its own, so other work may come in between.
     await nextTurn()

@@ -13,7 +13,7 @@ import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import type { LocalDb } from '../localDb'
 import { createBuiltinApiKeys } from './builtinApiKeys'
-import { createModelCatalogStore } from './catalog'
+import { createModelCatalogStore, type ModelCatalogStoreOptions } from './catalog'
 import { createContextLimits } from './contextLimits'
 import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
 import { createCustomProviders } from './customProviders'
@@ -43,6 +43,7 @@ export interface ProvidersOptions {
   readonly homeDir?: string
   readonly platform?: NodeJS.Platform
   readonly now?: () => number
+  readonly shipped?: ModelCatalogStoreOptions['shipped']
 }
 
 export function createProviders(options: ProvidersOptions): Providers {
@@ -50,7 +51,14 @@ export function createProviders(options: ProvidersOptions): Providers {
   const { homeDir = os.homedir(), platform = process.platform } = options
   const { secrets } = accounts
   const log = createLogger('providers')
-  const catalog = createModelCatalogStore({ userDataDir, accounts, network, env, now })
+  const catalog = createModelCatalogStore({
+    userDataDir,
+    accounts,
+    network,
+    env,
+    now,
+    ...(options.shipped && { shipped: options.shipped }),
+  })
   const refusedLogins = createRefusedLogins((providerId, agent) => {
     const provider = findProvider(providerId)
     return provider ? readKey(provider, agent) : null

@@ -3,8 +3,12 @@ import { errorText } from '../../foundation/errorCode'
 
 const VERSION_TIMEOUT_MS = 15_000
 
-/** The folders in which one version after the other was installed, oldest first. */
-export const byVersion = new Intl.Collator('en', { numeric: true }).compare
+/** Sorts versions, the oldest first. */
+export function byVersion(a: string, b: string): number {
+  const [left = [], right = []] = [a, b].map((version) => version.match(/\d+/g)?.map(Number))
+  const place = left.findIndex((part, index) => part !== right[index])
+  return place < 0 ? left.length - right.length : (left[place] ?? 0) - (right[place] ?? -1)
+}
 
 /** How a program is started: scripts run on the app's own Node. */
 function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {

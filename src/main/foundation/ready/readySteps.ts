@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Unsubscribe } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -33,7 +34,10 @@ export function createReadySteps(log: Logger = createLogger('ready')) {
     async run(): Promise<void> {
       if (hasBegun) return
       hasBegun = true
-      for (const [name, step] of waiting) await runStep(name, step)
+      for (const [name, step] of waiting) {
+        await nextTurn()
+        await runStep(name, step)
+      }
       waiting.clear()
     },
   }

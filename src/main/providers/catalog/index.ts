@@ -32,13 +32,14 @@ export interface ModelCatalogStoreOptions {
   readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
   readonly env?: Readonly<Record<string, string | undefined>>
   readonly now?: () => number
+  /** What ships with the app. Reading it takes a while. */
+  readonly shipped?: ModelCatalog
 }
 
 /** Starts with what ships, so the catalog is there at once; `refresh` brings in whatever else is known. */
 export function createModelCatalogStore(options: ModelCatalogStoreOptions): ModelCatalogStore {
-  const { userDataDir, accounts, network, env = process.env, now = Date.now } = options
+  const { userDataDir, accounts, network, env = process.env, now = Date.now, shipped = shippedCatalog() } = options
   const log = createLogger('model-catalog')
-  const shipped = shippedCatalog()
   const stopped = new AbortController()
   const listeners = new Listeners<[ModelCatalog]>('model catalog', log)
   const discovered = new Map<string, readonly DiscoveredModel[]>()

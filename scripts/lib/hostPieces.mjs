@@ -1,0 +1,81 @@
+import crypto from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { build, transform } from 'esbuild'
+import { forNode } from './bundle.mjs'
+import { root, run } from './run.mjs'
+
+const ENTRY = 'src/main/start.ts'
+
+/**
+ * Builds the host into pieces that src/main/pieces.cjs loads, and keeps their compiled form beside them. Answers the names
+ * of all files.
+ */
+export async function buildHostPieces(outdir) {
+  const { outputFiles, metafile } = await build({
+    ...forNode,
+    absWorkingDir: root,
+    banner: {},
+    splitting: true,
+    entryNames: '[name]-[hash]',
+    sourcemap: 'inline',
+    write: false,
+    metafile: true,
+    entryPoints: [ENTRY],
+    outdir,
+  })
+  const outputs = new Map(Object.entries(metafile.outputs).map(([file, output]) => [path.basename(file), output]))
+  const inOrder = (name, found = new Set()) => {
+    for (const { kind, external, path: file } of outputs.get(name).imports) {
+      const imported = path.basename(file)
+      if (kind === 'import-statement' && !external && !found.has(imported)) inOrder(imported, found)
+    }
+    return found.add(name)
+  }
+
+  const folder = path.join(root, outdir)
+  const write = (name, text) => fs.writeFileSync(path.join(folder, name), text)
+  fs.mkdirSync(folder, { recursive: true })
+  const pieces = await Promise.all(
+    outputFiles.map(async ({ path: file, text }) => {
+      const name = path.basename(file)
+      const { code, map } = await toPiece(name, text)
+      write(name, code)
+      write(`${name}.map`, map)
+      // Node looks at nothing but the length of a text to tell whether a compiled form belongs to it.
+      const hash = crypto.createHash('sha256').update(process.version).update(code).digest('hex').slice(0, 16)
+      return [name, { order: [...inOrder(name)], compiled: `${name}.${hash}` }]
+    }),
+  )
+  const [entry] = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)
+  write('package.json', '{ "type": "commonjs" }\n')
+  write('pieces.json', JSON.stringify(Object.fromEntries(pieces)))
+  fs.copyFileSync(path.join(root, 'src/main/pieces.cjs'), path.join(folder, 'pieces.js'))
+  const { code, output } = await run(process.execPath, [path.join(root, 'scripts/lib/compilePieces.cjs'), folder])
+  if (code !== 0) throw new Error(output)
+  write('start.js', `require('./pieces.js').load('${entry}').then(({ start }) => start())\n`)
+  const names = pieces.flatMap(([name, { compiled }]) => [name, `${name}.map`, compiled])
+  return ['package.json', 'pieces.json', 'pieces.js', 'start.js', ...names]
+}
+
+async function toPiece(name, text) {
+  const { code, map } = await transform(text, {
+    format: 'cjs',
+    platform: 'node',
+    target: forNode.target,
+    sourcemap: 'external',
+    sourcesContent: false,
+    sourcefile: name,
+    define: { 'import.meta.dirname': '__dirname', 'import.meta.url': '__filename' },
+  })
+  const piece = code
+    .replace(/\bimport\("\.\/([\w-]+\.js)"\)/g, 'load("$1")')
+    .replace(/\bimport\(/g, 'importPackage(')
+    // The bundler's own way copies each package for each piece.
+    .replace(/\b__toESM\(require\(("[^"]+")\)\)/g, 'asModule(require($1))')
+  // The code begins on the first line, as its map has it.
+  return {
+    code: `(function(require,module,exports,__dirname,__filename,load,asModule,importPackage){${piece}\n})\n`,
+    map,
+  }
+}
