@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import crypto from 'node:crypto'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import net from 'node:net'
@@ -136,13 +137,16 @@ export async function until<T>(
   throw new Error(`waited ${limitMs} ms for ${what} in vain\n${explain()}`)
 }
 
-/** A port that was free a moment ago. */
+/** A port that is free, below those that the system gives to whoever asks for any: the app itself is one of them. */
 export async function freePort(): Promise<number> {
-  const probe = net.createServer().listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  const { port } = probe.address() as net.AddressInfo
+  const probe = net.createServer().listen(crypto.randomInt(10_000, 32_000), '127.0.0.1')
+  const isFree = await once(probe, 'listening').then(
+    () => true,
+    () => false,
+  )
+  const { port } = (probe.address() ?? {}) as Partial<net.AddressInfo>
   probe.close()
-  return port
+  return isFree && port ? port : freePort()
 }
 
 /** Tests run from their source, measurements from `dist/bench`. */

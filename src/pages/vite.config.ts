@@ -16,16 +16,5 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     // Pages come from this computer, so a few large files load faster than many small ones.
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: {
-      output: {
-        // They look at their own call stack when they load, for which the browser may parse the whole file again.
-        codeSplitting: {
-          groups: [
-            { name: 'documentModel', test: /node_modules[\\/]prosemirror-model/ },
-            { name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]|reactRoot/ },
-          ],
-        },
-      },
-    },
   },
 })

@@ -187,18 +187,17 @@ export class Browser {
 
     // Written before the browser reads its pipe, so that nothing waits for a round trip.
     Promise.all([
-      devtools.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }, { exclude: true }],
-      }),
+      // The first page needn't be held: its address waits for us.
+      devtools.send('Target.setAutoAttach', autoAttach(false)),
       this.#options.prepare(devtools),
     ]).catch((error: Error) => log(`the browser refused its preparation: ${error.message}`))
   }
 
   #receive(running: Running, event: DevToolsEvent) {
     if (event.method === 'Target.attachedToTarget') {
+      if (running.pages.size === 0) {
+        running.devtools.send('Target.setAutoAttach', autoAttach(true)).catch(() => {}) // the browser is ending
+      }
       this.#attached(running, event.params.sessionId, event.params.targetInfo)
     } else if (event.method === 'Target.detachedFromTarget') {
       const page = running.pages.get(event.params.sessionId)
@@ -246,8 +245,17 @@ export class Browser {
   }
 }
 
+/** Pages that are held wait for `Runtime.runIfWaitingForDebugger` before they load anything. */
+const autoAttach = (waitForDebuggerOnStart: boolean) => ({
+  autoAttach: true,
+  waitForDebuggerOnStart,
+  flatten: true as const,
+  filter: [{ type: 'page' }, { exclude: true }],
+})
+
 /** An app's window, not a browser's: no offers, no questions, no traffic of its own, no slower hidden pages. */
 const QUIET_FLAGS = [
+  '--js-flags=--no-enable-lazy-source-positions',
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',

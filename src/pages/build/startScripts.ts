@@ -27,7 +27,7 @@ export function startScripts(views: string): Plugin {
         const emit = async (chunk: Chunk) => {
           const source = (await pieceOf(chunk)).replace(
             `import(${JSON.stringify(nameOf(viewsEntry))})`,
-            `Promise.resolve(marnuPiece(${JSON.stringify(nameOf(viewsEntry))}))`,
+            `marnuPiece(${JSON.stringify(nameOf(viewsEntry))})`,
           )
           chunk.code = moduleOf(chunk)
           const name = `${chunk.name}.js`
@@ -66,6 +66,7 @@ async function pieceOf(chunk: Chunk): Promise<string> {
     format: 'cjs',
     target: 'chrome120',
     minify: true,
+    charset: 'utf8',
     define: { 'import.meta.url': 'location.href' },
   })
   const imports = chunk.imports.map((name) => `./${name.replace(/^.*\//, '')}`)
@@ -80,27 +81,45 @@ function moduleOf(chunk: Chunk): string {
   return `const{${take}}=await marnuPiece(${JSON.stringify(nameOf(chunk))});export{${give}}`
 }
 
-const runnerOf = (entry: string) => `${takePiece};self.marnuPiece=takePiece;takePiece(${JSON.stringify(entry)})`
-
-/** Runs in the page. A piece whose script has not arrived is waited for until the page is complete. */
-function takePiece(name: string): unknown {
-  const scope = globalThis as unknown as { marnuPieces: Record<string, Piece> }
-  const piece = scope.marnuPieces[name]
-  if (!piece) {
-    if (document.readyState === 'complete') throw new Error(`a part of the page is missing: ${name}`)
-    return new Promise((resolve) => addEventListener('load', resolve, { once: true })).then(() => takePiece(name))
-  }
-  if (!piece[2]) {
-    const module = { exports: {} }
-    piece[2] = module
-    for (const imported of piece[0]) takePiece(imported)
-    piece[1]((from) => scope.marnuPieces[from]?.[2]?.exports, module, module.exports)
-  }
-  return piece[2].exports
-}
+const runnerOf = (entry: string) => `(${runPieces})(${JSON.stringify(entry)})`
 
 type Piece = [
   imports: readonly string[],
-  run: (require: (from: string) => unknown, module: { exports: object }, exports: object) => void,
+  code: (require: (from: string) => unknown, module: { exports: object }, exports: object) => void,
   module?: { exports: object },
 ]
+
+/** Runs in the page, once the pieces of the entry are there. */
+function runPieces(entry: string): void {
+  const scope = globalThis as unknown as Record<'marnuPieces', Record<string, Piece>> &
+    Record<'marnuPiece', typeof take>
+  const pieces = scope.marnuPieces
+
+  function run(name: string): object {
+    const piece = pieces[name]
+    if (!piece) throw new Error(`a part of the page is missing: ${name}`)
+    if (!piece[2]) {
+      const module = { exports: {} }
+      piece[2] = module
+      for (const imported of piece[0]) run(imported)
+      piece[1](run, module, module.exports)
+    }
+    return piece[2].exports
+  }
+
+  /** For what comes later: its script may still be on its way, and the page answers between its pieces. */
+  async function take(name: string): Promise<object> {
+    if (!pieces[name] && document.readyState !== 'complete') {
+      await new Promise((resolve) => addEventListener('load', resolve, { once: true }))
+    }
+    for (const imported of pieces[name]?.[0] ?? []) {
+      if (pieces[imported]?.[2]) continue
+      run(imported)
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+    return run(name)
+  }
+
+  scope.marnuPiece = take
+  run(entry)
+}

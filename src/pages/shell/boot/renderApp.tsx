@@ -1,11 +1,11 @@
 import { Tooltip } from 'radix-ui'
 import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
 import { initTexts } from '../../texts'
 import { ConfirmationHost } from '../../ui/confirm'
 import { NoticeHost } from '../../ui/NoticeHost'
 import { AuthGate } from './AuthGate'
 import { OwnerScopedRouter } from './OwnerScopedRouter'
-import { createRoot } from './reactRoot'
 import { TopLevelErrorBoundary } from './TopLevelErrorBoundary'
 
 /** Draws at once, so that the first thing that the browser paints is the app, not an empty page. */

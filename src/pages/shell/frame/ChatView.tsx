@@ -1,5 +1,5 @@
+import { startTransition, useEffect, useState } from 'react'
 import { Store } from '../../stores/Store'
-import { useStore } from '../../stores/useStore'
 
 type Views = typeof import('../../chat/views')
 
@@ -32,7 +32,13 @@ class LoadedViews extends Store<LoadedState> {
 const loadedViews = new LoadedViews()
 
 export function ChatView({ name }: { readonly name: keyof Views }) {
-  const { views, failure } = useStore(loadedViews)
+  const [{ views, failure }, setLoaded] = useState(loadedViews.getSnapshot)
+  useEffect(() => {
+    // The frame answers while the view is drawn.
+    const update = () => startTransition(() => setLoaded(loadedViews.getSnapshot()))
+    update()
+    return loadedViews.subscribe(update)
+  }, [])
   // The route's crash view offers to load the page anew.
   if (failure) throw failure
   const View = views?.[name]
