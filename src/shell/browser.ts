@@ -255,6 +255,7 @@ const autoAttach = (waitForDebuggerOnStart: boolean) => ({
 
 /** An app's window, not a browser's: no offers, no questions, no traffic of its own, no slower hidden pages. */
 const QUIET_FLAGS = [
+  // Libraries read their call stack when they load, for which the engine would parse the whole code once more.
   '--js-flags=--no-enable-lazy-source-positions',
   '--no-first-run',
   '--no-default-browser-check',
