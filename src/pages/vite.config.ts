@@ -13,7 +13,12 @@ export default defineConfig({
     target: 'chrome120',
     // The content policy of the pages forbids data addresses for scripts and fonts.
     assetsInlineLimit: 0,
-    modulePreload: { polyfill: false },
+    modulePreload: {
+      polyfill: false,
+      // The page itself names the scripts of its first views.
+      resolveDependencies: (file, needed) =>
+        file.includes('/views-') ? needed.filter((name) => name.endsWith('.css')) : needed,
+    },
     // Pages come from this computer, so a few large files load faster than many small ones.
     chunkSizeWarningLimit: 1500,
   },
