@@ -139,3 +139,35 @@ test('a page that reloads before the first message of a session has left leaves 
   expect((await transcript(page)).filter(({ role }) => role === 'user')).toHaveLength(1)
   await model.close()
 })
+
+test('what is sent while the page still loads goes as soon as it can, unless it was changed since', async () => {
+  const model = await modelServer([{ user: 'early', answer: { text: 'Good morning.' } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await page.addInitScript(() => {
+    const { send } = WebSocket.prototype
+    const start = Date.now()
+    WebSocket.prototype.send = function (data) {
+      setTimeout(() => send.call(this, data), Math.max(0, start + 1500 - Date.now()))
+    }
+  })
+  const text = page.getByRole('main').getByRole('textbox')
+  await page.reload()
+  await text.click()
+  await page.keyboard.type('early')
+  await page.keyboard.press('Enter')
+  await page.getByText('Good morning.').waitFor()
+  await idle(page)
+
+  await page.reload()
+  await text.click()
+  await page.keyboard.type('delete all')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(' but one')
+  await page.getByText('Good morning.').waitFor()
+  await page.waitForTimeout(500)
+  expect(await text.innerText()).toBe('delete all but one')
+  expect((await transcript(page)).filter(({ role }) => role === 'user')).toHaveLength(1)
+  await model.close()
+})

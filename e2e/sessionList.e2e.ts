@@ -13,7 +13,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
   const model = await modelServer([
     {
       user: 'water the plants',
-      answer: { text: 'The fern on the balcony was thirsty.\n\n阳台上的蕨类植物需要浇水。' },
+      answer: { text: 'The fern on the balcony of the château was thirsty.\n\n阳台上的蕨类植物需要浇水。' },
     },
     { user: 'sort the mail', answer: { text: 'Three letters, no bills.' } },
   ])
@@ -46,6 +46,8 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await page.keyboard.press('Control+Backslash')
   await page.keyboard.press('Control+k')
   await page.keyboard.type('balcony fern')
+  await page.getByRole('option', { name: /fern on the balcony/ }).waitFor()
+  await page.getByRole('searchbox').fill('château “the balcony”')
   await page.getByRole('option', { name: /fern on the balcony/ }).waitFor()
   await page.getByRole('searchbox').fill('蕨类')
   await page.getByRole('option', { name: /蕨类植物/ }).click()

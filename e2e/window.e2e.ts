@@ -132,20 +132,22 @@ test('an app whose display is gone ends, and a start without one says what is mi
   expect(next.output()).toContain('there is no display on which a window could open')
 })
 
-test('a page that hangs can be loaded anew', async () => {
+test('a page that hangs can be loaded anew, in the language chosen since its start', async () => {
   const app = await startApp()
-  await app.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+  await app.page.getByRole('combobox', { name: 'Language' }).click()
+  await app.page.getByRole('option', { name: '简体中文' }).click()
+  await app.page.getByRole('heading', { name: '设置你的工作台' }).waitFor()
   app.page.evaluate('for (;;);').catch(() => {}) // it never answers
   const box = await until(
     'the question',
     async () => app.pages().find((page) => page.url().includes('/dialog/')),
     40_000,
   )
-  await box.getByRole('button', { name: 'Load anew' }).click()
+  await box.getByRole('button', { name: '重新加载' }).click()
   // A driver that has seen the crash, or comes in its middle, doesn't see the page again.
   await until('the page to be back', async () => {
     const pages = (await attach(app)).contexts().flatMap((context) => context.pages())
-    const heading = pages.map((page) => page.getByRole('heading', { name: 'Set up your workbench' }).isVisible())
+    const heading = pages.map((page) => page.getByRole('heading', { name: '设置你的工作台' }).isVisible())
     return (await Promise.all(heading)).includes(true)
   })
 })

@@ -3,8 +3,9 @@
 const fs = require('node:fs')
 const path = require('node:path')
 
-const folder = process.argv[2]
-const { load, pieces, scripts } = require(path.join(folder, 'pieces.js'))
+const [folder, list] = process.argv.slice(2)
+const pieces = JSON.parse(list)
+const { load, scripts } = require(path.join(folder, 'pieces.js'))(pieces)
 
 async function main() {
   for (const name of Object.keys(pieces)) await load(name)

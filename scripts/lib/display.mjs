@@ -12,26 +12,26 @@ export async function withDisplay(work, { fail, installDebianPackages, count = 1
   const fonts = fs.existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc')
   if (!has('Xvfb') || !fonts) await installDebianPackages(['xvfb', 'fonts-noto-cjk'])
   if (!has('Xvfb')) fail('The tests open windows on a virtual display: install it with "sudo apt install xvfb".')
-  const screens = await Promise.all(Array.from({ length: count }, startDisplay))
-  const displays = screens.map(({ display }) => display)
-  const { WAYLAND_DISPLAY: _, ...env } = process.env
+  const servers = []
   try {
+    const displays = await Promise.all(Array.from({ length: count }, () => startDisplay(servers)))
+    const { WAYLAND_DISPLAY: _, ...env } = process.env
     return await work({ ...env, DISPLAY: displays[0], MARNU_DISPLAYS: displays.join(' ') })
   } finally {
-    for (const { server } of screens) server.kill()
+    for (const server of servers) server.kill()
   }
 }
 
-async function startDisplay() {
+function startDisplay(servers) {
   // The pointer rests in the middle of the screen, which is so large that no window lies there: a window that opens
   // or closes above or below would else get a movement of the mouse that nobody made, in the middle of a click.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '3200x2000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
-  const display = await new Promise((resolve, reject) => {
+  servers.push(server)
+  return new Promise((resolve, reject) => {
     server.stdio[3].on('data', (number) => resolve(`:${String(number).trim()}`))
     server.on('error', reject)
     server.on('exit', (code) => reject(new Error(`the virtual display ended with code ${code}`)))
   })
-  return { server, display }
 }

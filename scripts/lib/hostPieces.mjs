@@ -34,7 +34,12 @@ export async function buildHostPieces(outdir) {
   }
 
   const folder = path.join(root, outdir)
-  const write = (name, text) => fs.writeFileSync(path.join(folder, name), text)
+  // An app that starts or runs meanwhile never finds half a file.
+  const write = (name, text) => {
+    const unfinished = path.join(folder, `.${process.pid}-${name}`)
+    fs.writeFileSync(unfinished, text)
+    fs.renameSync(unfinished, path.join(folder, name))
+  }
   fs.mkdirSync(folder, { recursive: true })
   const pieces = await Promise.all(
     outputFiles.map(async ({ path: file, text }) => {
@@ -48,14 +53,16 @@ export async function buildHostPieces(outdir) {
     }),
   )
   const [entry] = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)
+  const list = JSON.stringify(Object.fromEntries(pieces))
   write('package.json', '{ "type": "commonjs" }\n')
-  write('pieces.json', JSON.stringify(Object.fromEntries(pieces)))
-  fs.copyFileSync(path.join(root, 'src/main/pieces.cjs'), path.join(folder, 'pieces.js'))
-  const { code, output } = await run(process.execPath, [path.join(root, 'scripts/lib/compilePieces.cjs'), folder])
+  write('pieces.js', fs.readFileSync(path.join(root, 'src/main/pieces.cjs')))
+  const compile = [path.join(root, 'scripts/lib/compilePieces.cjs'), folder, list]
+  const { code, output } = await run(process.execPath, compile)
   if (code !== 0) throw new Error(output)
-  write('start.js', `require('./pieces.js').load('${entry}').then(({ start }) => start())\n`)
+  // Last, since from here on the new build is the one that starts.
+  write('start.js', `require('./pieces.js')(${list}).load('${entry}').then(({ start }) => start())\n`)
   const names = pieces.flatMap(([name, { compiled }]) => [name, `${name}.map`, compiled])
-  return ['package.json', 'pieces.json', 'pieces.js', 'start.js', ...names]
+  return ['package.json', 'pieces.js', 'start.js', ...names]
 }
 
 async function toPiece(name, text) {
@@ -73,6 +80,8 @@ async function toPiece(name, text) {
     .replace(/\bimport\(/g, 'importPackage(')
     // The bundler's own way copies each package for each piece.
     .replace(/\b__toESM\(require\(("[^"]+")\)\)/g, 'asModule(require($1))')
+    // A text of ASCII alone is read fastest. The bundler leaves the other letters in regular expressions.
+    .replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`)
   // The code begins on the first line, as its map has it.
   return {
     code: `(function(require,module,exports,__dirname,__filename,load,asModule,importPackage){${piece}\n})\n`,

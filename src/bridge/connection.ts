@@ -3,7 +3,8 @@ import { decodeMessage, encodeMessage } from '@marnu/maker-shared/wire'
 const MAX_WAITING = 10_000
 const FIRST_RETRY_MS = 50
 const LAST_RETRY_MS = 2_000
-const START_MS = 3_000
+/** How long the values last with which a page begins. */
+export const START_MS = 3_000
 
 interface Pending {
   readonly resolve: (value: unknown) => void

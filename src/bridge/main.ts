@@ -1,6 +1,6 @@
 import { hostChannels } from '@marnu/maker-shared/channels'
 import { watchBrowserHabits } from './browserHabits'
-import { HostConnection } from './connection'
+import { HostConnection, START_MS } from './connection'
 import { buildHostBridge } from './hostBridge'
 import { reportWindow } from './reportWindow'
 
@@ -12,12 +12,14 @@ declare const marnuWindow: {
   readonly appVersion: string
   readonly systemLocale: string
   readonly startValues: Readonly<Record<string, unknown>>
+  readonly startValuesFrom: number
 }
 
-const { token, startValues, ...facts } = marnuWindow
-// A page that is loaded anew runs this script once more, when the values are old.
+const { token, startValues, startValuesFrom, ...facts } = marnuWindow
+// A page that is loaded anew, by the user or after a crash, runs this script once more, when the values are old.
 const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-const connection = new HostConnection(token, navigation?.type === 'navigate' ? startValues : {})
+const isFirstLoad = navigation?.type === 'navigate' && Date.now() - startValuesFrom < START_MS
+const connection = new HostConnection(token, isFirstLoad ? startValues : {})
 
 Object.defineProperty(window, 'hostBridge', {
   value: buildHostBridge(hostChannels, connection, facts),

@@ -6,38 +6,46 @@ const { createRequire } = require('node:module')
 const path = require('node:path')
 const vm = require('node:vm')
 
-/** By name: the piece with all that it imports, in the order in which they run, and the file of its compiled form. */
-const pieces = JSON.parse(fs.readFileSync(path.join(__dirname, 'pieces.json'), 'utf8'))
-const modules = new Map()
-const scripts = new Map()
 const nextTurn = () => new Promise(setImmediate)
 
-/** Before each piece the host answers what has come in meanwhile. */
-async function load(name) {
-  await nextTurn() // whoever asks for it has work of this turn to end
-  for (const piece of pieces[name].order) {
-    if (modules.has(piece)) continue
-    await nextTurn()
-    if (!modules.has(piece)) run(piece)
-  }
-  return modules.get(name).exports
-}
+/**
+ * @param {Record<string, { order: string[], compiled: string }>} pieces By name: the piece with all that it imports, in the
+ * order in which they run, and the file of its compiled form.
+ */
+module.exports = function createLoader(pieces) {
+  const modules = new Map()
+  const scripts = new Map()
 
-function run(name) {
-  const filename = path.join(__dirname, name)
-  const module = { exports: {} }
-  modules.set(name, module)
-  const script = new vm.Script(fs.readFileSync(filename, 'latin1'), { filename, cachedData: readCompiled(name) })
-  scripts.set(name, script)
-  const requireOther = createRequire(filename)
-  const require = (id) => modules.get(path.basename(id))?.exports ?? requireOther(id)
-  script.runInThisContext()(require, module, module.exports, __dirname, filename, load, asModule, importPackage)
+  /** Before each piece the host answers what has come in meanwhile. */
+  async function load(name) {
+    await nextTurn() // whoever asks for it has work of this turn to end
+    for (const piece of pieces[name].order) {
+      if (modules.has(piece)) continue
+      await nextTurn()
+      if (!modules.has(piece)) run(piece)
+    }
+    return modules.get(name).exports
+  }
+
+  function run(name) {
+    const filename = path.join(__dirname, name)
+    const module = { exports: {} }
+    modules.set(name, module)
+    const cachedData = readCompiled(pieces[name].compiled)
+    const script = new vm.Script(fs.readFileSync(filename, 'latin1'), { filename, cachedData })
+    scripts.set(name, script)
+    const requireOther = createRequire(filename)
+    const require = (id) => modules.get(path.basename(id))?.exports ?? requireOther(id)
+    script.runInThisContext()(require, module, module.exports, __dirname, filename, load, asModule, importPackage)
+  }
+
+  return { load, scripts }
 }
 
 /** Without one, or with one of another version of Node, the text is compiled. */
 function readCompiled(name) {
   try {
-    return fs.readFileSync(path.join(__dirname, pieces[name].compiled))
+    return fs.readFileSync(path.join(__dirname, name))
   } catch {
     return undefined
   }
@@ -49,5 +57,3 @@ const asModule = (exports) =>
 
 /** Code with a kept form can't import by itself. */
 const importPackage = (name) => import(name)
-
-module.exports = { load, pieces, scripts }

@@ -28,7 +28,8 @@ export function prepareProfile(profileDir: string) {
 export async function clearProfile(profileDir: string): Promise<void> {
   const lock = path.join(profileDir, 'SingletonLock')
   if (!fs.lstatSync(lock, { throwIfNoEntry: false })) return // the profile is free, and nothing holds the start up
-  const holder = await fs.promises.readlink(lock)
+  const holder = await fs.promises.readlink(lock).catch(() => null) // it has gone, or is no mark
+  if (holder === null) return
   const pid = Number(holder.slice(holder.lastIndexOf('-') + 1))
   const here = holder.startsWith(`${os.hostname()}-`)
   if (here && (await isBrowserOf(pid, profileDir))) {

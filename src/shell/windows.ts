@@ -117,6 +117,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
       appVersion: facts.version,
       systemLocale: facts.locale,
       startValues: bridges.startValues(window),
+      startValuesFrom: Date.now(),
     }
     const source = `if(top===window&&self.origin===${JSON.stringify(APP_ORIGIN)}){const marnuWindow=${JSON.stringify(boot)};${await bridgeScript}}`
     await openPage(window.route(), async (page) => {

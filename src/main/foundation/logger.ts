@@ -3,9 +3,11 @@ import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { AgentLog, agentSource, isAgentScope, sessionIdOfScope } from './agentLog'
 import { BoundedLogWriter, cleanupOldSessions, DailyLogFile } from './logFiles'
 import { cutMessage, formatMessage, formatValue, isAtLeast, LOG_LEVELS, type LogLevel, mainLogLine } from './logFormat'
-import { toSourcePlaces } from './sourcePlaces'
+import { createSourcePlaces } from './sourcePlaces'
 import { TerminalMirror } from './terminalMirror'
 import type { Logger } from './types'
+
+const toSourcePlaces = createSourcePlaces(import.meta.dirname)
 
 export type { LogLevel } from './logFormat'
 

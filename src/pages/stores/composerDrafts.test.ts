@@ -107,6 +107,18 @@ test.each([
   expect(removeSession.mock.calls).toEqual(host.removed)
 })
 
+test('a refused message comes back although another window has written meanwhile', () => {
+  const kept = storage()
+  const sending = page(kept)
+  sending.updateDraftText('s', saying('first'))
+  const { leaves, end } = sending.beginSend('s')
+  leaves({ sessionId: 's', clientId: 'first' })
+  page(kept, [], { windowId: 2 }).updateDraftText('s', saying('from there'))
+  sending.readAgain('marnu.composerDraft.me.s')
+  end('The host is not ready.')
+  expect(sending.get('s').text).toEqual(saying('first', 'from there'))
+})
+
 test('a window that opens while another one sends waits for the outcome', async () => {
   const kept = storage()
   const removeSession = vi.fn()

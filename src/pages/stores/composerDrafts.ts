@@ -152,7 +152,9 @@ export class ComposerDraftStore {
   readonly readAgain = (key: string | null): void => {
     if (key === null || !this.#entries.has(key) || this.#unsaved.has(key)) return
     const { draft } = this.#read(key)
-    this.#entries.set(key, { draft, inFlight: [] })
+    const { windowId } = this.#options
+    const own = this.#entry(key).inFlight.filter(({ message }) => !message || message.windowId === windowId)
+    this.#entries.set(key, { draft, inFlight: own })
     this.#notify(key)
   }
 

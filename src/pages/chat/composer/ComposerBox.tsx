@@ -61,14 +61,17 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [dismissed, setDismissed] = useState<number>()
   const [isDropTarget, setDropTarget] = useState(false)
   const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
+  // Until the user changes the message.
   const isSendWanted = useRef(false)
   const canSend = !isLoading && !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
 
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
 
-  const change = (patch: Partial<ComposerDraft>) =>
+  const change = (patch: Partial<ComposerDraft>) => {
+    isSendWanted.current = false
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
+  }
   const addFiles = async (files: readonly File[]) => {
     const { attachments, failed } = await attachFiles(files)
     if (attachments.length)
@@ -79,11 +82,9 @@ export function ComposerBox(props: ComposerBoxProps) {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
   const send = async () => {
-    // What was pasted a moment ago belongs to the message.
-    await attaching.current
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
-    isSendWanted.current = isLoading
+    isSendWanted.current = isLoading && message !== undefined
     if (isLoading || isBusy || !message) return
     if (blockedBy) return onBlockedSend?.()
     const { leaves, end } = composerDrafts.beginSend(draftId)
@@ -94,6 +95,10 @@ export function ComposerBox(props: ComposerBoxProps) {
 
   const latestSend = useRef(send)
   latestSend.current = send
+  const submit = async () => {
+    await attaching.current // what was pasted a moment ago belongs to the message
+    await latestSend.current()
+  }
   useEffect(() => {
     if (!isLoading && isSendWanted.current) void latestSend.current()
   }, [isLoading])
@@ -101,13 +106,14 @@ export function ComposerBox(props: ComposerBoxProps) {
   const events = {
     onChange: (text: ComposerDraft['text']) => {
       composerDrafts.updateDraftText(draftId, text)
+      isSendWanted.current = false
       setEmpty(!text)
     },
     onTrigger: (next: MentionTrigger | undefined) => {
       setTrigger(next)
       if (!next) setDismissed(undefined)
     },
-    onSubmit: () => void send(),
+    onSubmit: () => void submit(),
     onFiles: attach,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
     labelPastedText: (text: string) => t('composer.pasted', { lines: text.split('\n').length }),
@@ -260,7 +266,7 @@ export function ComposerBox(props: ComposerBoxProps) {
           aria-disabled={!canSend}
           icon={isBusy ? <Spinner size={14} /> : <ArrowUp size={16} />}
           onClick={() => {
-            void send()
+            void submit()
             focus()
           }}
         />
