@@ -113,10 +113,14 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   for (const job of jobs) {
     await page.keyboard.press('Control+n')
     // Meanwhile the host answers for the session before.
-    await page.keyboard.type(job, { delay: 40 })
+    await page.keyboard.type(job)
     await page.keyboard.press('Enter')
   }
+  // What follows at once belongs to the last one.
+  await page.keyboard.type('and then')
+  await page.keyboard.press('Enter')
   for (const job of jobs) await session(page, new RegExp(`Working.*${job}`)).waitFor()
+  await page.getByRole('listitem').getByText('and then').waitFor()
 
   await page.keyboard.press('Control+k')
   await page.keyboard.press('Escape')

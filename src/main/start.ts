@@ -59,7 +59,8 @@ export async function start(): Promise<void> {
       onWillQuit: shell.lifecycle.onWillQuit,
     })
   } catch (error) {
-    await endWith(shell, error)
+    // Whoever quits in the middle of the start takes away what it needs.
+    if (!shell.lifecycle.isQuitting()) await endWith(shell, error)
   }
 }
 

@@ -107,6 +107,27 @@ test.each([
   expect(removeSession.mock.calls).toEqual(host.removed)
 })
 
+test('a draft that the browser kept although it was sent is dropped, and one that was not stays', async () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('sent'))
+  drafts.updateDraftText('other', saying('not sent'))
+  const next = page(kept, [drafts.get('s').clientId ?? ''])
+  expect(next.get('other').text).toEqual(saying('not sent'))
+  next.get('s')
+  await vi.waitFor(() => expect(next.get('s')).toEqual({ attachments: [] }))
+  expect(next.get('other').text).toEqual(saying('not sent'))
+})
+
+test('what was begun for a new session goes on in it, after what the session gave back', () => {
+  const drafts = page()
+  drafts.setComposerDraft('s', { text: saying('first'), attachments: [], problem: 'The folder is gone.' })
+  drafts.updateDraftText('new', saying('second'))
+  drafts.move('new', 's')
+  expect(drafts.get('new')).toEqual({ attachments: [] })
+  expect(drafts.get('s')).toEqual({ text: saying('first', 'second'), attachments: [], problem: 'The folder is gone.' })
+})
+
 test('a refused message comes back although another window has written meanwhile', () => {
   const kept = storage()
   const sending = page(kept)

@@ -1,3 +1,4 @@
+import { createId } from '@paralleldrive/cuid2'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { appSession } from './appSession'
@@ -24,6 +25,8 @@ export interface ComposerDraft {
   readonly attachments: readonly ComposerAttachment[]
   /** Why the host has given it back. Not stored. */
   readonly problem?: string
+  /** Of the message that it will become. One that was given back gets another. */
+  readonly clientId?: string
 }
 
 /** The draft of the session that doesn't exist yet. */
@@ -92,8 +95,17 @@ export class ComposerDraftStore {
   }
 
   readonly updateDraftText = (sessionId: string, text: ComposerDocument | undefined): void => {
-    const { text: _, ...rest } = this.get(sessionId)
-    this.setComposerDraft(sessionId, { ...rest, ...(text ? { text } : {}) }, { silent: true })
+    const { text: _, clientId = createId(), ...rest } = this.get(sessionId)
+    this.setComposerDraft(sessionId, { ...rest, clientId, ...(text ? { text } : {}) }, { silent: true })
+  }
+
+  /** What was begun in one composer goes on in another. */
+  readonly move = (from: string, to: string): void => {
+    const draft = this.get(from)
+    if (isEmptyDraft(draft)) return
+    const { problem } = this.get(to)
+    this.setComposerDraft(to, { ...joinDrafts([this.get(to), draft]), ...(problem ? { problem } : {}) })
+    this.setComposerDraft(from, emptyDraft)
   }
 
   /** Empties the composer for a send. */
@@ -183,7 +195,18 @@ export class ComposerDraftStore {
     const entry = { draft: kept.length ? joinDrafts([...kept, draft]) : draft, inFlight: left }
     this.#entries.set(key, entry)
     void this.#takeBackRefused(key, left)
+    if (entry.draft.clientId) void this.#dropTaken(key, entry.draft)
     return entry
+  }
+
+  /** A browser stores with a delay: after its crash a draft may stand there that was sent a while ago. */
+  async #dropTaken(key: string, draft: ComposerDraft): Promise<void> {
+    const sessionId = key.slice(key.lastIndexOf('.') + 1)
+    if (sessionId === NEW_SESSION_DRAFT) return
+    const known: readonly string[] = await this.#options.listMessages(sessionId).catch(() => [])
+    if (!known.includes(draft.clientId ?? '') || this.#entry(key).draft !== draft) return
+    this.#change(key, { ...this.#entry(key), draft: emptyDraft })
+    this.#notify(key)
   }
 
   async #takeBackRefused(key: string, left: readonly SentDraft[]): Promise<void> {
@@ -250,11 +273,16 @@ function parse(text: string | null): Record<string, unknown> | undefined {
 }
 
 function readDraft(stored: unknown): ComposerDraft {
-  const { text, attachments } = (stored ?? {}) as { text?: Partial<ComposerDocument>; attachments?: unknown }
+  const { text, attachments, clientId } = (stored ?? {}) as {
+    text?: Partial<ComposerDocument>
+    attachments?: unknown
+    clientId?: unknown
+  }
   const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
   return {
     ...(isDocument ? { text: text as ComposerDocument } : {}),
     attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+    ...(typeof clientId === 'string' ? { clientId } : {}),
   }
 }
 

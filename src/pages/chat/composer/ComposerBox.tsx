@@ -2,7 +2,7 @@ import { ArrowUp, File, Paperclip, Square, X } from 'lucide-react'
 import { type DragEvent, type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import { type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
 import { useStore } from '../../stores/useStore'
-import { useText } from '../../texts'
+import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
@@ -28,13 +28,13 @@ export interface ComposerBoxProps {
   readonly placeholder: string
   /** The folder whose files can be mentioned; empty without one. */
   readonly workingDir: string
-  /** What a message needs is still on its way. One that the user sends meanwhile goes as soon as it can. */
+  /** What a message needs is still on its way. One that the user sends meanwhile leaves the box and waits for it. */
   readonly isLoading?: boolean
   /** Why nothing can be sent right now. The text can be written all the same. */
   readonly blockedBy?: string | undefined
   /** The user has tried to send all the same. */
   readonly onBlockedSend?: () => void
-  /** The last send is still on its way, and there can only be one. */
+  /** The last send takes a while. */
   readonly isBusy?: boolean
   /** Answers why the message was refused, or undefined when it was taken. */
   readonly onSend: (message: ComposerMessage, leaves: DraftSend['leaves']) => Promise<string | undefined>
@@ -47,8 +47,8 @@ export interface ComposerBoxProps {
 
 /** Text, attachments and what belongs to them, with the buttons that send and stop. */
 export function ComposerBox(props: ComposerBoxProps) {
-  const { ref, draftId, placeholder, workingDir, isBusy = false, onSend, onStop, leading, trailing } = props
-  const { isLoading = false, blockedBy, onBlockedSend } = props
+  const { ref, draftId, placeholder, workingDir, isBusy = false, onStop, leading, trailing } = props
+  const { isLoading = false, blockedBy } = props
   const t = useText()
   const draft = useDraft(draftId)
   const editor = useRef<ComposerEditor>(undefined)
@@ -61,17 +61,14 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [dismissed, setDismissed] = useState<number>()
   const [isDropTarget, setDropTarget] = useState(false)
   const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
-  // Until the user changes the message.
-  const isSendWanted = useRef(false)
-  const canSend = !isLoading && !blockedBy && !isBusy && (!isEmpty || draft.attachments.length > 0)
+  const waiting = useRef<(() => void)[]>([])
+  const canSend = !isLoading && !blockedBy && (!isEmpty || draft.attachments.length > 0)
 
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
 
-  const change = (patch: Partial<ComposerDraft>) => {
-    isSendWanted.current = false
+  const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
-  }
   const addFiles = async (files: readonly File[]) => {
     const { attachments, failed } = await attachFiles(files)
     if (attachments.length)
@@ -81,39 +78,43 @@ export function ComposerBox(props: ComposerBoxProps) {
   const attach = (files: readonly File[]) => {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
+  const now = useRef(props)
+  now.current = props
   const send = async () => {
+    await attaching.current // what was pasted a moment ago belongs to the message
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
-    isSendWanted.current = isLoading && message !== undefined
-    if (isLoading || isBusy || !message) return
-    if (blockedBy) return onBlockedSend?.()
+    if (!message) return
+    if (!now.current.isLoading && now.current.blockedBy) return now.current.onBlockedSend?.()
+    // It leaves at once: what is typed from now on belongs to the next one.
     const { leaves, end } = composerDrafts.beginSend(draftId)
-    const problem = await onSend(message, leaves)
+    if (now.current.isLoading) await new Promise<void>((resolve) => void waiting.current.push(resolve))
+    const { isLoading, blockedBy, onSend } = now.current
+    const problem = isLoading
+      ? t('chat.error.notReady')
+      : (blockedBy ?? (await onSend(message, leaves).catch(describeFailure)))
     if (!problem) keepStagedFiles(current.attachments)
     end(problem)
   }
-
-  const latestSend = useRef(send)
-  latestSend.current = send
-  const submit = async () => {
-    await attaching.current // what was pasted a moment ago belongs to the message
-    await latestSend.current()
+  const letWaitingGo = () => {
+    for (const go of waiting.current.splice(0)) go()
   }
   useEffect(() => {
-    if (!isLoading && isSendWanted.current) void latestSend.current()
-  }, [isLoading])
+    if (!isLoading) letWaitingGo()
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the box goes, which gives the messages back.
+  useEffect(() => letWaitingGo, [])
 
   const events = {
     onChange: (text: ComposerDraft['text']) => {
       composerDrafts.updateDraftText(draftId, text)
-      isSendWanted.current = false
       setEmpty(!text)
     },
     onTrigger: (next: MentionTrigger | undefined) => {
       setTrigger(next)
       if (!next) setDismissed(undefined)
     },
-    onSubmit: () => void submit(),
+    onSubmit: () => void send(),
     onFiles: attach,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
     labelPastedText: (text: string) => t('composer.pasted', { lines: text.split('\n').length }),
@@ -266,7 +267,7 @@ export function ComposerBox(props: ComposerBoxProps) {
           aria-disabled={!canSend}
           icon={isBusy ? <Spinner size={14} /> : <ArrowUp size={16} />}
           onClick={() => {
-            void submit()
+            void send()
             focus()
           }}
         />

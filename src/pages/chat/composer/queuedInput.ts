@@ -10,6 +10,7 @@ import { type DocumentText, documentFromText, documentText, fromStored } from '.
 export interface ComposerMessage extends DocumentText {
   readonly document: ComposerDocument | undefined
   readonly attachments: readonly ComposerAttachment[]
+  readonly clientId?: string
 }
 
 /**
@@ -20,15 +21,15 @@ const sentDocuments = new Map<string, ComposerDocument>()
 const SENT_DOCUMENTS_LIMIT = 100
 
 /** Undefined for a draft that says nothing. */
-export function messageOf({ text, attachments }: ComposerDraft): ComposerMessage | undefined {
+export function messageOf({ text, attachments, clientId }: ComposerDraft): ComposerMessage | undefined {
   const written = documentText(fromStored(text))
-  return written.text || attachments.length ? { ...written, document: text, attachments } : undefined
+  if (!written.text && !attachments.length) return undefined
+  return { ...written, document: text, attachments, ...(clientId ? { clientId } : {}) }
 }
 
-/** The input as it goes to the host, under a new client id. */
+/** The input as it goes to the host. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
-  const { attachments, document, ...written } = message
-  const clientId = createId()
+  const { attachments, document, clientId = createId(), ...written } = message
   if (document) rememberDocument(clientId, document)
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { extractIpcError } from '../../ipcError'
@@ -52,6 +53,11 @@ export function NewSessionView() {
   return <SessionStart />
 }
 
+interface Made {
+  readonly sessionId?: string
+  readonly problem?: string
+}
+
 function SessionStart() {
   const t = useText()
   const navigate = useNavigate()
@@ -72,6 +78,8 @@ function SessionStart() {
       shownVisit.current = undefined
     }
   }, [visit])
+  /** The session that this visit makes: what is sent meanwhile follows there. */
+  const making = useRef<{ readonly visit: string; readonly session: Promise<Made> }>(undefined)
   const isProgramMissing = useIsProgramMissing(settings?.agent)
   const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
 
@@ -79,39 +87,63 @@ function SessionStart() {
     if (planMode !== undefined) setPlanMode(planMode)
     if (agent) updateVendorSelection(agent, patch)
   }
-  const start = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
-    if (!settings || folder === undefined) return t('newSession.folder.missing')
-    setCreating(true)
+  /** Makes the session and sends its first message. */
+  const create = async (input: QueuedAgentInput, leaves: DraftSend['leaves']): Promise<Made> => {
+    const { workingDir } = input.createOpts
+    const workspaceKind = workingDir ? ('project' as const) : ('dialogue' as const)
+    // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
+    const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
+    const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
+    leaves({ sessionId, clientId: input.clientId })
+    changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(workingDir ? { workingDir } : {}) })
     try {
-      const { agent: agentKind, ...options } = settings
-      const createOptions = { agentKind, workingDir: folder, ...options }
-      const workspaceKind = folder ? ('project' as const) : ('dialogue' as const)
-      const input = createQueuedInput(message, createOptions)
-      // Only folders that were opened for writing need the planned id. A page that ended in the middle may have used it.
-      const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
-      const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
-      leaves({ sessionId, clientId: input.clientId })
       await sessionStore.create({
-        ...createOptions,
+        ...input.createOpts,
         ...(canOpenFolders ? directoryGrants(extraFolders) : {}),
         id: sessionId,
         workspaceKind,
       })
-      changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(folder ? { workingDir: folder } : {}) })
-      const problem = await sendInput(t, sessionId, input)
-      // The session is there: what it refused waits in its own composer.
-      if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
-      if (shownVisit.current === visit) void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`)
-      return undefined
     } catch (failure) {
       // What the user has opened for writing counts for one session, for a while, and until the host ends.
       const code = extractIpcError(failure)?.code
-      if (code !== 'PERMISSION_DENIED' && code !== 'ALREADY_EXISTS') return describeFailure(failure)
-      changeNewSessionDraft({ extraFolders: extraFolders.filter(({ isWritable }) => !isWritable), sessionId: null })
-      return t('newSession.extra.expired')
-    } finally {
-      setCreating(false)
+      const isExpired = code === 'PERMISSION_DENIED' || code === 'ALREADY_EXISTS'
+      changeNewSessionDraft(
+        isExpired
+          ? { extraFolders: extraFolders.filter(({ isWritable }) => !isWritable) }
+          : { extraFolders, sessionId: plannedId },
+      )
+      return { problem: isExpired ? t('newSession.extra.expired') : describeFailure(failure) }
     }
+    await sendTo(sessionId, input)
+    return { sessionId }
+  }
+  /** What a session refuses waits in its own composer. */
+  const sendTo = async (sessionId: string, input: QueuedAgentInput): Promise<undefined> => {
+    const problem = await sendInput(t, sessionId, input)
+    if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
+  }
+  const start = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
+    if (!settings || folder === undefined) return t('newSession.folder.missing')
+    const { agent: agentKind, ...options } = settings
+    const input = createQueuedInput(message, { agentKind, workingDir: folder, ...options })
+    if (making.current?.visit === visit) {
+      const { sessionId, problem } = await making.current.session
+      if (!sessionId) return problem
+      leaves({ sessionId, clientId: input.clientId })
+      return sendTo(sessionId, input)
+    }
+    setCreating(true)
+    const session = create(input, leaves)
+    making.current = { visit, session }
+    const { sessionId, problem } = await session
+    setCreating(false)
+    if (problem) making.current = undefined
+    if (sessionId && shownVisit.current === visit) {
+      // Whoever is writing already goes on there, without losing a letter.
+      composerDrafts.move(NEW_SESSION_DRAFT, sessionId)
+      void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`, { flushSync: true })
+    }
+    return problem
   }
 
   const addFolder = (isWritable: boolean) =>

@@ -1,5 +1,5 @@
 import { agentTextOf } from '@marnu/maker-shared/userTextParts'
-import { baseKeymap, splitBlock } from '@tiptap/pm/commands'
+import { baseKeymap } from '@tiptap/pm/commands'
 import { history, redo, undo } from '@tiptap/pm/history'
 import { keydownHandler } from '@tiptap/pm/keymap'
 import { type Node, Slice } from '@tiptap/pm/model'
@@ -162,7 +162,7 @@ export class ComposerEditor {
 const editingKeys = keydownHandler({
   ...baseKeymap,
   'Shift-Enter': newLine,
-  'Alt-Enter': splitBlock,
+  'Alt-Enter': newLine,
   Backspace: (state, dispatch, view) =>
     deleteBackwards(state, dispatch, view) || (baseKeymap.Backspace?.(state, dispatch, view) ?? false),
   'Mod-z': undo,
