@@ -86,7 +86,8 @@ test('what is set for a model reaches a session that is open already, and a star
   const protocolOf = (text: string) => server.requests.find(({ userText }) => userText.includes(text))?.protocol
   await expect.poll(() => protocolOf('second'), { timeout: 15_000 }).toBe('openai-chat')
   expect(protocolOf('first')).toBe('anthropic-messages')
-  expect(agentVariables(app.home, 'CLAUDE_CODE_AUTO_COMPACT_WINDOW')).toEqual(['80000'])
+  // What the agent starts itself has it as well.
+  expect([...new Set(agentVariables(app.home, 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'))]).toEqual(['80000'])
 
   const selector = page.getByRole('button', { name: 'Model: Scripted model' })
   await selector.click()

@@ -48,7 +48,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await page.keyboard.type('balcony fern')
   await page.getByRole('option', { name: /fern on the balcony/ }).waitFor()
   await page.getByRole('searchbox').fill('château “the balcony”')
-  await page.getByRole('option', { name: /fern on the balcony/ }).waitFor()
+  await page.getByRole('option', { name: /balcony of the château/ }).waitFor()
   await page.getByRole('searchbox').fill('蕨类')
   await page.getByRole('option', { name: /蕨类植物/ }).click()
   await page.getByRole('log').getByText('The fern on the balcony').waitFor()
@@ -109,10 +109,17 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   const app = await startApp()
   const { page } = app
   await openSession(app, model)
+  // The host hears of all that only later.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype
+    const start = Date.now()
+    WebSocket.prototype.send = function (data) {
+      setTimeout(() => send.call(this, data), Math.max(0, start + 1000 - Date.now()))
+    }
+  })
   const jobs = ['job one', 'job two', 'job three', 'job four']
   for (const job of jobs) {
     await page.keyboard.press('Control+n')
-    // Meanwhile the host answers for the session before.
     await page.keyboard.type(job)
     await page.keyboard.press('Enter')
   }

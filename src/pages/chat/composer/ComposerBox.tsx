@@ -36,8 +36,14 @@ export interface ComposerBoxProps {
   readonly onBlockedSend?: () => void
   /** The last send takes a while. */
   readonly isBusy?: boolean
+  /** Where the user is. It comes back with what is sent from there, which can be later. */
+  readonly visit?: string
   /** Answers why the message was refused, or undefined when it was taken. */
-  readonly onSend: (message: ComposerMessage, leaves: DraftSend['leaves']) => Promise<string | undefined>
+  readonly onSend: (
+    message: ComposerMessage,
+    leaves: DraftSend['leaves'],
+    visit?: string,
+  ) => Promise<string | undefined>
   /** Given while there is something to stop. */
   readonly onStop?: (() => void) | undefined
   /** What stands to the left and to the right below the text. */
@@ -81,6 +87,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const now = useRef(props)
   now.current = props
   const send = async () => {
+    const { visit } = now.current
     await attaching.current // what was pasted a moment ago belongs to the message
     const current = composerDrafts.get(draftId)
     const message = messageOf(current)
@@ -92,7 +99,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     const { isLoading, blockedBy, onSend } = now.current
     const problem = isLoading
       ? t('chat.error.notReady')
-      : (blockedBy ?? (await onSend(message, leaves).catch(describeFailure)))
+      : (blockedBy ?? (await onSend(message, leaves, visit).catch(describeFailure)))
     if (!problem) keepStagedFiles(current.attachments)
     end(problem)
   }

@@ -122,7 +122,7 @@ function SessionStart() {
     const problem = await sendInput(t, sessionId, input)
     if (problem) composerDrafts.setComposerDraft(sessionId, { ...draftOf(input), problem })
   }
-  const start = async (message: ComposerMessage, leaves: DraftSend['leaves']) => {
+  const start = async (message: ComposerMessage, leaves: DraftSend['leaves'], visit = '') => {
     if (!settings || folder === undefined) return t('newSession.folder.missing')
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: folder, ...options })
@@ -180,6 +180,7 @@ function SessionStart() {
           blockedBy={blockedBy}
           onBlockedSend={() => folder === undefined && setFolderMenuOpen(true)}
           isBusy={isCreating}
+          visit={visit}
           onSend={start}
           leading={<PermissionControl {...controls} />}
           trailing={<ModelControls {...controls} agents={available} />}
