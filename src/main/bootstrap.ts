@@ -9,6 +9,7 @@ import { createSessionHost } from './engine'
 import type { LiveSession } from './engine/contracts'
 import { createInputCoordinator } from './engine/input'
 import { createSendTransaction, registerSendRequests } from './engine/send'
+import { removeUnfinishedWrites } from './foundation/atomicFiles'
 import {
   initStartupDiagnostics,
   installPowerEventDiagnostics,
@@ -44,6 +45,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const log = createLogger('bootstrap')
 
   // Foundation
+  removeUnfinishedWrites(userDataDir).catch((error) => log.warn('unfinished files stay', { error }))
   const accounts = createAccounts({ userDataDir, encryption: shell.encryption })
   const activeOwner = () => accounts.getActiveAppSession().dataOwnerId
   const settings = createSmallSettings({

@@ -7,6 +7,7 @@ import {
   readBoundedFileFollowLinks,
   readBoundedFileNoFollowSync,
   removeAtomicMarker,
+  removeUnfinishedWrites,
 } from './atomicFiles'
 import { buildTestScript, makeTestDir, startScript, untilExit, untilOutput } from './testProcesses'
 
@@ -15,6 +16,17 @@ beforeEach(() => {
   directory = makeTestDir()
 })
 afterEach(() => fs.rmSync(directory, { recursive: true, force: true }))
+
+it('removes what an earlier process has left unfinished, and nothing of this one', async () => {
+  const unfinished = (name: string) => path.join(directory, `${name}.2de83147-4dfd-4c4f-ba21-ddcc40924478.tmp`)
+  for (const file of [unfinished('old.json'), unfinished('new.json'), path.join(directory, 'notes.tmp')]) {
+    fs.writeFileSync(file, '{')
+  }
+  fs.utimesSync(unfinished('old.json'), 1, 1)
+  fs.utimesSync(path.join(directory, 'notes.tmp'), 1, 1)
+  await removeUnfinishedWrites(directory, Date.now() - 60_000)
+  expect(fs.readdirSync(directory).sort()).toEqual([path.basename(unfinished('new.json')), 'notes.tmp'])
+})
 
 const refusal = (code: string) => Object.assign(new Error(code), { code })
 

@@ -135,3 +135,13 @@ function rmSyncQuiet(file: string): void {
 function sleepSync(milliseconds: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds)
 }
+
+/** Removes what a process that was killed in the middle of a write has left in a folder that only one process uses. */
+export async function removeUnfinishedWrites(folder: string, before: number = performance.timeOrigin): Promise<void> {
+  const names = await fs.promises.readdir(folder)
+  for (const name of names.filter((one) => /\.[0-9a-f-]{36}\.tmp$/.test(one))) {
+    const file = path.join(folder, name)
+    const stat = await fs.promises.stat(file).catch(() => null) // a write of this process has ended meanwhile
+    if (stat && stat.mtimeMs < before) await fs.promises.rm(file, { force: true })
+  }
+}
