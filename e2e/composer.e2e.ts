@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { type RunningApp, startApp, until } from './support/app'
-import { idle, openSession, say, transcript } from './support/conversation'
+import { holdRequests, idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 test('a session writes in one more folder that the user has picked, and reads in another one', async () => {
@@ -145,13 +145,7 @@ test('what is sent while the page still loads goes as soon as it can, without wh
   const app = await startApp()
   const { page } = app
   await openSession(app, model)
-  await page.addInitScript(() => {
-    const { send } = WebSocket.prototype
-    const start = Date.now()
-    WebSocket.prototype.send = function (data) {
-      setTimeout(() => send.call(this, data), Math.max(0, start + 1500 - Date.now()))
-    }
-  })
+  await page.addInitScript(holdRequests, 1500)
   const text = page.getByRole('main').getByRole('textbox')
   await page.reload()
   await text.click()

@@ -2,7 +2,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
-import { idle, openSession, say } from './support/conversation'
+import { holdRequests, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 // The list of sessions as somebody uses it who has many of them.
@@ -110,13 +110,7 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   const { page } = app
   await openSession(app, model)
   // The host hears of all that only later.
-  await page.evaluate(() => {
-    const { send } = WebSocket.prototype
-    const start = Date.now()
-    WebSocket.prototype.send = function (data) {
-      setTimeout(() => send.call(this, data), Math.max(0, start + 1000 - Date.now()))
-    }
-  })
+  await page.evaluate(holdRequests, 1000)
   const jobs = ['job one', 'job two', 'job three', 'job four']
   for (const job of jobs) {
     await page.keyboard.press('Control+n')

@@ -50,6 +50,15 @@ export async function say(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
+/** Runs in the page: what it asks of the host goes out only after this time. */
+export function holdRequests(ms: number): void {
+  const { send } = WebSocket.prototype
+  const start = Date.now()
+  WebSocket.prototype.send = function (data) {
+    setTimeout(() => send.call(this, data), Math.max(0, start + ms - Date.now()))
+  }
+}
+
 /** Waits until no turn runs. */
 export async function idle(page: Page): Promise<void> {
   await until('the turn to end', () =>

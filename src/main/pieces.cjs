@@ -2,7 +2,6 @@
 // Loads the host's code in pieces. Their compiled form was kept at the build, which Node doesn't do for modules: without
 // it the host would compile for longer than it does anything else at its start.
 const fs = require('node:fs')
-const { createRequire } = require('node:module')
 const path = require('node:path')
 const vm = require('node:vm')
 
@@ -27,6 +26,8 @@ module.exports = function createLoader(pieces) {
     return modules.get(name).exports
   }
 
+  const requireFrom = (id) => modules.get(path.basename(id))?.exports ?? require(id)
+
   function run(name) {
     const filename = path.join(__dirname, name)
     const module = { exports: {} }
@@ -34,9 +35,7 @@ module.exports = function createLoader(pieces) {
     const cachedData = readCompiled(pieces[name].compiled)
     const script = new vm.Script(fs.readFileSync(filename, 'latin1'), { filename, cachedData })
     scripts.set(name, script)
-    const requireOther = createRequire(filename)
-    const require = (id) => modules.get(path.basename(id))?.exports ?? requireOther(id)
-    script.runInThisContext()(require, module, module.exports, __dirname, filename, load, asModule, importPackage)
+    script.runInThisContext()(requireFrom, module, module.exports, __dirname, filename, load, asModule, importPackage)
   }
 
   return { load, scripts }

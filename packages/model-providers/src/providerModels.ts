@@ -1,8 +1,8 @@
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import type { ModelCost, ModelMetadata, ReasoningEffort, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import catalogDocument from '../../../resources/models/provider-models.json'
 import { normalizedUpstream } from './addresses'
 import { previousGenerations } from './generation'
-import { groupBy } from './groupBy'
 import { pickModelMetadata } from './modelMetadata'
 
 // What pi's published list knows of the models behind each address, and how pi has to speak to them.

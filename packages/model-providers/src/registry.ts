@@ -1,4 +1,5 @@
 import { type AgentKind, isAgentKind } from '@marnu/maker-shared/agentKinds'
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import {
   type CatalogModel,
   type ModelRegistry,
@@ -6,7 +7,6 @@ import {
   type ReasoningEffort,
 } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
-import { groupBy } from './groupBy'
 import { validateRegistryEntry } from './registryValidation'
 
 // The registry says which models exist and under which ids each provider serves them. A document can come from outside,

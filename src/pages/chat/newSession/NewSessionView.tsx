@@ -137,7 +137,7 @@ function SessionStart() {
     making.current = { visit, session }
     const { sessionId, problem } = await session
     setCreating(false)
-    if (problem) making.current = undefined
+    if (making.current?.session === session) making.current = undefined
     if (sessionId && shownVisit.current === visit) {
       // Whoever is writing already goes on there, without losing a letter.
       composerDrafts.move(NEW_SESSION_DRAFT, sessionId)

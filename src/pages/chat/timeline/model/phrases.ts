@@ -1,3 +1,4 @@
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
@@ -32,13 +33,7 @@ const SEVERAL = {
 
 /** One line on a whole group of work. */
 export function summarizeWork(activities: readonly ToolActivity[], t: Translate): readonly Phrase[] {
-  const byCategory = new Map<Category, ToolActivity[]>()
-  for (const activity of activities) {
-    const category = categoryOf(activity)
-    const list = byCategory.get(category)
-    if (list) list.push(activity)
-    else byCategory.set(category, [activity])
-  }
+  const byCategory = groupBy(activities, categoryOf)
   return ORDER.flatMap((category): readonly Phrase[] => {
     const list = byCategory.get(category) ?? []
     const [first] = list
