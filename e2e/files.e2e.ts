@@ -28,6 +28,8 @@ test('a code block is copied and pasted', async () => {
       return text?.dispatchEvent(new MouseEvent('contextmenu', place))
     })
   expect(await hasMenu()).toBe(false)
+  // Its colours come a little later, and would take the selection away.
+  await app.page.locator('figure code span').getByText('const', { exact: true }).waitFor()
   await app.page.locator('figure code').selectText()
   expect(await hasMenu()).toBe(true)
   await model.close()
