@@ -13,6 +13,19 @@ const rooms = {
   packages: ['packages', 'resources'],
 }
 
+/** Below the screens of the pages lies what they share; a screen sees of another one only its index. */
+const layers = ['ui', 'common', 'stores']
+function crossesScreens(file, target) {
+  const room = (name) => name.match(/^src\/pages\/([^/]+)\//)?.[1]
+  const from = room(file)
+  const to = room(target)
+  if (!from || !to || from === to) return false
+  if (from === 'ui') return true
+  if (layers.includes(from)) return !layers.includes(to)
+  const isOpen = /\/(index|views)$/.test(target) || fs.existsSync(path.join(root, target, 'index.ts'))
+  return !layers.includes(to) && to !== 'styles' && !isOpen
+}
+
 const importPattern =
   /(?:^|\n)\s*(?:import|export)\s[^'"\n]*?(?:\n[^'"]*?)?from\s*['"]([^'"]+)['"]|import\(\s*['"]([^'"]+)['"]\s*\)/g
 
@@ -29,12 +42,14 @@ export function findForbiddenImports(files) {
         ? path.relative(root, path.resolve(root, path.dirname(file), wanted))
         : wanted.replace(/^@marnu\//, 'packages/')
       if (!/^(src|packages|resources)\//.test(target)) continue
-      const subsystem = /^src\/main\/([^/]+)\//
+      // Of the foundation each folder is a subsystem of its own; the files at its top are open to all.
+      const subsystem = /^src\/main\/(foundation\/[^/]+|(?!foundation\/)[^/]+)\//
       const [, from] = file.match(subsystem) ?? []
       const [, to] = target.match(subsystem) ?? []
-      const deep = from && to && from !== to && to !== 'foundation' && !/^src\/main\/[^/]+\/(index|types)$/.test(target)
+      const deep = from && to && from !== to && !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
       if (!rooms[home].some((allowed) => `${target}/`.startsWith(`${allowed}/`)))
         found.push(`${file}: may not import ${wanted}`)
+      else if (crossesScreens(file, target)) found.push(`${file}: below its room or inside another one: ${wanted}`)
       else if (deep) found.push(`${file}: import only the index of another subsystem, not ${wanted}`)
     }
   }

@@ -1,6 +1,13 @@
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import {
+  databaseChannels,
+  fileChannels,
+  providerChannels,
+  settingsChannels,
+  windowChannels,
+} from '@marnu/maker-shared/channels'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import type { Shell } from '../shell'
 import { createAccounts, LOCAL_DATA_OWNER_ID } from './accounts'
@@ -37,6 +44,9 @@ import { createModelProxy } from './modelProxy'
 import { createProviders } from './providers'
 import { createSessionRecords } from './sessions'
 import { createWorkspaceFiles } from './workspace'
+
+/** What windows may ask before the owner's data is open. */
+const WITHOUT_DATABASE = [windowChannels, fileChannels, settingsChannels, providerChannels, databaseChannels]
 
 /** The one list that builds the app and connects its subsystems. */
 export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus): Promise<void> {
@@ -222,7 +232,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   await nextTurn()
   if (lifecycle.isQuitting()) return
   const ownerData = openOwnerData()
-  router.holdBack(['maker', 'local-db'], ownerData)
+  router.holdBackAllBut(WITHOUT_DATABASE, ownerData)
   await nextTurn()
   await Promise.all([mainWindow.open(), ownerData])
 }

@@ -1,9 +1,9 @@
 import './styles/base.css'
+import { followAppearancePreference } from './common/theme/appearance'
+import { followThemePreference } from './common/theme/themePreference'
+import { renderApp } from './frame/boot/renderApp'
 import { hostBridge } from './host'
 import { logUncaughtErrors } from './log'
-import { renderApp } from './shell/boot/renderApp'
-import { followAppearancePreference } from './shell/theme/appearance'
-import { followThemePreference } from './shell/theme/themePreference'
 
 logUncaughtErrors()
 // The router would redirect, but only after its first render, and undo where somebody has gone by then.

@@ -3,7 +3,10 @@
  * fallback and works without anybody setting it.
  */
 export interface Hook<F extends (...args: never[]) => unknown> {
-  /** Supplies the function; the answer takes it away again, unless somebody else has set it since. */
+  /**
+   * Supplies the function; the answer takes it away again. A hook holds one: where several have something to do, the
+   * place that connects them sets one function that calls them in order. A second `set` throws.
+   */
   set(supplied: F): () => void
   readonly call: F
 }
@@ -14,6 +17,7 @@ export function createHook<F extends (...args: never[]) => unknown>(fallback: F)
   return {
     call,
     set(supplied) {
+      if (current !== fallback) throw new Error('the hook is set already')
       current = supplied
       return () => {
         if (current === supplied) current = fallback

@@ -1,5 +1,5 @@
 /** Something a running turn asks the user. */
-export type InteractionRequest = PermissionRequest | UserQuestionRequest | PlanReviewRequest
+export type InteractionRequest = PermissionRequest | UserQuestionRequest | PlanReviewRequest | FolderTrustRequest
 
 interface RequestBase {
   /** Unique within the session. */
@@ -41,6 +41,26 @@ export interface PlanReviewRequest extends RequestBase {
   readonly planFilePath: string
 }
 
+/** A program that a project's own settings start without anybody asking for it. */
+export interface FolderProgram {
+  readonly kind: 'hook' | 'mcp_server' | 'helper' | 'import' | 'permission_rule'
+  /** The event of a hook, the name of a server, the setting of a helper. */
+  readonly name: string
+  /** The command line, the address or the rule, as it stands in the file. */
+  readonly command: string
+  /** The file that asks for it, below the folder. */
+  readonly source: string
+}
+
+/** Whether what a folder brings along may run. Asked once for each folder, and again when that has changed. */
+export interface FolderTrustRequest extends RequestBase {
+  readonly kind: 'folder_trust'
+  readonly folder: string
+  readonly programs: readonly FolderProgram[]
+  /** It was allowed before, and something else stands there now. */
+  readonly hasChanged: boolean
+}
+
 export interface PermissionUpdate {
   readonly type: string
   readonly rules?: readonly { readonly toolName: string; readonly ruleContent?: string }[]
@@ -69,3 +89,4 @@ export type InteractionDecision =
       readonly reason?: string
       readonly dismissed?: boolean
     }
+  | { readonly kind: 'folder_trust'; readonly behavior: 'allow' | 'deny' }

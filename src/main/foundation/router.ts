@@ -12,6 +12,7 @@ import {
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { AppWindow, BridgeCall, Shell, Unsubscribe } from '../../shell/types'
+import { createLogger } from './logger'
 
 /** Who asks: a window of the app, or one of the user's linked devices. */
 export type Caller =
@@ -25,16 +26,34 @@ type Handler<C extends Answering> = (
   ...args: UntrustedArgs<CallOf<C>>
 ) => C extends SyncChannel ? ReturnType<CallOf<C>> : ReturnType<CallOf<C>> | Promise<Awaited<ReturnType<CallOf<C>>>>
 
+/** Handlers in the shape of their channels: one that is missing doesn't compile. Pushes have none. */
+export type HandlersOf<T> = {
+  readonly [K in keyof T as Serves<T[K]> extends true ? K : never]: T[K] extends Answering
+    ? Handler<T[K]>
+    : HandlersOf<T[K]>
+}
+type Serves<Node> = Node extends Answering
+  ? true
+  : Node extends PushChannel<never>
+    ? false
+    : true extends { [K in keyof Node]: Serves<Node[K]> }[keyof Node]
+      ? true
+      : false
+
 export interface Router {
+  /** Serves a whole tree of channels. The answer takes all of it back. */
+  serve<T extends ChannelTree>(channels: T, handlers: HandlersOf<T>): Unsubscribe
+  /** Serves these channels by whatever `load` registers: the first request for one of them loads it and waits. */
+  serveLater(channels: ChannelTree, load: () => Promise<unknown>): void
   /** Serves one channel. A second handler for the same channel is a fault of the program and throws. */
   handle<C extends Answering>(channel: C, handler: Handler<C>): Unsubscribe
   /** Answers a call after the test of its sender. Linked devices come in here, too. */
   dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown
   /**
-   * Lets the requests of these families wait, in order, until something is ready: a window is there before the owner's
-   * data is open. When it fails they are answered by their handlers, which know what is missing.
+   * Lets all requests but these wait, in order, until something is ready: a window is there before the owner's data is
+   * open. When it fails they are answered by their handlers, which know what is missing.
    */
-  holdBack(families: readonly string[], ready: Promise<unknown>): void
+  holdBackAllBut(channels: readonly ChannelTree[], ready: Promise<unknown>): void
   /** Sends an event to every window of the app. */
   push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
@@ -51,20 +70,34 @@ export function assertTrustedAppRendererEvent(caller: Caller): asserts caller is
 }
 
 export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
+  const log = createLogger('router')
   const declared = new Map<string, Channel>()
   collect(hostChannels, declared)
   const handlers = new Map<string, (caller: Caller, ...args: unknown[]) => unknown>()
-  const heldBack = new Map<string, Promise<void>>()
+  const loaders = new Map<string, () => Promise<unknown>>()
+  let heldBack: { readonly free: ReadonlyMap<string, Channel>; readonly until: Promise<void> } | undefined
   const pushListeners = new Set<Parameters<Router['onPush']>[0]>()
 
   function dispatch(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
     const channel = declared.get(channelName)
-    const handler = handlers.get(channelName)
     if (!channel || channel.kind === 'push') throwIpcError('NOT_FOUND', `no such request: ${channelName}`)
     if (channel.callers === 'app') assertTrustedAppRendererEvent(caller)
-    if (!handler) throwIpcError('UNSUPPORTED_CAPABILITY', `nothing serves ${channelName}`)
-    const held = channel.kind === 'request' && heldBack.get(familyOf(channelName))
-    return held ? held.then(() => handler(caller, ...args)) : handler(caller, ...args)
+    if (channel.kind === 'request' && heldBack && !heldBack.free.has(channelName)) {
+      return heldBack.until.then(() => answer(caller, channelName, args))
+    }
+    return answer(caller, channelName, args)
+  }
+
+  function answer(caller: Caller, channelName: string, args: readonly unknown[]): unknown {
+    const handler = handlers.get(channelName)
+    if (handler) return handler(caller, ...args)
+    const load = loaders.get(channelName)
+    if (!load) throwIpcError('UNSUPPORTED_CAPABILITY', `nothing serves ${channelName}`)
+    return load().then(() => {
+      const loaded = handlers.get(channelName)
+      if (!loaded) throwIpcError('UNSUPPORTED_CAPABILITY', `nothing serves ${channelName}`)
+      return loaded(caller, ...args)
+    })
   }
 
   const syncChannels = [...declared.values()].filter(({ kind }) => kind === 'sync').map(({ name }) => name)
@@ -78,23 +111,51 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     else window.push(channel.name, payload)
   }
 
+  function handle(channel: Answering, handler: (caller: Caller, ...args: unknown[]) => unknown): Unsubscribe {
+    if (declared.get(channel.name) !== channel) throw new Error(`channel ${channel.name} is not declared`)
+    if (handlers.has(channel.name)) throw new Error(`channel ${channel.name} has a handler already`)
+    handlers.set(channel.name, handler)
+    return () => handlers.delete(channel.name)
+  }
+
+  function serveTree(tree: ChannelTree, served: Readonly<Record<string, unknown>>): Unsubscribe[] {
+    return Object.entries(tree).flatMap(([member, node]) => {
+      if (!isChannel(node)) return serveTree(node, (served[member] ?? {}) as Readonly<Record<string, unknown>>)
+      if (node.kind === 'push') return []
+      return [handle(node, served[member] as Parameters<typeof handle>[1])]
+    })
+  }
+
   return {
-    handle(channel, handler) {
-      if (declared.get(channel.name) !== channel) throw new Error(`channel ${channel.name} is not declared`)
-      if (handlers.has(channel.name)) throw new Error(`channel ${channel.name} has a handler already`)
-      handlers.set(channel.name, handler as (caller: Caller, ...args: unknown[]) => unknown)
-      return () => handlers.delete(channel.name)
+    handle: (channel, handler) => handle(channel, handler as Parameters<typeof handle>[1]),
+    serve(channels, served) {
+      const stops = serveTree(channels, served)
+      return () => {
+        for (const stop of stops) stop()
+      }
+    },
+    serveLater(channels, load) {
+      const later = new Map<string, Channel>()
+      collect(channels, later)
+      for (const name of later.keys()) loaders.set(name, load)
     },
     dispatch,
-    holdBack(families, ready) {
+    holdBackAllBut(channels, ready) {
+      const free = new Map<string, Channel>()
+      for (const tree of channels) collect(tree, free)
       const goOn = () => {
-        for (const family of families) heldBack.delete(family)
+        heldBack = undefined
       }
-      const held = ready.then(goOn, goOn)
-      for (const family of families) heldBack.set(family, held)
+      heldBack = { free, until: ready.then(goOn, goOn) }
     },
     push(channel, payload, ownerStamp) {
-      for (const listener of pushListeners) listener(channel.name, payload, ownerStamp)
+      for (const listener of pushListeners) {
+        try {
+          listener(channel.name, payload, ownerStamp)
+        } catch (error) {
+          log.error(`a listener to ${channel.name} failed`, error)
+        }
+      }
       for (const window of shell.windows.all()) pushTo(window, channel, payload, ownerStamp)
     },
     pushTo,
@@ -109,8 +170,6 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
     },
   }
 }
-
-const familyOf = (channelName: string) => channelName.split(':', 1)[0] ?? ''
 
 function collect(tree: ChannelTree, into: Map<string, Channel>): void {
   for (const node of Object.values(tree)) {

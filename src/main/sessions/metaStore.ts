@@ -1,8 +1,8 @@
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionMetaStore } from '../engine'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import { repeatAfterLoss } from '../localDb'
-import type { CaptureOwner } from './ownerWork'
 
 /** What the session host reads and keeps of a session's row: above all the agent's own id of the conversation. */
 export function createMetaStore(captureOwner: CaptureOwner): SessionMetaStore {

@@ -1,7 +1,7 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
-import { HeaderContent } from '../shell/frame/ContentHeader'
+import { HeaderContent } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'

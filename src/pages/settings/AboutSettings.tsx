@@ -3,12 +3,12 @@ import { FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
-import { useStore } from '../stores/useStore'
 import { describeFailure, useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
 import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
+import { useStore } from '../ui/useStore'
 import { DatabaseSizeRows } from './DatabaseSizeRows'
 
 export function AboutSettings() {

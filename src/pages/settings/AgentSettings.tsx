@@ -1,6 +1,7 @@
 import type { AgentResourceSettings, CustomizableSettings } from '@marnu/maker-shared/channels'
 import { useEffect, useState } from 'react'
 import { ModelSelector } from '../chat/modelSelector'
+import { AGENT_NAMES } from '../common/agentNames'
 import { hostBridge } from '../host'
 import { describeFailure, useText } from '../texts'
 import { Button } from '../ui/Button'
@@ -10,7 +11,6 @@ import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { AgentVersionRow } from './AgentVersionRow'
-import { AGENT_NAMES } from './providers/agentNames'
 
 const priorities = ['normal', 'low', 'lowest'] as const
 const compactionSteps = [50, 60, 70, 80, 90, 95]

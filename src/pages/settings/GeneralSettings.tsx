@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
-import { type CloseBehavior, closeBehaviorControl } from '../shell/closeBehavior'
-import { appearancePreference, BASE_UI_SIZE } from '../shell/theme/appearance'
-import { useStore } from '../stores/useStore'
+import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
+import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
+import { appearancePreference, BASE_UI_SIZE } from '../common/theme/appearance'
 import { describeFailure, useText } from '../texts'
 import { notices } from '../ui/notices'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
-import { LanguageSelect, ThemeControl } from './preferenceControls'
+import { useStore } from '../ui/useStore'
 
 export function GeneralSettings() {
   const t = useText()

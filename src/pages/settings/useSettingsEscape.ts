@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { areShortcutsBlocked, isShortcutRecording } from '../shell/shortcuts'
+import { areShortcutsBlocked, isShortcutRecording } from '../common/shortcuts'
 
 /** Escape leaves a field first and the settings second. Menus and dialogs have taken the key before it comes here. */
 export function useSettingsEscape(container: RefObject<HTMLElement | null>, close: () => void): void {

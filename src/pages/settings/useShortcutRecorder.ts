@@ -1,6 +1,6 @@
 import type { ShortcutCombo } from '@marnu/maker-shared/appShortcuts'
 import { type KeyboardEvent, useEffect, useState } from 'react'
-import { setShortcutRecording } from '../shell/shortcuts'
+import { setShortcutRecording } from '../common/shortcuts'
 
 const modifierKeys = ['Control', 'Shift', 'Alt', 'Meta', 'AltGraph', 'CapsLock']
 

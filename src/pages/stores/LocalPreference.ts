@@ -1,4 +1,4 @@
-import { Store } from './Store'
+import { Store } from '../ui/Store'
 
 /**
  * One preference in the page's local storage, by default the same in every window. A value equal to its default is stored by

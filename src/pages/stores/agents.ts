@@ -4,8 +4,8 @@ import type { AgentStatus, HostBridge } from '@marnu/maker-shared/channels'
 import { useEffect } from 'react'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
-import { Store } from './Store'
-import { useStore } from './useStore'
+import { Store } from '../ui/Store'
+import { useStore } from '../ui/useStore'
 
 type ByAgent<T> = Readonly<Partial<Record<AgentKind, T>>>
 

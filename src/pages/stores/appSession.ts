@@ -1,4 +1,4 @@
-import { Store } from './Store'
+import { Store } from '../ui/Store'
 
 /** Who uses the app and whether it may be entered. */
 export interface AppSession {

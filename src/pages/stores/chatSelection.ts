@@ -1,4 +1,4 @@
-import { Store } from './Store'
+import { Store } from '../ui/Store'
 
 /** What the chat section shows: a session, or a new one that is being composed. */
 export type ChatSelection = { readonly kind: 'new' } | { readonly kind: 'session'; readonly sessionId: string }

@@ -3,7 +3,7 @@ import { type DataOwnerPushStamp, isSameOwnerStamp } from '@marnu/maker-shared/o
 import { modelVisibilityKey } from '@marnu/model-providers/modelVisibility'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
-import { Store } from './Store'
+import { Store } from '../ui/Store'
 
 /** Shown or hidden by the user's word, by visibility key. A model without an entry follows the catalog. */
 export type VisibilityOverrides = Readonly<Record<string, boolean>>

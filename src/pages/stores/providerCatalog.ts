@@ -4,10 +4,10 @@ import { useEffect } from 'react'
 import { hostBridge } from '../host'
 import { extractIpcError } from '../ipcError'
 import { createPageLogger } from '../log'
+import { Store } from '../ui/Store'
+import { useStore } from '../ui/useStore'
 import { appSession } from './appSession'
 import { modelVisibility } from './modelVisibility'
-import { Store } from './Store'
-import { useStore } from './useStore'
 
 /** Everything that the pickers know of providers and their models. */
 interface CatalogSnapshot extends DataOwnerPushStamp {

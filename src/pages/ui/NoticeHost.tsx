@@ -1,12 +1,12 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { useStore } from '../stores/useStore'
 import { useText } from '../texts'
 import { Button } from './Button'
 import { IconButton } from './IconButton'
 import styles from './NoticeHost.module.css'
 import { type Notice, notices } from './notices'
 import { Spinner } from './Spinner'
+import { useStore } from './useStore'
 
 /** Shows the notices; stands once in each window. */
 export function NoticeHost() {

@@ -1,11 +1,11 @@
 import { AlertDialog } from 'radix-ui'
 import type { ReactNode } from 'react'
-import { Store } from '../stores/Store'
-import { useStore } from '../stores/useStore'
 import { useText } from '../texts'
 import { Button } from './Button'
 import styles from './Dialog.module.css'
+import { Store } from './Store'
 import { keepFocus, useDialogExit } from './useDialogExit'
+import { useStore } from './useStore'
 
 interface Confirmation {
   readonly title: string

@@ -1,4 +1,4 @@
-import { Store } from '../stores/Store'
+import { Store } from './Store'
 
 type NoticeTone = 'success' | 'warning' | 'error' | 'info' | 'loading'
 

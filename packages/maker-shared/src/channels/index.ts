@@ -1,5 +1,6 @@
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
+import { draftChannels } from './drafts'
 import { fileChannels } from './files'
 import { providerChannels } from './providers'
 import { sessionChannels } from './sessions'
@@ -8,6 +9,7 @@ import { windowChannels } from './window'
 
 export * from './database'
 export * from './define'
+export * from './drafts'
 export * from './files'
 export * from './providers'
 export * from './sessions'
@@ -22,6 +24,7 @@ const families = [
   databaseChannels,
   providerChannels,
   sessionChannels,
+  draftChannels,
 ] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]

@@ -2,10 +2,14 @@ import crypto from 'node:crypto'
 import http from 'node:http'
 import net, { type AddressInfo, type Socket } from 'node:net'
 import { errorText } from '../../foundation/errorCode'
-import type { Network } from '../../foundation/network'
-import { bareHost, hasEnvProxy } from '../../foundation/network/envProxy'
-import { parseOutboundProxyUrl } from '../../foundation/network/proxyAddress'
-import { CONNECT_TIMEOUT_MS, openTunnel } from '../../foundation/network/tunnel'
+import {
+  bareHost,
+  CONNECT_TIMEOUT_MS,
+  hasEnvProxy,
+  type Network,
+  openTunnel,
+  parseOutboundProxyUrl,
+} from '../../foundation/network'
 import type { Logger } from '../../foundation/types'
 import { type Environment, loopbackWithoutProxy } from './agentEnvironment'
 

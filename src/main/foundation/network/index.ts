@@ -14,8 +14,10 @@ import { type OutboundProxy, parseChromiumProxyResult, parseOutboundProxyUrl, re
 import type { LookupAll } from './publicAddress'
 import { createSystemProxy, type SystemProxy } from './systemProxy'
 
-export { redactProxy } from './proxyAddress'
+export { bareHost, hasEnvProxy } from './envProxy'
+export { parseOutboundProxyUrl, redactProxy } from './proxyAddress'
 export { SsrFBlockedError } from './publicAddress'
+export { CONNECT_TIMEOUT_MS, openTunnel } from './tunnel'
 export { describeUpstreamRequestFailure, UPSTREAM_LOOPBACK_REFUSED_CODE } from './upstreamFailure'
 
 const SYSTEM_PROXY_RESOLVE_TIMEOUT_MS = 3000

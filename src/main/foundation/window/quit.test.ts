@@ -37,13 +37,14 @@ test('a hanging and a failing step hold up neither the quit nor the steps that c
 
 test('the tray asks before it quits only while an agent works', async () => {
   const quit = createQuit({ shell: desktop.shell, t: desktop.texts.t, log })
-  quit.activity.anySessionInTurn.set(() => true)
+  let isWorking = true
+  quit.activity.anySessionInTurn.set(() => isWorking)
   const declined = quit.quitFromTray()
   expect(desktop.boxes).toHaveLength(1)
   desktop.boxes[0]?.answer(0)
   await declined
   expect(desktop.quits()).toBe(0)
-  quit.activity.anySessionInTurn.set(() => false)
+  isWorking = false
   await quit.quitFromTray()
   expect(desktop.quits()).toBe(1)
 })

@@ -3,8 +3,8 @@ import type { InteractionDecision, InteractionRequest } from '@marnu/maker-share
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { createId } from '@paralleldrive/cuid2'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from '../limits'
-import type { OwnerWork } from '../ownerWork'
 import type { TurnPersister } from '../persister/turnPersister'
 import { defaultDecisionForPending, parseDecision, storedDecision } from './decisions'
 
@@ -108,7 +108,7 @@ export class PendingInteractions {
 
   /** Questions and plans are messages of their own; a permission belongs to the call that it is for. */
   #storeRequest(sessionId: string, owner: OwnerWork, request: InteractionRequest): string | undefined {
-    if (request.kind === 'permission') return undefined
+    if (request.kind === 'permission' || request.kind === 'folder_trust') return undefined
     if (request.kind === 'plan_review' && !request.plan) return undefined
     const { requestId } = request
     const content =

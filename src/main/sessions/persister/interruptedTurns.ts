@@ -1,5 +1,5 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
-import type { OwnerWork } from '../ownerWork'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import type { InterruptedTurn } from '../types'
 import { turnErrorContent } from './turnErrors'
 

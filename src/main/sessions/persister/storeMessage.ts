@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
-import type { OwnerWork } from '../ownerWork'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { toSessionMessage } from '../rows/messageRow'
 import { extractMessagePreview } from '../rows/previewText'
 

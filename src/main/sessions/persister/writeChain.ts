@@ -1,8 +1,8 @@
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { type CaptureOwner, OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { repeatAfterLoss } from '../../localDb'
 import { STORAGE_RETRY_LIMIT_MS, STORAGE_RETRY_MS } from '../limits'
-import { type CaptureOwner, OwnerScopeSupersededError, type OwnerWork } from '../ownerWork'
 
 type Write<T> = (owner: OwnerWork) => Promise<T>
 

@@ -1,7 +1,7 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { FRAME_MS } from '../limits'
-import type { OwnerWork } from '../ownerWork'
 
 interface Waiting {
   readonly owner: OwnerWork

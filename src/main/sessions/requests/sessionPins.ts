@@ -1,6 +1,6 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import type { OwnerWork } from '../ownerWork'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { requireSession } from './sessionSettings'
 
 /** Pinned sessions stand above the others, the latest pin first. */

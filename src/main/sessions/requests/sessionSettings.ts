@@ -3,7 +3,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { LiveSession, SessionHost } from '../../engine'
 import { requireBoolean, requireObject, requireString } from '../../foundation/arguments'
-import type { OwnerWork } from '../ownerWork'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { selectSession } from '../rows/sessionQueries'
 
 export function parseSettingsPatch(value: unknown): SessionSettingsPatch {

@@ -2,7 +2,7 @@ import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { InputCoordinator, SessionHost } from '../../engine'
-import type { OwnerWork } from '../ownerWork'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { type LeftoverDeps, removeLeftovers } from './deletedSession'
 import { requireSession } from './sessionSettings'
 

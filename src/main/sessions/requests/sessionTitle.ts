@@ -2,8 +2,8 @@ import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { requireString } from '../../foundation/arguments'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { MAX_TITLE_CHARS } from '../limits'
-import type { OwnerWork } from '../ownerWork'
 import { requireSession } from './sessionSettings'
 
 const { onPatched } = sessionChannels.localDb.sessionsPush

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from 'react'
-import { useIsDarkTheme } from '../../shell/theme/useIsDarkTheme'
+import { useIsDarkTheme } from '../../common/theme/useIsDarkTheme'
 import { useText } from '../../texts'
 import { CodeFrame } from './CodeBlock'
 import styles from './code.module.css'

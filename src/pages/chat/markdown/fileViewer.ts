@@ -1,8 +1,8 @@
 import { createHook } from '@marnu/maker-shared/hook'
 import { hostBridge } from '../../host'
-import { Store } from '../../stores/Store'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
+import { Store } from '../../ui/Store'
 import { type PathLocation, showInFolder } from './links'
 import { pictureFile, type ShownPicture } from './pictures'
 

@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { useMemo } from 'react'
 import { isModelShown, modelVisibility } from '../../stores/modelVisibility'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { useStore } from '../../stores/useStore'
+import { useStore } from '../../ui/useStore'
 import { listModelRows, type ModelChoice, type ModelRowGroup } from './modelRows'
 
 /** The models that these agents can run now. */

@@ -1,6 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { useEffect, useState } from 'react'
-import { AGENT_NAMES } from '../../settings/providers/agentNames'
+import { AGENT_NAMES } from '../../common/agentNames'
 import { agentStore, useAgent } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'

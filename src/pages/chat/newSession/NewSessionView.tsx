@@ -15,9 +15,9 @@ import {
 } from '../../stores/newSessionDraft'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { sessionStore } from '../../stores/sessions'
-import { useStore } from '../../stores/useStore'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
+import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
 import {

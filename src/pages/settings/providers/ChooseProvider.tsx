@@ -1,14 +1,15 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { type ReactNode, useId, useState } from 'react'
+import { LOCAL_LOGINS, useLocalLogins } from '../../common/localLogins'
 import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { ANY_ADDRESS, LOCAL_LOGINS, serviceChoices } from './choices'
+import { ANY_ADDRESS, serviceChoices } from './choices'
 import { type MarkKind, ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
-import { useLocalLogins, useRunningServers } from './useLocalFinds'
 import { usePresets } from './usePresets'
 import { useEscapeToParent } from './useProviderPlace'
+import { useRunningServers } from './useRunningServers'
 
 /** The others are a click away. */
 const firstServices = 6

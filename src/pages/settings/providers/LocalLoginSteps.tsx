@@ -1,5 +1,7 @@
 import { Copy, ExternalLink } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import type { LocalLogin } from '../../common/localLogins'
+import { useLocalLogins } from '../../common/localLogins'
 import { hostBridge } from '../../host'
 import { providerCatalog } from '../../stores/providerCatalog'
 import { describeFailure, translate, useText } from '../../texts'
@@ -8,11 +10,9 @@ import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import type { ConnectProviderProps } from './ConnectProvider'
-import type { LocalLogin } from './choices'
 import { ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
-import { useLocalLogins } from './useLocalFinds'
 
 /** A subscription is used through the login of the agent's own program: take what is there, or sign in with the browser. */
 export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderProps & { readonly login: LocalLogin }) {

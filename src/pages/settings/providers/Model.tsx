@@ -1,11 +1,11 @@
 import type { CustomProviderConfig, ProviderView } from '@marnu/maker-shared/channels'
 import { SlidersHorizontal } from 'lucide-react'
 import { useState } from 'react'
+import { modelFacts } from '../../common/modelFacts'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Switch } from '../../ui/Switch'
 import { ModelDialog } from './ModelDialog'
-import { modelFacts } from './modelFacts'
 import type { ModelRow } from './modelRows'
 import styles from './providers.module.css'
 

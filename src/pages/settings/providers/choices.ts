@@ -5,13 +5,6 @@ import type { Locale } from '@marnu/maker-shared/texts'
 /** Any address that speaks one of the known protocols. */
 export const ANY_ADDRESS = 'address'
 
-/** The logins that an agent's own command line keeps. */
-export const LOCAL_LOGINS = [
-  { providerId: 'anthropic', cli: 'claude-cli', command: 'claude', name: 'Claude', program: 'Claude Code' },
-  { providerId: 'openai', cli: 'codex-cli', command: 'codex login', name: 'ChatGPT', program: 'Codex' },
-] as const
-export type LocalLogin = (typeof LOCAL_LOGINS)[number]
-
 /** One line of the page on which a provider is chosen. */
 interface ServiceChoice {
   readonly id: string

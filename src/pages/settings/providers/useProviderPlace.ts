@@ -1,6 +1,6 @@
 import { useCallback, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
-import { areShortcutsBlocked } from '../../shell/shortcuts'
+import { areShortcutsBlocked } from '../../common/shortcuts'
 
 /** What the tab shows, as it stands in the address. */
 export type ProviderPlace =

@@ -3,7 +3,7 @@ import type {
   ConversationSearchRequest,
   ConversationSearchResult,
 } from '@marnu/maker-shared/channels'
-import { Store } from '../Store'
+import { Store } from '../../ui/Store'
 
 export interface ConversationSearchState {
   /** What the results are for; empty before the first answer. */

@@ -2,7 +2,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { isListedOnDesktop } from '@marnu/maker-shared/sessionSources'
-import { Store } from '../Store'
+import { Store } from '../../ui/Store'
 
 export interface SessionListState {
   /** Newest first. */

@@ -1,4 +1,4 @@
-import { Store } from '../Store'
+import { Store } from '../../ui/Store'
 import { sessionStore } from '.'
 import { canLoadMore } from './SessionHistory'
 import { HISTORY_NOT_LOADED } from './types'

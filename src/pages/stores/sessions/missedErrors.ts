@@ -1,5 +1,5 @@
 import type { HostBridge } from '@marnu/maker-shared/channels'
-import type { Readable } from '../useStore'
+import type { Readable } from '../../ui/useStore'
 
 export interface MissedErrorsOptions {
   readonly localDb: {

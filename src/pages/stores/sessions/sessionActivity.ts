@@ -1,5 +1,5 @@
+import { Store } from '../../ui/Store'
 import { LocalPreference } from '../LocalPreference'
-import { Store } from '../Store'
 import type { SessionState } from './types'
 
 /** What a list shows of a session; nothing when it is idle and seen. */

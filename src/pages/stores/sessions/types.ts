@@ -2,12 +2,7 @@ import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import type {
-  InteractionDecision,
-  PermissionRequest,
-  PlanReviewRequest,
-  UserQuestionRequest,
-} from '@marnu/maker-shared/interactions'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 
 /** One session as its views see it. Replaced as a whole on every change. */
@@ -28,7 +23,7 @@ export interface SessionState {
   readonly queueAbortPending: boolean
   readonly error: SessionError | null
   /** Open questions of the running turn, oldest first. */
-  readonly interactions: readonly (PermissionRequest | UserQuestionRequest | PlanReviewRequest)[]
+  readonly interactions: readonly InteractionRequest[]
   /** What the user has written for them and not sent, by request id. */
   readonly answerDrafts: Readonly<Record<string, AnswerDraft>>
   /** Subagents and commands that work now, also beside the turns, by their id. */

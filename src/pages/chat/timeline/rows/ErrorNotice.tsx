@@ -1,7 +1,7 @@
 import { CircleAlert, FoldVertical, RotateCw } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import { settingsPath } from '../../../settings/path'
+import { settingsPath } from '../../../common/settingsPath'
 import { currentLocale, describeFailure, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { notices } from '../../../ui/notices'

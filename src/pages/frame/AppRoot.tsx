@@ -1,0 +1,42 @@
+import { useEffect } from 'react'
+import { Outlet } from 'react-router'
+import { useAppShortcut } from '../common/shortcuts'
+import { hostBridge } from '../host'
+import { debugLog } from '../stores/debugLog'
+import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
+import { useStore } from '../ui/useStore'
+import { CloseQuestion } from './CloseQuestion'
+import { type MenuCommands, useMenuCommands } from './menuCommands'
+import { useHiddenWindowMarker } from './useHiddenWindowMarker'
+import { useHostNotices } from './useHostNotices'
+import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
+
+/** What holds in every screen of the main window: menu commands, shortcuts and the rules of the page. */
+export function AppRoot() {
+  const commands = useMenuCommands()
+
+  useSuppressNativeContextMenu()
+  useHiddenWindowMarker()
+  useAppShortcut('open-settings', () => {
+    commands['open-settings']()
+    return true
+  })
+  useAppShortcut('new-maker', () => {
+    commands['new-maker']()
+    return true
+  })
+  useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as MenuCommands)[command]?.()), [commands])
+  useHostNotices(commands['open-about'])
+  const isDebugLogOn = useStore(debugLog)
+  useEffect(() => {
+    hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
+  }, [isDebugLogOn])
+
+  return (
+    <>
+      <OwnerSessionSync />
+      <Outlet />
+      <CloseQuestion />
+    </>
+  )
+}

@@ -1,0 +1,78 @@
+import { PanelLeft, PanelRight, Shrink, SquarePen } from 'lucide-react'
+import { createContext, type ReactNode, type Ref, useContext } from 'react'
+import { createPortal } from 'react-dom'
+import { useNavigate } from 'react-router'
+import { useShortcutLabel } from '../common/shortcutLabels'
+import { hostBridge } from '../host'
+import { useText } from '../texts'
+import { IconButton } from '../ui/IconButton'
+import { useStore } from '../ui/useStore'
+import styles from './ContentHeader.module.css'
+import { frameState } from './frameState'
+import { useMacFullscreen } from './useMacFullscreen'
+
+export const HeaderSlotContext = createContext<HTMLElement | null>(null)
+
+/** Puts a screen's title and controls into the header above it. */
+export function HeaderContent({ children }: { readonly children: ReactNode }) {
+  const slot = useContext(HeaderSlotContext)
+  return slot && createPortal(children, slot)
+}
+
+export function ContentHeader({ slotRef }: { readonly slotRef: Ref<HTMLElement> }) {
+  const t = useText()
+  const navigate = useNavigate()
+  const { sidebarCollapsed, rightSidebarOpen } = useStore(frameState)
+  const newSessionKeys = useShortcutLabel('new-maker')
+  const rightSidebarKeys = useShortcutLabel('toggle-right-sidebar')
+  return (
+    <header className={styles.header}>
+      <ContentHeaderControls isSidebarCollapsed={sidebarCollapsed} onToggleSidebar={frameState.toggleSidebar} />
+      {sidebarCollapsed && (
+        <IconButton
+          label={t('sidebar.newSession')}
+          shortcut={newSessionKeys}
+          icon={<SquarePen size={16} />}
+          onClick={() => void navigate('/cc-agent/new')}
+        />
+      )}
+      <section ref={slotRef} className={styles.slot} />
+      <IconButton
+        label={t(rightSidebarOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')}
+        shortcut={rightSidebarKeys}
+        aria-expanded={rightSidebarOpen}
+        icon={<PanelRight size={16} />}
+        onClick={frameState.toggleRightSidebar}
+      />
+    </header>
+  )
+}
+
+interface ControlsProps {
+  readonly isSidebarCollapsed: boolean
+  readonly onToggleSidebar: () => void
+}
+
+function ContentHeaderControls({ isSidebarCollapsed, onToggleSidebar }: ControlsProps) {
+  const t = useText()
+  const shortcut = useShortcutLabel('toggle-sidebar')
+  const { isMac, isFullscreen } = useMacFullscreen()
+  return (
+    <>
+      <IconButton
+        label={t(isSidebarCollapsed ? 'contentHeader.expandSidebar' : 'contentHeader.collapseSidebar')}
+        shortcut={shortcut}
+        aria-expanded={!isSidebarCollapsed}
+        icon={<PanelLeft size={16} />}
+        onClick={onToggleSidebar}
+      />
+      {isMac && isFullscreen && (
+        <IconButton
+          label={t('contentHeader.exitFullscreen')}
+          icon={<Shrink size={16} />}
+          onClick={() => void hostBridge.windowExitFullscreen()}
+        />
+      )}
+    </>
+  )
+}

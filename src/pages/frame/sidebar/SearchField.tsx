@@ -1,0 +1,73 @@
+import { Search, X } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
+import { useShortcutLabel } from '../../common/shortcutLabels'
+import { useAppShortcut } from '../../common/shortcuts'
+import { useText } from '../../texts'
+import { TextInput } from '../../ui/Field'
+import { IconButton } from '../../ui/IconButton'
+import { frameState } from '../frameState'
+import styles from './SearchField.module.css'
+
+const FIELD_ID = 'session-search'
+
+export interface SearchFieldProps {
+  readonly value: string
+  readonly onValueChange: (value: string) => void
+  /** What to look for. Letters that an input method still puts together are not part of it. */
+  readonly onSearch: (query: string) => void
+  readonly onKeyDown: (event: KeyboardEvent) => void
+}
+
+export function SearchField({ value, onValueChange, onSearch, onKeyDown }: SearchFieldProps) {
+  const t = useText()
+  const shortcut = useShortcutLabel('search-conversations')
+  return (
+    <div className={styles.search}>
+      <Search size={14} className={styles.icon} />
+      <TextInput
+        id={FIELD_ID}
+        type="search"
+        aria-label={t('sessionList.search')}
+        placeholder={t('sessionList.search')}
+        value={value}
+        onValueChange={onValueChange}
+        onInput={({ nativeEvent, currentTarget }) => {
+          if (!(nativeEvent as InputEvent).isComposing) onSearch(currentTarget.value)
+        }}
+        onCompositionEnd={({ currentTarget }) => onSearch(currentTarget.value)}
+        onKeyDown={(event) => {
+          if (!event.nativeEvent.isComposing) onKeyDown(event)
+        }}
+      />
+      {value ? (
+        <IconButton
+          className={styles.clear}
+          label={t('sessionList.clearSearch')}
+          icon={<X size={14} />}
+          onClick={() => {
+            onValueChange('')
+            onSearch('')
+            focusSearchField()
+          }}
+        />
+      ) : (
+        shortcut && <span className={styles.shortcut}>{shortcut}</span>
+      )}
+    </div>
+  )
+}
+
+export function focusSearchField(): void {
+  document.getElementById(FIELD_ID)?.focus()
+}
+
+/** Leads to the field from anywhere in the frame, and brings the sidebar back for it. */
+export function useSearchShortcut(): void {
+  useAppShortcut('search-conversations', () => {
+    // The next letter is already meant for the field.
+    if (frameState.getSnapshot().sidebarCollapsed) flushSync(frameState.toggleSidebar)
+    focusSearchField()
+    return true
+  })
+}

@@ -1,0 +1,97 @@
+import { Archive } from 'lucide-react'
+import { type RefObject, useRef, useState } from 'react'
+import { hostBridge } from '../../host'
+import { ConversationSearch } from '../../stores/sessions/ConversationSearch'
+import { sessionList } from '../../stores/sessions/sessionList'
+import { useText } from '../../texts'
+import { useStore } from '../../ui/useStore'
+import { ArchivedSessions } from './ArchivedSessions'
+import type { CursorListHandle } from './CursorList'
+import { ListNotice, NotLoaded } from './ListNotice'
+import { focusSearchField, SearchField } from './SearchField'
+import { SearchResults } from './SearchResults'
+import styles from './SessionList.module.css'
+import { SessionTree } from './SessionTree'
+import { useOpenMessage } from './useOpenMessage'
+
+/** The sessions of this computer: those the user works with, the archived ones, or what a search has found. */
+export function SessionList() {
+  const t = useText()
+  const [query, setQuery] = useState('')
+  const [isArchiveShown, setArchiveShown] = useState(false)
+  const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
+  const found = useStore(search)
+  const list = useRef<CursorListHandle>(null)
+  const archiveSwitch = useRef<HTMLButtonElement>(null)
+  const openMessage = useOpenMessage()
+
+  const endSearch = () => {
+    setQuery('')
+    void search.search('')
+  }
+  const leaveSearch = () => {
+    endSearch()
+    focusSearchField()
+  }
+  const openBest = async () => {
+    // Who types fast is ahead of the results.
+    await search.search(query)
+    const [best] = search.getSnapshot().results
+    if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined)
+  }
+  const keys: Readonly<Record<string, () => void>> = {
+    Enter: () => void openBest(),
+    Escape: leaveSearch,
+  }
+
+  return (
+    <>
+      <SearchField
+        value={query}
+        onValueChange={setQuery}
+        onSearch={(typed) => void search.search(typed)}
+        onKeyDown={(event) => {
+          const act = event.key === 'ArrowDown' ? () => list.current?.focus() : query && keys[event.key]
+          if (!act) return
+          event.preventDefault()
+          act()
+        }}
+      />
+      <div className={styles.view}>
+        {found.query ? (
+          <SearchResults ref={list} found={found} onOpen={openMessage} onLeave={leaveSearch} />
+        ) : isArchiveShown ? (
+          <ArchivedSessions
+            onClose={() => {
+              setArchiveShown(false)
+              archiveSwitch.current?.focus()
+            }}
+          />
+        ) : (
+          <ActiveSessions list={list} />
+        )}
+      </div>
+      <button
+        ref={archiveSwitch}
+        type="button"
+        aria-pressed={isArchiveShown}
+        className={styles.archiveSwitch}
+        onClick={() => {
+          setArchiveShown(found.query !== '' || !isArchiveShown)
+          endSearch()
+        }}
+      >
+        <Archive size={16} />
+        {t('sessionList.archivedSessions')}
+      </button>
+    </>
+  )
+}
+
+function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | null> }) {
+  const t = useText()
+  const { rows, isLoaded, failure } = useStore(sessionList)
+  if (rows.length) return <SessionTree list={list} rows={rows} />
+  if (failure !== undefined) return <NotLoaded failure={failure} onRetry={() => void sessionList.load()} />
+  return isLoaded && <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />
+}

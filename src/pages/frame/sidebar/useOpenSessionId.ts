@@ -1,0 +1,7 @@
+import { chatSelection } from '../../stores/chatSelection'
+import { useStore } from '../../ui/useStore'
+
+/** The session that the chat section shows, or null while it shows none. */
+export function useOpenSessionId(): string | null {
+  return useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+}
