@@ -10,9 +10,6 @@ import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './
 const PIECES = [
   () => import('./foundation/hostTexts'),
   () => import('./accounts'),
-  () => import('drizzle-orm/sqlite-core'),
-  () => import('./localDb/schema/sessions'),
-  () => import('./localDb/schema'),
   () => import('./localDb'),
   () => import('./modelProxy'),
   () => import('./providers'),

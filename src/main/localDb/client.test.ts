@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => database.close())
 
 test('the query builder maps rows, tells what a statement changed and reads plain SQL as records', async () => {
-  const { queryBuilder } = database.client
+  const queryBuilder = await database.client.queryBuilder()
   const tag = { id: 'mine', name: 'Mine', nameCustomized: true, color: 'none', revision: 1 }
   const inserted = await queryBuilder.insert(taskTags).values(tag).returning()
   expect(inserted).toMatchObject([{ ...tag, sortOrder: null }])

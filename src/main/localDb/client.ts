@@ -1,8 +1,7 @@
 import { errorCode, errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
-import { DRAIN_MS, MAX_REQUEST_TRIES } from './limits'
+import { DRAIN_MS, MAX_REQUEST_TRIES, SLOW_REQUEST_MS } from './limits'
 import type { DbOperation } from './operations'
-import { createQueryBuilder } from './queryBuilder'
 import type { WorkerTermination, WorkerThreadTransport } from './transport'
 import type { DbClient, DbQueryBuilder } from './types'
 
@@ -15,12 +14,17 @@ export class DbErrorBoundary {
     readonly maxAutoRestart = 1,
   ) {}
 
-  async wrap<T>(op: string, operation: () => Promise<T>): Promise<T> {
+  /** `what` is the name of a transaction or the beginning of a statement, never a value. */
+  async wrap<T>(op: string, what: string, operation: () => Promise<T>): Promise<T> {
+    const started = performance.now()
     try {
       return await operation()
     } catch (error) {
-      this.logger.error('db client rpc failed', { op, err: errorText(error) })
+      this.logger.error('db client rpc failed', { op, what, err: errorText(error) })
       throw error
+    } finally {
+      const ms = Math.round(performance.now() - started)
+      if (ms >= SLOW_REQUEST_MS) this.logger.info('slow database request', { op, what, ms })
     }
   }
 
@@ -33,9 +37,10 @@ export class DbErrorBoundary {
 }
 
 /**
- * The client whose requests a database worker serves. It outlives its workers: the first that is lost is replaced, after
- * a later one `reopen` looks into the database before it starts another. Requests wait meanwhile, and what certainly did
- * nothing runs again. `reopen` answers null when there is no way to go on.
+ * The client whose requests a database worker serves. It outlives its workers: the first that is lost is replaced.
+ * After a later one, when the new one can't open the file, and when a statement met damage, `reopen` looks into the
+ * database before it starts another. Requests wait meanwhile, and what certainly did nothing runs again. `reopen`
+ * answers null when there is no way to go on.
  */
 export function createWorkerDbClient(
   first: WorkerThreadTransport,
@@ -50,12 +55,33 @@ export function createWorkerDbClient(
     transport = next
     next.onTerminated((termination) => {
       losses++
-      if (boundary.onWorkerTerminated(termination).shouldRestart) return next.restart()
-      void next.close()
-      reopening = reopen().then((fresh) => {
-        reopening = undefined
-        if (fresh) follow(fresh)
-      })
+      if (!boundary.onWorkerTerminated(termination).shouldRestart) return replace(next)
+      next.restart()
+      const lossesBefore = losses
+      // Only its first answer tells whether it could open the file.
+      const probe = next.send('echoTransfer').then(
+        () => {
+          if (reopening === probe) reopening = undefined
+        },
+        () => {
+          if (losses === lossesBefore) replace(next)
+          return reopening
+        },
+      )
+      reopening = probe
+    })
+    next.on('damaged', () => {
+      if (transport !== next) return
+      losses++
+      replace(next)
+    })
+  }
+
+  function replace(lost: WorkerThreadTransport): void {
+    void lost.close()
+    reopening = reopen().then((fresh) => {
+      reopening = undefined
+      if (fresh) follow(fresh)
     })
   }
 
@@ -73,7 +99,7 @@ export function createWorkerDbClient(
 
   follow(first)
   return createDbClient({
-    send: (op, args) => boundary.wrap(op, () => send(op, args)),
+    send: (op, args) => boundary.wrap(op, describeRequest(args), () => send(op, args)),
     isVecAvailable: () => transport.vecAvailable,
     async dispose() {
       await reopening
@@ -82,6 +108,11 @@ export function createWorkerDbClient(
       await transport.close()
     },
   })
+}
+
+function describeRequest(args: unknown): string {
+  const { name, sql } = (args ?? {}) as { readonly name?: string; readonly sql?: string }
+  return name ?? sql?.replace(/\s+/g, ' ').trim().slice(0, 80) ?? ''
 }
 
 function didNothing(op: DbOperation, args: unknown, error: unknown): boolean {
@@ -109,15 +140,14 @@ interface ClientRoad {
 export function createDbClient({ send, isVecAvailable, dispose }: ClientRoad): DbClient {
   // The road answers what the operation promises; what a row holds only the caller's statement says.
   const ask = (op: DbOperation, args?: unknown) => send(op, args) as Promise<never>
-  let queryBuilder: DbQueryBuilder | undefined
+  let queryBuilder: Promise<DbQueryBuilder> | undefined
   return {
     query: (sql, params = []) => ask('query', { sql, params }),
     queryOne: (sql, params = []) => ask('queryOne', { sql, params }),
     exec: (sql, params = []) => ask('exec', { sql, params }),
     tx: (name, args) => ask('tx', { name, args }),
-    get queryBuilder() {
-      // Reading the schema takes some milliseconds, which the start of the database can do without.
-      queryBuilder ??= createQueryBuilder(send)
+    queryBuilder() {
+      queryBuilder ??= import('./queryBuilder').then(({ createQueryBuilder }) => createQueryBuilder(send))
       return queryBuilder
     },
     get vecAvailable() {

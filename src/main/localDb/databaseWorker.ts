@@ -37,6 +37,8 @@ export type DbWorkerEvent =
       readonly payload: { readonly level: 'info' | 'warn'; readonly scope: 'db-worker'; readonly payload: LogRecord }
     }
   | { readonly event: 'vectorStatus'; readonly payload: VectorStatus }
+  /** A statement met damage that only a look into the whole file can mend. */
+  | { readonly event: 'damaged'; readonly payload: { readonly dbPath: string } }
 
 type LogRecord = { readonly event: string } & Record<string, unknown>
 
@@ -92,6 +94,7 @@ export function createDatabaseWorker(
     try {
       // At once: the thread may be ended right after the answer.
       fs.writeFileSync(damageMarker(dbPath), '')
+      post({ event: 'damaged', payload: { dbPath } })
     } catch {
       // The next statement that meets the damage tries again.
     }

@@ -8,7 +8,7 @@ import { MAX_REOPENINGS, REOPENINGS_WITHIN_MS } from './limits'
 import { createOwnerEnsureCoordinator } from './ownerStartup'
 import { releaseSchemaLease, type SchemaLease } from './schemaLease'
 import { createDatabaseSizeWarning, type DatabaseSizeWarning } from './sizeWarning'
-import { describeRecovery, describeStartupFailure } from './startupMessages'
+import { describeNotice, describeStartupFailure } from './startupMessages'
 import { runStartupThread } from './startupThread'
 import { createTransport, type WorkerThreadTransport } from './transport'
 import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from './types'
@@ -16,7 +16,6 @@ import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from '.
 export { runAsBackgroundDbWork } from './background'
 export { repeatAfterLoss } from './client'
 export { createFatalStartupDialog } from './fatalStartupDialog'
-export * as schema from './schema'
 export { messageSearchStatement } from './search'
 export { registerDatabaseSizeWarning } from './sizeWarning'
 export type * from './types'
@@ -136,7 +135,7 @@ export function createLocalDb(options: LocalDbOptions): LocalDb {
       if (!outcome.ready) return { ready: false, error: describeStartupFailure(outcome, dbPath, text) }
       lease = outcome.lease
       const transport = await startWorker(ownerId, dbPath)
-      const notice = outcome.recovery && describeRecovery(outcome.recovery, text)
+      const notice = describeNotice(outcome, text)
       return { ready: true, transport, lease, ...(notice && { notice }) }
     } catch (error) {
       if (lease) releaseSchemaLease(lease)

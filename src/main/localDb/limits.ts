@@ -32,3 +32,5 @@ export const BACKUP_DISK_MARGIN_BYTES = 64 * 1024 * 1024
 const MIN_BACKUP_BUDGET_BYTES = 1024 * 1024 * 1024
 /** What all backups of a database may take together. */
 export const isoBackupTotalBudgetBytes = (databaseBytes: number) => Math.max(2 * databaseBytes, MIN_BACKUP_BUDGET_BYTES)
+/** A request that takes longer, its wait included, is in the log. */
+export const SLOW_REQUEST_MS = 40

@@ -3,8 +3,8 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import Sqlite from 'better-sqlite3'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createLocalDb, type LocalDb } from './index'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createLocalDb, type LocalDb, type LocalDbOptions } from './index'
 import { startHost } from './testing/hostProcess'
 import { buildWorkers, migrationsDir as shippedMigrations } from './testing/workers'
 
@@ -30,11 +30,11 @@ afterEach(async () => {
   fs.rmSync(userDataDir, { recursive: true })
 })
 
-function openLocalDb(): LocalDb {
+function openLocalDb(options: Partial<LocalDbOptions> = {}): LocalDb {
   const silent = () => undefined
   const logger = { debug: silent, info: silent, warn: silent, error: silent, fatal: silent }
   const text = (key: string, values = {}) => `${key} ${JSON.stringify(values)}`
-  const localDb = createLocalDb({ userDataDir, migrationsDir, workersDir, text, logger })
+  const localDb = createLocalDb({ userDataDir, migrationsDir, workersDir, text, logger, ...options })
   open.push(localDb)
   return localDb
 }
@@ -199,13 +199,12 @@ test('a damaged database is replaced by its backup and everything that can still
   await writeAliases(...recent)
   damage(dbPath, 0.9, 0.92)
 
-  // The damage shows when the rows are read; the next start looks into it.
-  const before = openLocalDb()
-  expect(await before.ensureReady('local')).toEqual({ ready: true })
-  await expect(readAliasContents(before)).rejects.toMatchObject({ code: 'SQLITE_CORRUPT' })
-  await before.dispose()
-  const localDb = openLocalDb()
-  const result = await localDb.ensureReady('local')
+  // The damage shows when the rows are read, and is mended before the answer.
+  const reopened = vi.fn()
+  const localDb = openLocalDb({ onReopened: reopened })
+  expect(await localDb.ensureReady('local')).toEqual({ ready: true })
+  await readAliasContents(localDb)
+  const result = reopened.mock.calls[0]?.[0]
   expect(result).toMatchObject({ ready: true, notice: { code: 'RESTORED_FROM_BACKUP' } })
   const names = await readAliases(localDb)
   expect(names).toEqual(expect.arrayContaining(old))

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
-import { errorText } from '../foundation/errorCode'
+import { errorCode, errorText } from '../foundation/errorCode'
 import { hasTable } from './connection'
-import type { Report } from './databaseFiles'
+import { isDamageCode, type Report } from './databaseFiles'
 import { repairMessagesFtsRows } from './messageIndexRepair'
 import { type DeclaredTable, describeTable, SCHEMA_TABLES } from './schema'
 
@@ -139,6 +139,8 @@ export async function repairSchemaDriftWithBackup(
   try {
     await backup()
   } catch (error) {
+    // What the backup has met needs more than this repair.
+    if (isDamageCode(errorCode(error))) throw error
     report('error', { event: 'schema-drift-repair.backup-failed', error: errorText(error) })
     return { outcome: 'backup-failed', plan }
   }

@@ -36,7 +36,13 @@ export interface StartupOptions {
 }
 
 export type StartupOutcome =
-  | { readonly ready: true; readonly lease: SchemaLease; readonly recovery?: Recovery }
+  | {
+      readonly ready: true
+      readonly lease: SchemaLease
+      readonly recovery?: Recovery
+      /** A newer version of the app has changed the schema. */
+      readonly isFromNewerApp?: boolean
+    }
   | {
       readonly ready: false
       readonly code: StartupErrorCode
@@ -81,8 +87,9 @@ export async function runDatabaseStartup(options: StartupOptions, report: Report
     lease = result.lease
     if (lease.kind === 'reader') return { ready: true, lease }
     const recovery = await prepareAsWriter(options, report)
+    const isFromNewerApp = versionOf(options.dbPath) > latestVersion
     lease = await downgradeToReader(options.dbPath, lease)
-    return { ready: true, lease, ...(recovery && { recovery }) }
+    return { ready: true, lease, ...(recovery && { recovery }), ...(isFromNewerApp && { isFromNewerApp }) }
   } catch (error) {
     if (lease) releaseSchemaLease(lease)
     const failure = describeFailure(error, path.dirname(options.dbPath))

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { HostText } from '../foundation/types'
-import type { Recovery, StartupOutcome } from './startup'
+import type { StartupOutcome } from './startup'
 import type { StartupError, StartupErrorCode, StartupNotice } from './types'
 
 type Failure = Extract<StartupOutcome, { ready: false }>
@@ -17,9 +17,16 @@ export function describeStartupFailure(failure: Failure, dbPath: string, text: H
   return { code, message: text(`databaseStartup.${messageKey(code)}`, { directory, detail, file: dbPath }) }
 }
 
-export function describeRecovery({ damagedPath, damagedTables }: Recovery, text: HostText): StartupNotice {
-  const key = damagedTables.length ? 'databaseStartup.restoredPartly' : 'databaseStartup.restored'
-  return { code: 'RESTORED_FROM_BACKUP', message: text(key, { file: damagedPath }) }
+/** What the user should know although the database works. */
+export function describeNotice(
+  { recovery, isFromNewerApp }: Extract<StartupOutcome, { ready: true }>,
+  text: HostText,
+): StartupNotice | undefined {
+  if (recovery) {
+    const key = recovery.damagedTables.length ? 'databaseStartup.restoredPartly' : 'databaseStartup.restored'
+    return { code: 'RESTORED_FROM_BACKUP', message: text(key, { file: recovery.damagedPath }) }
+  }
+  return isFromNewerApp ? { code: 'FROM_NEWER_APP', message: text('databaseStartup.fromNewerApp') } : undefined
 }
 
 /** The codes of a dropped start-up never come from the database itself. */

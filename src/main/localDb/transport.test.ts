@@ -64,18 +64,38 @@ test('with a lost worker a read runs again, a write that may have been applied d
   const first = worker()
   first.emit('error', new Error('out of memory'))
   first.emit('exit', 1)
-  await vi.waitFor(() => expect(worker().received).toHaveLength(2))
   expect(workers).toHaveLength(2)
-  for (const index of [0, 1]) worker().answer(index)
+  worker().answer(0)
+  await vi.waitFor(() => expect(worker().received).toHaveLength(3))
+  for (const index of [1, 2]) worker().answer(index)
   const answers = await ends
   expect(answers[0]).toMatchObject({ ...UNKNOWN, message: 'out of memory' })
-  expect(answers.slice(inFlight.length)).toEqual([0, 1])
+  expect(answers.slice(inFlight.length)).toEqual([1, 2])
 
   const last = write()
   worker().emit('exit', 7)
   await expect(last).rejects.toMatchObject({ ...UNKNOWN, message: 'db worker exited with code 7' })
   await expect(client.query('SELECT 1')).rejects.toMatchObject(NOT_SENT)
   expect(workers).toHaveLength(2)
+  expect(reopen).toHaveBeenCalledOnce()
+})
+
+test('a new worker that can not open the file is no replacement: the database is looked at', async () => {
+  const sound = new WorkerThreadTransport(() => {
+    workers.push(new FakeWorker())
+    return worker()
+  })
+  const reopen = vi.fn(async () => sound)
+  const client = createWorkerDbClient(transport, new DbErrorBoundary(logger), reopen)
+  const read = client.query('SELECT 1')
+  const soundWorker = worker()
+  const replacement = () => workers[2] as FakeWorker
+  workers[0]?.emit('exit', 1)
+  const [probe] = replacement().received
+  replacement().emit('message', { id: probe?.id, error: { message: 'no migrations', code: 'INIT_FAILED' } })
+  await vi.waitFor(() => expect(soundWorker.received).toHaveLength(1))
+  soundWorker.answer(0)
+  expect(await read).toBe(0)
   expect(reopen).toHaveBeenCalledOnce()
 })
 

@@ -30,7 +30,11 @@ export interface DbClient {
   exec(sql: string, params?: readonly unknown[]): Promise<DbRunResult>
   /** Runs a named transaction. Its errors arrive with their own message and `code`. */
   tx<Result = unknown>(name: string, args?: unknown): Promise<Result>
-  readonly queryBuilder: DbQueryBuilder
+  /**
+   * For statements that are put together from conditions; a fixed one is plain SQL. The builder and the declared tables
+   * load with its first use.
+   */
+  queryBuilder(): Promise<DbQueryBuilder>
   /** True when the vector extension is loaded on the connection that serves this client. */
   readonly vecAvailable: boolean
   readLocalWorktreeReferences(): Promise<WorktreeReference[]>
@@ -76,7 +80,7 @@ export interface StartupError {
 
 /** Something that the user should know although the database works. */
 export interface StartupNotice {
-  readonly code: 'RESTORED_FROM_BACKUP'
+  readonly code: 'RESTORED_FROM_BACKUP' | 'FROM_NEWER_APP'
   readonly message: string
 }
 

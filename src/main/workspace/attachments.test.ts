@@ -27,6 +27,7 @@ test.each([
   const file = await stagedIn().stageLocalFileToCache(request)
   expect(path.dirname(file)).toBe(path.join(root, 'me/chat-attachments'))
   expect(path.basename(file).slice(37)).toBe(`${name}.bin`)
+  expect([file, path.dirname(file)].map((made) => fs.statSync(made).mode & 0o077)).toEqual([0, 0])
 })
 
 test('a source that changes while it is copied leaves nothing behind', async () => {

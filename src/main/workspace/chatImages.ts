@@ -30,9 +30,9 @@ export function createChatImages(userDataDir: string, isPathAllowed: PathGuard) 
     const hash = createHash('sha256').update(buffer).digest('hex')
     const file = pathOfBlob(hash, ext)
     const temporary = path.join(path.dirname(file), `.tmp-${randomUUID()}`)
-    await fs.mkdir(path.dirname(file), { recursive: true })
+    await fs.mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
     try {
-      await fs.writeFile(temporary, buffer, { flag: 'wx', flush: true })
+      await fs.writeFile(temporary, buffer, { flag: 'wx', flush: true, mode: 0o600 })
       await fs.rename(temporary, file)
     } finally {
       await fs.rm(temporary, { force: true })

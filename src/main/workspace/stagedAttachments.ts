@@ -27,11 +27,12 @@ export function createStagedAttachments(ownerDir: (ownerId: string) => string, l
 
   async function stageLocalFileToCache({ ownerId, suggestedName, copyTo, expectedSize }: StageRequest) {
     const folder = getChatAttachmentOwnerCacheRoot(ownerId)
-    await fs.mkdir(folder, { recursive: true })
+    await fs.mkdir(folder, { recursive: true, mode: 0o700 })
     const staged = path.join(folder, `${randomUUID()}-${safeName(suggestedName)}.bin`)
     const temporary = `${staged}.part`
     try {
       await copyTo(temporary)
+      await fs.chmod(temporary, 0o600)
       const copy = await fs.lstat(temporary, { bigint: true })
       if (!copy.isFile() || copy.size !== expectedSize) {
         throw new Error(`staged size mismatch: got ${copy.size}, expect ${expectedSize}`)
