@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach } from 'vitest'
 import { type AppOptions, attachToApp, type HostProcess, launchHost, makeHome, type RunningApp } from './host'
+import { endLeftovers } from './leftovers'
 
 export { attach, closedEnvironment, type HostProcess, type RunningApp, until } from './host'
 
@@ -14,6 +15,7 @@ const homes = new Set<string>()
 afterEach(async ({ task }) => {
   if (task.result?.state === 'fail') await keepPictures(task.name)
   await Promise.all([...running].map(end))
+  await Promise.all([...homes].map((home) => endLeftovers(home)))
   for (const home of homes) fs.rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
   for (const set of [running, windows, homes]) set.clear()
 })

@@ -6,8 +6,11 @@ import { type RunningApp, until } from './host'
 import type { ModelServer, Rule } from './modelServer'
 
 /** Adds the scripted server as a provider and opens a new session on it in a folder of its own. */
-export async function openSession(app: RunningApp, model: ModelServer): Promise<string> {
-  const folder = path.join(app.home, 'project')
+export async function openSession(
+  app: RunningApp,
+  model: ModelServer,
+  folder = path.join(app.home, 'project'),
+): Promise<string> {
   fs.mkdirSync(folder, { recursive: true })
   await app.page.evaluate(
     async ({ url, workingDir }) => {

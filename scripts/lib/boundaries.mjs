@@ -46,7 +46,8 @@ export function findForbiddenImports(files) {
       const subsystem = /^src\/main\/(foundation\/[^/]+|(?!foundation\/)[^/]+)\//
       const [, from] = file.match(subsystem) ?? []
       const [, to] = target.match(subsystem) ?? []
-      const deep = from && to && from !== to && !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
+      // What connects the subsystems sees all of them.
+      const deep = from && to && from !== to && from !== 'compose' && !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
       if (!rooms[home].some((allowed) => `${target}/`.startsWith(`${allowed}/`)))
         found.push(`${file}: may not import ${wanted}`)
       else if (crossesScreens(file, target)) found.push(`${file}: below its room or inside another one: ${wanted}`)

@@ -1,0 +1,46 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { afterAll, afterEach } from 'vitest'
+import { attachToApp, type HostProcess, launchHost, makeHome, type RunningApp } from './host'
+import { endLeftovers } from './leftovers'
+
+/**
+ * One app for all tests of a file that restart nothing: a start takes longer than most tests. Each test opens sessions
+ * of its own; what still works afterwards is stopped.
+ */
+export function sharedApp(): () => Promise<RunningApp> {
+  const home = makeHome()
+  let host: HostProcess | undefined
+  let app: Promise<RunningApp> | undefined
+
+  afterEach(async () => {
+    const { page } = (await app?.catch(() => undefined)) ?? {}
+    await page?.evaluate(async () => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const running = (await maker.listActive()).filter((session) => session.isTurnRunning)
+      await Promise.all(running.map(({ sessionId }) => maker.stopTurn(sessionId)))
+    })
+  })
+  afterAll(async () => {
+    await host?.quit()
+    await endLeftovers(home)
+    fs.rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+  })
+
+  return () => {
+    app ??= launchHost(home).then((started) => {
+      host = started
+      return attachToApp(started)
+    })
+    return app
+  }
+}
+
+/** A folder for one test, so that none finds the files of another. */
+export function ownFolder(app: RunningApp, name = 'project'): string {
+  const parent = fs.mkdtempSync(path.join(app.home, 'work-'))
+  const folder = path.join(parent, name)
+  fs.mkdirSync(folder)
+  return folder
+}

@@ -1,0 +1,103 @@
+import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import type { Shell } from '../../shell'
+import { createAccounts } from '../accounts'
+import { removeUnfinishedWrites } from '../foundation/atomicFiles'
+import {
+  initStartupDiagnostics,
+  installPowerEventDiagnostics,
+  installWindowResponsivenessDiagnostics,
+} from '../foundation/diagnostics'
+import { createHostTexts } from '../foundation/hostTexts'
+import { createLogger } from '../foundation/logger'
+import { createNetwork } from '../foundation/network'
+import { createReadySteps } from '../foundation/ready/readySteps'
+import { registerHostRequests } from '../foundation/requests'
+import { registerDebugLog } from '../foundation/requests/debugLog'
+import { registerInstallationFacts } from '../foundation/requests/installationFacts'
+import { registerPageLog } from '../foundation/requests/pageLog'
+import { createRouter } from '../foundation/router'
+import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from '../foundation/settings'
+import { registerAppShortcutRequests } from '../foundation/window/appShortcutRequests'
+import { registerLayoutRequests } from '../foundation/window/layoutRequests'
+import { registerMenuRequests } from '../foundation/window/menuRequests'
+import { createQuit } from '../foundation/window/quit'
+
+export type Core = Awaited<ReturnType<typeof createCore>>
+
+/** What every subsystem stands on: accounts, settings, texts, the router, the network, an orderly end. */
+export async function createCore(shell: Shell) {
+  const { paths, facts } = shell
+  const userDataDir = paths.userData
+  const log = createLogger('bootstrap')
+  removeUnfinishedWrites(userDataDir).catch((error) => log.warn('unfinished files stay', { error }))
+  const accounts = createAccounts({ userDataDir, encryption: shell.encryption })
+  const activeOwner = () => accounts.getActiveAppSession().dataOwnerId
+  const ownerDir = () => {
+    const owner = activeOwner()
+    return owner === null ? null : accounts.ownerDir(owner)
+  }
+  const settings = createSmallSettings({
+    userDataDir,
+    ownerDir,
+    ownerScopeKey: () => (activeOwner() === null ? '' : accounts.activeOwnerScopeKey()),
+  })
+  const texts = createHostTexts({ locale: settings.appLanguage.read().language ?? facts.locale })
+  shell.dialogs.setLocale(texts.getResolvedMainLocale())
+  texts.onLocaleChange(shell.dialogs.setLocale)
+  const quit = createQuit({ shell, t: texts.t })
+  await nextTurn()
+
+  const diagnostics = initStartupDiagnostics({
+    userDataDir,
+    appVersion: facts.version,
+    crashDumpsDir: () => paths.crashDumps,
+  })
+  quit.watchShutdown({ began: diagnostics.noteShutdownBegin, completed: diagnostics.noteQuitDisposersCompleted })
+  installPowerEventDiagnostics(shell.power)
+  shell.windows.on('opened', (window) => installWindowResponsivenessDiagnostics(window))
+  const router = createRouter(shell)
+  const readySteps = createReadySteps()
+  const network = createNetwork({ userDataDir })
+  quit.onQuit('network', () => network.dispose(), { last: true })
+  await nextTurn()
+
+  registerPageLog(router)
+  registerDebugLog(router)
+  registerAppLanguageRequests(router, settings.appLanguage, (chosen) => texts.setLocale(chosen ?? facts.locale))
+  registerAgentResourceRequests(router, settings.agentResources)
+  registerInstallationFacts({ shell, router })
+  registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })
+  registerLayoutRequests({ router, userDataDir })
+  registerAppShortcutRequests({ router, userDataDir, platform: facts.platform })
+  const hostRequests = registerHostRequests({
+    shell,
+    router,
+    secretFolders: [
+      path.join(userDataDir, 'safe-storage'),
+      path.join(userDataDir, 'browser'),
+      path.join(paths.config, `${brandExecutableName(CURRENT_MARNU_REGION)}.key`),
+    ],
+  })
+  const showNotice = (message: string) =>
+    void shell.dialogs.showMessageBox({ type: 'warning', message, buttons: [texts.t('databaseStartup.ok')] })
+
+  return {
+    shell,
+    userDataDir,
+    log,
+    accounts,
+    activeOwner,
+    ownerDir,
+    settings,
+    texts,
+    quit,
+    router,
+    readySteps,
+    network,
+    hostRequests,
+    isPathAllowed: hostRequests.isPathAllowed,
+    showNotice,
+  }
+}

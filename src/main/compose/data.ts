@@ -1,0 +1,48 @@
+import path from 'node:path'
+import { LOCAL_DATA_OWNER_ID } from '../accounts'
+import { createOwnerCapture } from '../foundation/ownerWork'
+import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from '../localDb'
+import { createWorkspaceFiles } from '../workspace'
+import type { Core } from './core'
+
+export type Data = ReturnType<typeof createData>
+
+/** What belongs to the data owner: the database and the files of messages. */
+export function createData(core: Core) {
+  const { shell, router, accounts, userDataDir, texts, quit, isPathAllowed, log, showNotice } = core
+  const workspaceFiles = createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
+  const dialogueRoot = path.join(userDataDir, 'dialogues')
+  const localDb = createLocalDb({
+    userDataDir,
+    migrationsDir: path.join(shell.paths.app, 'dist/migrations'),
+    workersDir: path.join(shell.paths.app, 'dist/workers'),
+    text: texts.t,
+    dialogueWorkspaceRoots: [dialogueRoot],
+    onReopened: (result) => void accept(result),
+  })
+  registerDatabaseSizeWarning(router, localDb.sizeWarning)
+  quit.onQuit('database', () => localDb.dispose(), { last: true })
+  const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
+
+  /** Tells the user what has become of the database. Without one the app can keep nothing and ends: the answer false. */
+  async function accept(result: StartupResult): Promise<boolean> {
+    if (!result.ready) {
+      await showFatalDialog(result.error)
+      shell.lifecycle.quit()
+    } else if (result.notice) showNotice(result.notice.message)
+    return result.ready
+  }
+
+  return {
+    workspaceFiles,
+    dialogueRoot,
+    localDb,
+    captureOwner: createOwnerCapture({ accounts, localDb, router }),
+    /** False when the app ends for want of a database. */
+    async open(note: (result: StartupResult) => void): Promise<boolean> {
+      const result = await localDb.ensureReady(core.activeOwner() ?? LOCAL_DATA_OWNER_ID)
+      note(result)
+      return accept(result)
+    },
+  }
+}

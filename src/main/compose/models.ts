@@ -1,0 +1,25 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
+import { createNetworkFailureTip } from '../foundation/window/menuRequests'
+import { createModelProxy } from '../modelProxy'
+import { createProviders } from '../providers'
+import type { Core } from './core'
+import type { Data } from './data'
+
+export type Models = Awaited<ReturnType<typeof createModels>>
+
+/** The providers of models, and the proxy through which agents reach them. */
+export async function createModels({ userDataDir, accounts, network, router, quit }: Core, { localDb }: Data) {
+  const shipped = shippedCatalog()
+  await nextTurn()
+  const providers = createProviders({ userDataDir, accounts, localDb, network, router, shipped })
+  quit.onQuit('providers', () => providers.dispose())
+  const modelProxy = createModelProxy({
+    network,
+    accounts,
+    catalog: providers.catalog,
+    providers,
+    onUnreachable: createNetworkFailureTip(router),
+  })
+  return { providers, modelProxy }
+}

@@ -1,0 +1,62 @@
+import { createAgents } from '../agents'
+import { createSessionHost } from '../engine'
+import type { LiveSession } from '../engine/contracts'
+import { createInputCoordinator } from '../engine/input'
+import { createSendTransaction, registerSendRequests } from '../engine/send'
+import { createSessionRecords } from '../sessions'
+import type { Core } from './core'
+import type { Data } from './data'
+import type { Models } from './models'
+
+export type Sessions = ReturnType<typeof createSessions>
+
+/** Agents, their sessions, and what is stored of them. */
+export function createSessions(core: Core, data: Data, { providers, modelProxy }: Models) {
+  const { shell, userDataDir, accounts, network, router, settings, texts, quit, readySteps, hostRequests } = core
+  const agents = createAgents({
+    userDataDir,
+    appDir: shell.paths.app,
+    network,
+    router,
+    settings,
+    modelProxy,
+    catalog: providers.catalog,
+    providers,
+  })
+  const records = createSessionRecords({
+    localDb: data.localDb,
+    accounts,
+    router,
+    dialogueRoot: () => data.dialogueRoot,
+    storePicture: data.workspaceFiles.storePicture,
+    removeAttachments: data.workspaceFiles.removeAttachments,
+    onStorageBlocked: () => core.showNotice(texts.t('databaseWrite.blocked')),
+  })
+  hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
+  const sessionHost = createSessionHost({ adapters: agents.adapters, storage: records.metaStore })
+  const coordinator = createInputCoordinator({ host: sessionHost, records: records.inputRecords })
+  records.attach(sessionHost, coordinator)
+  records.registerRequests()
+  registerSendRequests({
+    router,
+    coordinator,
+    transaction: createSendTransaction({ coordinator, records: records.inputRecords }),
+    host: sessionHost,
+    ownerStamp: accounts.getSafeDataOwnerPushStamp,
+  })
+
+  const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)
+  quit.activity.anySessionInTurn.set(anySession((session) => session.isTurnRunning()))
+  quit.activity.anyBackgroundBashRunning.set(anySession((session) => session.hasBackgroundTask()))
+  quit.onQuit('sessions', async () => {
+    records.freezeTurnMarkers()
+    // First, so that the end of a turn starts no other one.
+    await coordinator.dispose()
+    await sessionHost.shutdown({ reason: 'app-quit' })
+    await records.dispose()
+    await modelProxy.dispose()
+    agents.dispose()
+  })
+  readySteps.add('left-over agents', agents.reapOrphans)
+  return { agents, records, sessionHost, coordinator }
+}
