@@ -1,20 +1,46 @@
+import { agentLoginChannels } from './agentLogins'
+import { agentSwitchChannels } from './agentSwitch'
+import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
 import { draftChannels } from './drafts'
+import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
+import { githubChannels } from './github'
+import { pastSessionChannels } from './pastSessions'
+import { piPackageChannels } from './piPackages'
 import { providerChannels } from './providers'
+import { resourceUsageChannels } from './resourceUsage'
+import { reviewChannels } from './review'
+import { reviewRunChannels } from './reviewRuns'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
+import { subagentChannels } from './subagents'
+import { turnChangeChannels } from './turnChanges'
 import { windowChannels } from './window'
+import { worktreeChannels } from './worktrees'
 
+export * from './agentLogins'
+export * from './agentSwitch'
+export * from './customizations'
 export * from './database'
 export * from './define'
 export * from './drafts'
+export * from './fileBrowser'
 export * from './files'
+export * from './github'
+export * from './pastSessions'
+export * from './piPackages'
 export * from './providers'
+export * from './resourceUsage'
+export * from './review'
+export * from './reviewRuns'
 export * from './sessions'
 export * from './settings'
+export * from './subagents'
+export * from './turnChanges'
 export * from './window'
+export * from './worktrees'
 
 /** Every family, each a part of the one bridge object. Families may share a namespace but never a member. */
 const families = [
@@ -25,6 +51,19 @@ const families = [
   providerChannels,
   sessionChannels,
   draftChannels,
+  worktreeChannels,
+  fileBrowserChannels,
+  reviewChannels,
+  reviewRunChannels,
+  turnChangeChannels,
+  githubChannels,
+  resourceUsageChannels,
+  agentLoginChannels,
+  pastSessionChannels,
+  customizationChannels,
+  piPackageChannels,
+  subagentChannels,
+  agentSwitchChannels,
 ] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]

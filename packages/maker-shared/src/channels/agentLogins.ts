@@ -1,0 +1,2 @@
+/** The logins and homes of the agents' own programs. */
+export const agentLoginChannels = {}

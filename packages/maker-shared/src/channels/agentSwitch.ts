@@ -1,0 +1,2 @@
+/** A running session that goes on with another agent. */
+export const agentSwitchChannels = {}

@@ -1,0 +1,2 @@
+/** The files of a working directory: browsed, searched, changed and watched. */
+export const fileBrowserChannels = {}

@@ -1,0 +1,2 @@
+/** The connection to GitHub, and the pull requests that sessions name. */
+export const githubChannels = {}

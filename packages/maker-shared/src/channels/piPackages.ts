@@ -1,0 +1,2 @@
+/** Packages of pi: installed, updated, switched off and removed. */
+export const piPackageChannels = {}

@@ -1,0 +1,2 @@
+/** What the app and its agents use of processor and memory. */
+export const resourceUsageChannels = {}

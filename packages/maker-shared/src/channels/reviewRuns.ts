@@ -1,0 +1,2 @@
+/** Reviews by a second agent that only reads. */
+export const reviewRunChannels = {}

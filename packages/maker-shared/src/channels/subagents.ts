@@ -1,0 +1,2 @@
+/** Runs of subagents and what they did. */
+export const subagentChannels = {}

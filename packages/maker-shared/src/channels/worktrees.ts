@@ -1,0 +1,2 @@
+/** Managed worktrees: made for a session, recycled, restored, handed over. */
+export const worktreeChannels = {}
