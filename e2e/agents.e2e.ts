@@ -17,6 +17,7 @@ const PROTOCOLS = ['anthropic-messages', 'openai-responses', 'openai-chat', 'goo
 const AGENTS = ['claude-code', 'codex', 'pi'] as const
 const KEY = 'the-real-key'
 const modules = path.resolve(import.meta.dirname, '../node_modules')
+const ownAgents = path.resolve(import.meta.dirname, 'agents/node_modules')
 const png =
   'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAIAAACQkWg2AAAAFklEQVR42mP4z8BAEmIY1TCqYfhqAACQ+f8B8u7oVwAAAABJRU5ErkJggg=='
 
@@ -156,7 +157,7 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
     const { env, args, model } = await proxy.prepareCodex(route)
     const free = ['--skip-git-repo-check', '--dangerously-bypass-approvals-and-sandbox']
     return {
-      file: path.join(modules, '.bin/codex'),
+      file: path.join(ownAgents, '.bin/codex'),
       args: ['exec', ...args, ...free, '-m', model, '-i', image, '--', prompt],
       env,
     }
@@ -166,8 +167,9 @@ const COMMANDS: Record<AgentKind, (route: Route, prompt: string, image: string, 
     fs.mkdirSync(path.join(home, '.pi/agent'), { recursive: true })
     fs.writeFileSync(path.join(home, '.pi/agent/models.json'), JSON.stringify(modelsFile))
     return {
-      file: path.join(modules, '.bin/pi'),
-      args: ['-p', '--provider', provider, '--model', model, `@${image}`, prompt],
+      // It needs a newer Node than the app does.
+      file: path.join(ownAgents, '.bin/node'),
+      args: [path.join(ownAgents, '.bin/pi'), '-p', '--provider', provider, '--model', model, `@${image}`, prompt],
       env,
     }
   },

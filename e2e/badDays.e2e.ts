@@ -91,7 +91,7 @@ test('a killed host loses neither the streamed text nor the two messages that wa
     .getByText(/word10 /)
     .first()
     .waitFor()
-  const resume = again.page.getByRole('button', { name: 'Go on' })
+  const resume = again.page.getByRole('button', { name: 'Continue', exact: true })
   await until(
     'the waiting messages to go on',
     async () => {
@@ -186,7 +186,7 @@ test('stop ends the turn, and what waits stays until the user goes on', async ()
   await idle(app.page)
   await app.page.waitForTimeout(500)
   expect(await app.page.getByText('the waiting one').count()).toBe(0)
-  await app.page.getByRole('button', { name: 'Go on' }).first().click()
+  await app.page.getByRole('button', { name: 'Continue', exact: true }).first().click()
   await app.page.getByText('the waiting one').waitFor()
   await model.close()
 })

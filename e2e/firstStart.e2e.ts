@@ -20,12 +20,7 @@ test('a person who has never seen the app comes from the first start to the firs
   await page.getByLabel('Address').fill(model.url)
   await page.getByLabel(/^API key/).fill('dummy-key')
   await page.getByRole('button', { name: 'Connect' }).click()
-  await page
-    .getByText(/scripted-model/)
-    .first()
-    .waitFor()
-  await page.keyboard.press('Escape')
-  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: 'New session' }).waitFor()
 
   await page.getByRole('button', { name: 'Choose a folder' }).click()
   await page.getByRole('menu').getByText('Choose a folder').click()

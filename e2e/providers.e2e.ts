@@ -40,6 +40,10 @@ test('a new user connects a server by address and key, chooses models, and finds
 
   await keyField.fill(key)
   await page.getByRole('button', { name: 'Connect' }).click()
+  // The first provider is all that it takes to begin.
+  await page.getByRole('heading', { name: 'New session' }).waitFor()
+  await openProviders(app)
+  await page.getByText('2 of 2 models in use').click()
   await page.getByRole('switch', { name: 'model-two' }).click()
   await page.getByRole('button', { name: 'Test now' }).click()
   await page.getByText(/^Works/).waitFor()
@@ -70,7 +74,7 @@ test('what is set for a model reaches a session that is open already, and a star
   await openProviders(app)
   await page.getByRole('button', { name: /^Scripted/ }).click()
   // A double click, whose second half falls beside the dialog that the first one has opened.
-  await page.getByRole('button', { name: 'Options of Scripted model' }).click()
+  await page.getByRole('button', { name: 'Options for Scripted model' }).click()
   await page.waitForTimeout(120)
   await page.mouse.down()
   await page.mouse.up()

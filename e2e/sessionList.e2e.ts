@@ -84,7 +84,7 @@ test('a turn that a crash cut off is marked in the list until the session is loo
   await say(app.page, 'talk long')
   await app.page.getByText(/word5 /).waitFor()
   await app.page.getByRole('link', { name: /New session/ }).click()
-  await session(app.page, /Working.*talk long/).waitFor()
+  await session(app.page, /talk long.*Working/).waitFor()
   await app.kill()
 
   const mark = (page: Page) => session(page, /talk long.*Stopped with an error/)
@@ -120,7 +120,7 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   // What follows at once belongs to the last one.
   await page.keyboard.type('and then')
   await page.keyboard.press('Enter')
-  for (const job of jobs) await session(page, new RegExp(`Working.*${job}`)).waitFor()
+  for (const job of jobs) await session(page, new RegExp(`${job}.*Working`)).waitFor()
   await page.getByRole('listitem').getByText('and then').waitFor()
 
   await page.keyboard.press('Control+k')
@@ -132,6 +132,6 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   await page.getByRole('menuitem', { name: 'Archive' }).press('Enter')
   await page.getByRole('alertdialog').press('Escape')
   await page.getByRole('tree').and(page.locator(':focus')).waitFor()
-  for (const job of jobs) expect(await session(page, new RegExp(`Working.*${job}`)).count()).toBe(1)
+  for (const job of jobs) expect(await session(page, new RegExp(`${job}.*Working`)).count()).toBe(1)
   await model.close()
 })

@@ -3,11 +3,20 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { withDisplay } from './lib/display.mjs'
-import { build, fail, installDebianPackages, installPackages, requireBrowser, requireNode } from './lib/prepare.mjs'
+import {
+  build,
+  fail,
+  installDebianPackages,
+  installPackages,
+  installTestAgents,
+  requireBrowser,
+  requireNode,
+} from './lib/prepare.mjs'
 import { root, run, tool } from './lib/run.mjs'
 
 requireNode()
 await installPackages()
+await installTestAgents()
 
 /** Each starts whole apps with their browsers. */
 const E2E_WORKERS = 3

@@ -95,6 +95,9 @@ function runClaude(args, { home, baseUrl, firstLine = false }) {
     ANTHROPIC_API_KEY: 'none',
     ANTHROPIC_BASE_URL: baseUrl,
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    // Nothing but our own server is to be reached.
+    HTTPS_PROXY: 'http://127.0.0.1:9',
+    NO_PROXY: '127.0.0.1,localhost',
   }
   const binary = path.join(
     root,

@@ -37,19 +37,29 @@ export function requireNode() {
 }
 
 /** Installs the packages when they are missing or when the lock file has changed since. */
-export async function installPackages() {
-  const stamp = path.join(root, 'node_modules/.installed')
+export function installPackages() {
   const manifests = fs.readdirSync(path.join(root, 'packages')).map((name) => `packages/${name}/package.json`)
-  const wanted = digest(['package.json', 'package-lock.json', ...manifests].map((file) => readText(file)))
-  if (readText('node_modules/.installed') === wanted) return
+  return install('Installing packages', '.', ['package.json', 'package-lock.json', ...manifests])
+}
+
+/** Codex and pi, as a user may have them. Only tests and the list of models need them. */
+export function installTestAgents() {
+  const folder = 'e2e/agents'
+  return install('Installing the agents for the tests', folder, [`${folder}/package.json`, `${folder}/package-lock.json`])
+}
+
+async function install(what, folder, manifests) {
+  const stamp = path.join(folder, 'node_modules/.installed')
+  const wanted = digest(manifests.map((file) => readText(file)))
+  if (readText(stamp) === wanted) return
   // `ci` begins by deleting what is there; for a small change `install` is quicker and follows the lock file as well.
-  const verb = fs.existsSync(stamp) ? 'install' : 'ci'
+  const verb = readText(stamp) ? 'install' : 'ci'
   const command = [verb, '--no-audit', '--no-fund', '--loglevel=error']
-  const result = await withProgress('Installing packages', () => run(npm(), command))
+  const result = await withProgress(what, () => run(npm(), command, { cwd: path.join(root, folder) }))
   if (result.code !== 0) {
     fail(`${tail(result.output)}\nThe packages could not be installed: look at the lines above, then start again.`)
   }
-  fs.writeFileSync(stamp, wanted)
+  fs.writeFileSync(path.join(root, stamp), wanted)
 }
 
 /** Builds host, workers, bridge and pages when a source has changed since the last build. */

@@ -1,5 +1,4 @@
-/** Keys that open a browser's own windows and pages: new window and tab, source, save, open, history, bookmark, print. */
-const BROWSER_KEYS = new Set(['KeyN', 'KeyT', 'KeyU', 'KeyS', 'KeyO', 'KeyH', 'KeyD', 'KeyP'])
+import { isEditable, watchBrowserKeys } from './browserKeys'
 
 /**
  * Keeps the window an app's window where the browser would act as a browser. The page's own listeners come first, and
@@ -24,10 +23,7 @@ export function watchBrowserHabits(platform: string, openExternal: (address: str
     return null
   }
 
-  addEventListener('keydown', (event) => {
-    const command = platform === 'darwin' ? event.metaKey : event.ctrlKey
-    if (command && !event.altKey && BROWSER_KEYS.has(event.code)) event.preventDefault()
-  })
+  watchBrowserKeys(platform)
 
   // A file that misses its drop zone would replace the app.
   for (const type of ['dragover', 'drop'] as const) {
@@ -43,8 +39,3 @@ const isWebAddress = (address: string) => /^https?:/.test(address)
 
 const staysHere = (event: MouseEvent, target: string) =>
   event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && /^(_self|_top|_parent)?$/.test(target)
-
-const isEditable = (node: EventTarget) =>
-  node instanceof HTMLElement &&
-  (node.isContentEditable ||
-    node.matches('textarea, input:not([type=button], [type=checkbox], [type=radio], [type=file])'))

@@ -4,6 +4,7 @@ import { followThemePreference } from './common/theme/themePreference'
 import { renderApp } from './frame/boot/renderApp'
 import { hostBridge } from './host'
 import { logUncaughtErrors } from './log'
+import { initTexts } from './texts'
 
 logUncaughtErrors()
 // The router would redirect, but only after its first render, and undo where somebody has gone by then.
@@ -11,4 +12,4 @@ if (!location.hash) history.replaceState(null, '', '#/cc-agent')
 document.documentElement.dataset.platform = hostBridge.platform
 followThemePreference()
 followAppearancePreference()
-renderApp()
+void initTexts().then(renderApp)

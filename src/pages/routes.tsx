@@ -1,8 +1,8 @@
-import { createHashRouter, Navigate, useParams, useRouteError } from 'react-router'
+import { createHashRouter, Navigate, useNavigate, useParams, useRouteError } from 'react-router'
+import { CrashView } from './common/CrashView'
 import { settingsPath } from './common/settingsPath'
 import { AppRoot } from './frame/AppRoot'
 import { BootSessionRoute } from './frame/boot/BootSessionRoute'
-import { CrashView, toCrash } from './frame/boot/CrashView'
 import { ChatView } from './frame/ChatView'
 import { Frame } from './frame/Frame'
 
@@ -11,23 +11,29 @@ export function createAppRouter() {
   return createHashRouter([
     {
       element: <AppRoot />,
-      errorElement: <RouteCrash />,
+      errorElement: <ScreenCrash />,
       children: [
         {
-          element: <Frame />,
+          // Within the root, so that its shortcuts and menu commands lead out of a screen that fails.
+          errorElement: <ScreenCrash />,
           children: [
-            { path: '/cc-agent', element: <ChatView name="NewSessionView" /> },
-            { path: '/cc-agent/new', element: <ChatView name="NewSessionView" /> },
-            { path: '/cc-agent/boot', element: <BootSessionRoute /> },
-            { path: '/cc-agent/:sessionId', element: <ChatView name="SessionView" /> },
+            {
+              element: <Frame />,
+              children: [
+                { path: '/cc-agent', element: <ChatView name="NewSessionView" /> },
+                { path: '/cc-agent/new', element: <ChatView name="NewSessionView" /> },
+                { path: '/cc-agent/boot', element: <BootSessionRoute /> },
+                { path: '/cc-agent/:sessionId', element: <ChatView name="SessionView" /> },
+              ],
+            },
+            {
+              path: '/settings',
+              lazy: async () => ({ Component: (await import('./settings/SettingsScreen')).SettingsScreen }),
+            },
+            { path: '/settings/:section', element: <SettingsSection /> },
+            { path: '*', element: <Navigate to="/cc-agent" replace /> },
           ],
         },
-        {
-          path: '/settings',
-          lazy: async () => ({ Component: (await import('./settings/SettingsScreen')).SettingsScreen }),
-        },
-        { path: '/settings/:section', element: <SettingsSection /> },
-        { path: '*', element: <Navigate to="/cc-agent" replace /> },
       ],
     },
   ])
@@ -39,6 +45,7 @@ function SettingsSection() {
   return <Navigate to={settingsPath(section)} replace />
 }
 
-function RouteCrash() {
-  return <CrashView crash={toCrash(useRouteError())} />
+function ScreenCrash() {
+  const navigate = useNavigate()
+  return <CrashView failure={useRouteError()} onLeave={() => void navigate('/cc-agent/new')} />
 }

@@ -1,10 +1,14 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { matchSystemLocale } from '@marnu/maker-shared/locales'
-import { DEFAULT_LOCALE, LOCALES, type Locale, TEXT_CATALOGS, type TextKey } from '@marnu/maker-shared/texts'
+import type { TextKey } from '@marnu/maker-shared/texts'
+import english from '@marnu/maker-shared/texts/en'
+import { DEFAULT_LOCALE, LOCALES, type Locale } from '@marnu/maker-shared/texts/languages'
+import { mergeTexts } from '@marnu/maker-shared/texts/merge'
 import i18next from 'i18next'
 import { initReactI18next, useTranslation } from 'react-i18next'
 import { hostBridge } from './host'
 import { ipcErrorMessageKey, type MessageKeyOptions } from './ipcError'
+import { createPageLogger } from './log'
 
 type TextValues = Readonly<Record<string, string | number>>
 export type Translate = (key: TextKey, values?: TextValues) => string
@@ -34,15 +38,23 @@ let chosen: Locale | null = null
 /** The language that the user chose, or null to follow the system. */
 export const chosenLanguage = (): Locale | null => chosen
 
+/** Every page has the English texts. Those of another language come when they are needed. */
+const otherCatalogs = {
+  'zh-CN': () => import('@marnu/maker-shared/texts/zh-CN'),
+  'zh-TW': () => import('@marnu/maker-shared/texts/zh-TW'),
+  ja: () => import('@marnu/maker-shared/texts/ja'),
+  ko: () => import('@marnu/maker-shared/texts/ko'),
+}
+
 /** Sets up the texts before any view is shown. */
-export function initTexts(): void {
+export async function initTexts(): Promise<void> {
   const { language } = hostBridge.appLanguage.getSync()
   const locale = resolveLocale(language)
   chosen = LOCALES.find((name) => name === language) ?? null
   void i18next.use(initReactI18next).init({
-    resources: Object.fromEntries(LOCALES.map((name) => [name, { common: TEXT_CATALOGS[name] }])),
+    resources: { en: { common: english } },
     lng: locale,
-    fallbackLng: locale,
+    fallbackLng: [locale, DEFAULT_LOCALE],
     supportedLngs: LOCALES,
     defaultNS: 'common',
     ns: ['common'],
@@ -51,6 +63,10 @@ export function initTexts(): void {
     interpolation: { escapeValue: false, defaultVariables: { appName: BRAND_NAME, pronoun: '这位伙伴' } },
     parseMissingKeyHandler: textForMissingKey,
   })
+  // They come with the page; a window that waits for them would show an empty frame first.
+  const given = locale === DEFAULT_LOCALE ? null : hostBridge.appLanguage.getTexts()
+  if (given?.locale === locale) i18next.addResourceBundle(locale, 'common', given.texts)
+  else await loadTexts(locale)
   showLocale(locale)
   otherWindows.addEventListener('message', ({ data }) => void applyLanguage(data))
 }
@@ -73,9 +89,21 @@ const otherWindows = new BroadcastChannel('marnu.language')
 async function applyLanguage(language: unknown): Promise<void> {
   const locale = resolveLocale(language)
   chosen = LOCALES.find((name) => name === language) ?? null
+  await loadTexts(locale)
   await i18next.changeLanguage(locale)
   showLocale(locale)
   await hostBridge.appMenu.setLocale(locale)
+}
+
+async function loadTexts(locale: Locale): Promise<void> {
+  if (locale === 'en' || i18next.hasResourceBundle(locale, 'common')) return
+  try {
+    const { default: areas } = await otherCatalogs[locale]()
+    i18next.addResourceBundle(locale, 'common', mergeTexts(...areas))
+  } catch (failure) {
+    // English is better than no window.
+    createPageLogger('renderer/texts').error(`the texts in ${locale} could not be loaded:`, failure)
+  }
 }
 
 function resolveLocale(language: unknown): Locale {

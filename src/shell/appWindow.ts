@@ -7,6 +7,8 @@ import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } f
 
 const PING_EVERY_MS = 5_000
 const HUNG_AFTER_PINGS = 3
+/** What fails twice within this time does so because of what it shows. */
+const SAME_FAILURE_MS = 10 * 60_000
 
 export interface AppWindowHost {
   readonly log: (text: string) => void
@@ -36,6 +38,7 @@ export class ManagedWindow implements AppWindow {
   #unanswered = 0
   #pinging: NodeJS.Timeout | undefined
   #processId: number | null = null
+  #lastFailure: { readonly route: string; readonly time: number } | undefined
 
   constructor(id: number, options: WindowOptions, host: AppWindowHost) {
     this.id = id
@@ -100,8 +103,7 @@ export class ManagedWindow implements AppWindow {
     switch (channel) {
       case '@ready':
         this.#startPinging()
-        this.#findProcess().catch(() => {}) // the browser is ending
-        return this.#events.emit('ready')
+        return this.#tellReady()
       case '@pong':
         return this.#heard()
       case '@focus':
@@ -149,6 +151,13 @@ export class ManagedWindow implements AppWindow {
     this.#events.emit('crashed')
   }
 
+  /** Goes to the first view of the page with the next load. */
+  beginAnew() {
+    const { pathname, search } = new URL(this.#route, APP_ORIGIN)
+    this.#host.log(`window ${this.id} leaves ${this.#route}, where it has failed again`)
+    this.#moveTo(pathname + search)
+  }
+
   /** The host closes it together with the whole browser. */
   expectClose() {
     this.#closing = true
@@ -182,20 +191,34 @@ export class ManagedWindow implements AppWindow {
       case 'Page.frameNavigated': {
         const { parentId, url, urlFragment = '' } = event.params.frame
         if (parentId !== undefined) return
-        if (isOwnPage(url)) this.#route = pageRoute(url + urlFragment)
+        if (isOwnPage(url)) this.#moveTo(pageRoute(url + urlFragment))
         else this.#loadAgain(page)
         return
       }
       case 'Page.navigatedWithinDocument':
-        if (event.params.frameId === page.targetId) this.#route = pageRoute(event.params.url)
+        if (event.params.frameId === page.targetId) this.#moveTo(pageRoute(event.params.url))
         return
       case 'Fetch.requestPaused':
         return this.#guard(page, event.params)
       case 'Inspector.targetCrashed':
         this.lost()
         this.#page = page
+        this.#leaveWhatFails()
         this.#loadAgain(page)
     }
+  }
+
+  #moveTo(route: string) {
+    if (route === this.#route) return
+    this.#route = route
+    this.#events.emit('navigated')
+  }
+
+  #leaveWhatFails() {
+    const { route, time } = this.#lastFailure ?? {}
+    const now = Date.now()
+    this.#lastFailure = { route: this.#route, time: now }
+    if (route === this.#route && time && now - time < SAME_FAILURE_MS) this.beginAnew()
   }
 
   /** Lets the window go only to the app's own pages. Other web addresses open in the system's browser. */
@@ -248,6 +271,11 @@ export class ManagedWindow implements AppWindow {
     if (!result.objectId) return undefined
     const { path } = await page.devtools.send('DOM.getFileInfo', { objectId: result.objectId }, page.sessionId)
     return path || undefined
+  }
+
+  async #tellReady() {
+    await this.#findProcess().catch(() => {}) // the browser is ending
+    if (this.#alive) this.#events.emit('ready')
   }
 
   /** The browser doesn't say which process shows a page: it is the busiest one that belongs to no other window. */

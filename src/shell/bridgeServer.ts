@@ -1,6 +1,7 @@
+import { isIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { WebSocketServer } from 'ws'
 import { errorText, PageConnection, type PageConnectionOptions } from './pageConnection'
-import { type PageServer, readBody, refuse } from './pageServer'
+import { type PageServer, readBody, refuse, refuseSocket } from './pageServer'
 import type { AppWindow, BridgeCall, ShellBridge } from './types'
 
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
@@ -45,11 +46,11 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
   }
   server.onUpgrade(async (request, socket, head) => {
     const url = new URL(request.url ?? '', 'http://host')
-    const connection = connections.get(url.searchParams.get('token') ?? '')
-    if (url.pathname !== '/bridge' || !connection || !sockets) {
-      return void socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
-    }
-    ;(await sockets).handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
+    const token = url.searchParams.get('token') ?? ''
+    const loaded = url.pathname === '/bridge' && connections.has(token) ? await sockets?.catch(() => null) : null
+    const connection = connections.get(token) // the window may have closed meanwhile
+    if (!loaded || !connection) return refuseSocket(socket)
+    loaded.handleUpgrade(request, socket, head, (accepted) => connection.accept(accepted))
   })
 
   const stopSync = server.route('/bridge/sync', async (request, response) => {
@@ -89,7 +90,10 @@ export function createBridgeServer(server: PageServer, log: (text: string) => vo
       }
       const connection = new PageConnection({
         call,
-        onFault: (text) => log(`a message of window ${window.id} failed: ${text}`),
+        onFault(channel, error) {
+          const text = error instanceof Error && !isIpcError(error) ? error.stack : errorText(error)
+          log(`${channel} of window ${window.id} failed: ${text}`)
+        },
         onOverflow: () => void window.reload(),
       })
       connections.set(connection.token, connection)

@@ -7,6 +7,7 @@ import { createDialogPages } from './dialogPages'
 import { explainMissingBrowser, findBrowser } from './findBrowser'
 import { startHelper } from './helpers'
 import { createLifecycle, type ManagedLifecycle } from './lifecycle'
+import { createPageLook } from './pageLook'
 import { createPageServer } from './pageServer'
 import { readFacts, readPaths } from './paths'
 import { becomeInstance, type Instance } from './singleInstance'
@@ -85,6 +86,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
   for (const start of early) lifecycle.secondInstance(...start)
 
   const { createDesktopServices, createTroubles } = await import('./desktop') // after the browser's start, since it takes a while to load
+  const pageLook = createPageLook(windows)
   desktop = await createDesktopServices({
     facts,
     paths,
@@ -94,6 +96,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     showDialogPage: createDialogPages(server, windows),
     pageClipboard: pageClipboard(windows),
     pageAppearance: windows,
+    pageLook,
   })
   const troubles = createTroubles(desktop.dialogs)
   const cannotTell = (error: Error) => warn(`a message could not be shown: ${error.message}`)
@@ -108,6 +111,8 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     const told = windows.evaluate(`alert(${JSON.stringify(text)})`).catch(cannotTell)
     told.then(() => lifecycle?.quit())
   })
+  // Some questions come when the last window is gone.
+  windows.on('opened', (window) => window.on('ready', () => void pageLook()))
   windows.on('opened', (window) =>
     window.on('unresponsive', async () => {
       if (isDataGone) return // the page shows the message
@@ -191,6 +196,7 @@ async function tellWithoutData(
       showDialogPage: none,
       pageClipboard: { writeText: none, readText: none, writePng: none },
       pageAppearance: { isDark: () => null, onDarkChange: () => () => {} },
+      pageLook: async () => '',
     })
     await dialogs.showMessageBox({ type: 'error', message, buttons: ['OK'] })
   }

@@ -9,8 +9,8 @@ const MAX_UNREAD_BYTES = 64 * 1024 * 1024
 
 export interface PageConnectionOptions {
   readonly call: (kind: 'request' | 'send' | 'sync', channel: string, args: readonly unknown[]) => unknown
-  /** A message without an answer has failed: nobody else will hear of it. */
-  readonly onFault: (text: string) => void
+  /** A call has failed in a way that its page can do nothing about, or that it never hears of. */
+  readonly onFault: (channel: string, error: unknown) => void
   /** The page has missed too much to be right again. Called when it is back. */
   readonly onOverflow: () => void
 }
@@ -57,7 +57,12 @@ export class PageConnection {
   /** Answers a read for which the page waits. */
   async answerSync(body: string): Promise<string> {
     const [channel, args] = parseCall(parseArray(JSON.parse(body)))
-    return JSON.stringify([await this.#options.call('sync', channel, args)])
+    try {
+      return JSON.stringify([await this.#options.call('sync', channel, args)])
+    } catch (error) {
+      this.#options.onFault(channel, error) // the page goes on with an empty value
+      throw error
+    }
   }
 
   dispose() {
@@ -68,11 +73,12 @@ export class PageConnection {
 
   #receive(socket: WebSocket, data: string | Uint8Array) {
     let id: unknown = null
+    let name = 'an unreadable message'
     // An answer belongs to the socket of its question: the page gives up its questions when a socket breaks.
     const answer = (message: readonly unknown[]) => this.#socket === socket && socket.send(encodeMessage(message))
     const fail = (error: unknown) => {
-      if (id === null) this.#options.onFault(errorText(error))
-      else answer(['error', id, errorText(error)])
+      if (id === null || !isIpcError(error) || error.code === 'INTERNAL') this.#options.onFault(name, error)
+      if (id !== null) answer(['error', id, errorText(error)])
     }
     const succeed = (value: unknown) => {
       if (id !== null) answer(value === undefined ? ['answer', id] : ['answer', id, value])
@@ -81,6 +87,7 @@ export class PageConnection {
       const [first, ...call] = parseArray(decodeMessage(data))
       id = typeof first === 'number' ? first : null
       const [channel, args] = parseCall(call)
+      name = channel
       const result = this.#options.call(id === null ? 'send' : 'request', channel, args)
       if (result instanceof Promise) result.then(succeed).catch(fail)
       else succeed(result)

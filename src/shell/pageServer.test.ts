@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { type BridgeServer, createBridgeServer } from './bridgeServer'
@@ -13,6 +16,7 @@ let server: PageServer
 let bridges: BridgeServer
 let token: string
 let closedToken: string
+const logged: string[] = []
 
 beforeAll(async () => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'page-server-'))
@@ -21,8 +25,12 @@ beforeAll(async () => {
   fs.writeFileSync(path.join(folder, 'pages/assets/main-abc.js'), 'code')
   fs.writeFileSync(path.join(folder, 'secret.html'), 'secret')
   server = await createPageServer(path.join(folder, 'pages'))
-  bridges = createBridgeServer(server, () => {})
-  bridges.bridge.onCall(({ channel, args }) => [channel, ...args])
+  bridges = createBridgeServer(server, (text) => logged.push(text))
+  bridges.bridge.onCall(({ channel, args }) => {
+    if (channel === 'refuses') throwIpcError('NOT_FOUND', 'no such thing')
+    if (channel === 'breaks') return Promise.reject(new TypeError('a fault'))
+    return [channel, ...args]
+  })
   bridges.bridge.serve('/media/', async ({ path: name }) =>
     name === 'a b.txt' ? { headers: { 'content-type': 'text/plain' }, body: Buffer.from('media') } : null,
   )
@@ -90,6 +98,22 @@ test('a synchronous read names its window', async () => {
   for (const other of ['guess', closedToken]) expect((await read(other)).status).toBe(403)
 })
 
+test('the log has a call that broke with its stack, and none that was refused', async () => {
+  const headers = { ...own(), origin: 'http://app.marnu.localhost' }
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge?token=${token}`, { headers })
+  await once(socket, 'open')
+  const answers: string[] = []
+  socket.on('message', (data) => answers.push(String(data)))
+  for (const message of ['[1,"refuses",[]]', '[2,"breaks",[]]', '[null,"refuses",[]]']) socket.send(message)
+  await expect
+    .poll(() => answers)
+    .toEqual(['["error",1,"[NOT_FOUND] no such thing"]', '["error",2,"[INTERNAL] a fault"]'])
+  socket.close()
+  expect(logged).toHaveLength(2)
+  expect(logged.join('\n')).toMatch(/breaks of window 1 failed: TypeError: a fault\n +at /)
+  expect(logged.join('\n')).toContain('refuses of window 1 failed: [NOT_FOUND] no such thing')
+})
+
 test('only a page of the app with the token of a living window gets a socket', async () => {
   const connect = (name: string, headers: Headers) =>
     new Promise<string>((resolve) => {
@@ -108,4 +132,23 @@ test('only a page of the app with the token of a living window gets a socket', a
   expect(await connect(token, { host: 'app.marnu.localhost', origin: page.origin })).toContain('403')
   expect(await connect('guess', page)).toContain('403')
   expect(await connect(closedToken, page)).toContain('403')
+})
+
+test.each<[string, () => Headers]>([
+  ['a stranger', () => ({ host: 'evil.example' })],
+  ['a page of the app without a window', () => ({ ...own(), origin: 'http://app.marnu.localhost' })],
+])('%s that is refused a socket can neither keep nor break anything', async (_, headers) => {
+  const lines = Object.entries({ ...headers(), connection: 'Upgrade', upgrade: 'websocket' })
+  const text = `GET /bridge?token=guess HTTP/1.1\r\n${lines.map((line) => line.join(': ')).join('\r\n')}\r\n\r\n`
+  const connect = async () => {
+    const socket = net.connect({ port: server.port, host: '127.0.0.1', allowHalfOpen: true }).on('error', () => {})
+    await once(socket, 'connect')
+    socket.write(text)
+    return socket
+  }
+  // Whoever breaks off while the answer is being written raises an error on our side.
+  for (let count = 0; count < 50; count++) (await connect()).resetAndDestroy()
+  const patient = await connect()
+  expect(String(await once(patient, 'data'))).toContain('403')
+  await expect.poll(() => patient.destroyed || !patient.write('more')).toBe(true)
 })

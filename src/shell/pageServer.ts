@@ -1,7 +1,7 @@
 import crypto from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { Readable } from 'node:stream'
+import { type Duplex, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createPageFiles } from './pageFiles'
 import type { PageFileAnswer, PageFileRequest, Unsubscribe } from './types'
@@ -20,7 +20,7 @@ export interface PageServer {
   route(prefix: string, serve: Serve): Unsubscribe
   /** Serves files below a path, such as "/media/". */
   serveFiles(prefix: string, handler: (request: PageFileRequest) => Promise<PageFileAnswer | null>): Unsubscribe
-  onUpgrade(listener: (request: http.IncomingMessage, socket: import('node:stream').Duplex, head: Buffer) => void): void
+  onUpgrade(listener: (request: http.IncomingMessage, socket: Duplex, head: Buffer) => void): void
   /**
    * The address at which a new window begins. Its request waits until `enter` sends it on, so that the driver can
    * prepare the page before its first document. It is the only address that needs no cookie, and it shows nothing.
@@ -82,9 +82,10 @@ export async function createPageServer(pagesDir: string): Promise<PageServer> {
       }),
     onUpgrade(listener) {
       server.on('upgrade', (request, socket, head) => {
+        socket.on('error', () => socket.destroy()) // anybody can connect and break off
         const trusted = addressOf(request) && hasCookie(request, cookie) && request.headers.origin === APP_ORIGIN
         if (trusted) listener(request, socket, head)
-        else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
+        else refuseSocket(socket)
       })
     },
     door() {
@@ -108,6 +109,11 @@ export async function createPageServer(pagesDir: string): Promise<PageServer> {
 export function refuse(response: http.ServerResponse, status: number) {
   response.writeHead(status, { 'content-type': 'text/plain', 'cache-control': 'no-store' })
   response.end(http.STATUS_CODES[status])
+}
+
+/** Ends the connection as well: a client that keeps its own end open would hold it for ever. */
+export function refuseSocket(socket: Duplex) {
+  socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n', () => socket.destroy())
 }
 
 /** The whole body of a request, or null when it is longer than allowed. */

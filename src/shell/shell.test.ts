@@ -28,7 +28,7 @@ class Host {
   #lastId = 0
 
   constructor(...args: string[]) {
-    this.child = fork(`${folder}/dist/testHost.js`, [folder, ...args], {
+    this.child = fork(`${folder}/dist/host.testing.js`, [folder, ...args], {
       env,
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     })
@@ -87,10 +87,11 @@ beforeAll(async () => {
      window.heard = []
      hostBridge.onFullscreenChange((on) => heard.push(on))`,
   )
-  const alias = { '@marnu/maker-shared': path.join(root, 'packages/maker-shared/src') }
+  const own = ['maker-shared', 'host-files'].map((name) => [`@marnu/${name}`, path.join(root, `packages/${name}/src`)])
+  const alias = Object.fromEntries(own)
   await Promise.all([
     build({
-      entryPoints: [path.join(root, 'src/shell/testHost.ts')],
+      entryPoints: [path.join(root, 'src/shell/host.testing.ts')],
       outdir: `${folder}/dist`,
       bundle: true,
       platform: 'node',
@@ -164,6 +165,32 @@ test('windows come back at their routes after a crash of the page and of the bro
   expect(await host.ask('evaluate', first, 'location.search + location.hash')).toBe('?view=1#/later')
   expect(await host.ask('evaluate', second, 'location.search')).toBe('?view=2')
   expect(host.seen.filter(({ event }) => event === 'closed')).toEqual([])
+  await host.quit()
+})
+
+test('a place at which the page fails twice is left, and the keys of a browser do nothing', async () => {
+  const host = await start()
+  const id = await host.open('/?view=1#/broken')
+  for (const times of [2, 3]) {
+    process.kill((await host.ask('processId', id)) as number, 'SIGKILL')
+    await host.sees('ready', times)
+  }
+  expect(await host.ask('route', id)).toBe('/?view=1')
+
+  const evaluate = (expression: string) => host.ask('evaluate', id, expression)
+  const press = (...keys: readonly object[]) => {
+    const events = JSON.stringify(keys.map((key) => ({ cancelable: true, bubbles: true, ...key })))
+    return evaluate(`${events}.map((key) => document.activeElement.dispatchEvent(new KeyboardEvent('keydown', key)))`)
+  }
+  await evaluate(
+    `void document.body.append(Object.assign(document.createElement('textarea'), { value: 'rm -rf build' }))`,
+  )
+  await evaluate(`document.querySelector('textarea').focus()`)
+  await evaluate(`document.querySelector('textarea').setSelectionRange(99, 99)`)
+  const ctrl = (code: string) => ({ code, ctrlKey: true })
+  const left = await press(ctrl('KeyW'), ctrl('KeyR'), { code: 'F1' }, { code: 'Escape', shiftKey: true }, ctrl('KeyC'))
+  expect(left).toEqual([false, false, false, false, true])
+  expect(await evaluate(`document.querySelector('textarea').value`)).toBe('rm -rf ')
   await host.quit()
 })
 

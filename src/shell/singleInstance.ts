@@ -4,6 +4,7 @@ import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isProcessRunning } from '@marnu/host-files/processes'
 
 /** For an owner that is busy, and for one that is quitting. */
 const OWNER_LIMIT_MS = 30_000
@@ -208,15 +209,7 @@ function socketAddress(userData: string): string {
 async function removeRemains(userData: string) {
   for (const name of await fs.promises.readdir(userData)) {
     const pid = Number(/^instance(?:-|\.lock\.)(\d+)-/.exec(name)?.[1])
-    if (pid && !isRunning(pid)) await fs.promises.rm(path.join(userData, name), { recursive: true, force: true })
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    if (pid && !isProcessRunning(pid)) await fs.promises.rm(path.join(userData, name), { recursive: true, force: true })
   }
 }
 

@@ -77,6 +77,8 @@ export interface WindowEvents {
   focus: () => void
   blur: () => void
   fullscreen: (on: boolean) => void
+  /** The page shows another address; `route()` tells it. */
+  navigated: () => void
   unresponsive: () => void
   responsive: () => void
   /** The page's process ended. The shell has already begun to load it anew. */
@@ -151,6 +153,8 @@ export interface MessageBox {
   readonly defaultId?: number
   /** The answer when the box is closed without a button. */
   readonly cancelId?: number
+  /** Takes the question back, as if the box had been closed. */
+  readonly signal?: AbortSignal
   readonly parent?: AppWindow
 }
 

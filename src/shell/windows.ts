@@ -11,6 +11,8 @@ import type { AppWindow, ShellFacts, ShellPaths, ShellWindows, Unsubscribe } fro
 /** A page or a browser that ends again and again is not started for ever. */
 const MAX_LOSSES = 5
 const LOSSES_WITHIN_MS = 60_000
+/** From then on the windows come back without what they showed: it may be the reason. */
+const LOSSES_BEFORE_LEAVING = 2
 
 export interface WindowsOptions {
   readonly program: string
@@ -97,6 +99,7 @@ export function createWindows(options: WindowsOptions): ManagedWindows {
         return
       }
       for (const window of all) window.lost()
+      if (losses.length > LOSSES_BEFORE_LEAVING) for (const window of all) window.beginAnew()
       for (const window of all) {
         load(window).catch((error: Error) => {
           log(`window ${window.id} could not be opened again: ${error.message}`)

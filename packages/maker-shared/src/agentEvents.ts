@@ -81,6 +81,11 @@ export interface AgentErrorData {
   /** When a usage limit ends. */
   readonly resetAtMs?: number
   readonly toolLoop?: { readonly kind: string; readonly count: number }
+  /** The agent never took the turn's input, or lost it: it has to be told again. */
+  readonly mustRepeatInput?: boolean
+  /** What the turn has used until it failed. */
+  readonly usage?: TurnTokenUsage
+  readonly durationMs?: number
 }
 
 export interface TurnTokenUsage {

@@ -1,4 +1,4 @@
-import { LOCALES, type Locale } from './texts'
+import { LOCALES, type Locale } from './texts/languages'
 
 /** The canonical form of a locale tag such as "zh_CN.UTF-8", or undefined when it is none. */
 export function normalizeLocaleTag(tag: string): string | undefined {

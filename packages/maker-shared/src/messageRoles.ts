@@ -1,13 +1,17 @@
 /** The roles of stored messages. A reader meets others too: peers and older versions write their own. */
-const MESSAGE_ROLES = [
+export const MESSAGE_ROLES = [
   'user',
   'assistant',
   'thinking',
   'tool_use',
   'tool_result',
+  /** A picture that a tool has made. */
+  'image',
   'ask_user',
   'plan_review',
   'error',
+  /** Of what came before, the agent knows only a summary, and after a clear nothing at all. */
+  'compact_boundary',
   'agent_switch',
   'context_rebuild',
   'message_tombstone',

@@ -17,6 +17,8 @@ const secretName = [
   'key|secret|password|passwd|token',
 ].join('|')
 const secretValue = [
+  // In a JSON text within another one, where each quote and backslash has a backslash of its own.
+  String.raw`\\"(?:[^"\\]|\\\\(?:\\"|[\s\S]))*\\"`,
   String.raw`"(?:[^"\\]|\\[\s\S])*"`,
   String.raw`'(?:[^'\\]|\\[\s\S])*'`,
   '<[^<>]*>',

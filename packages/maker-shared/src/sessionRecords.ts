@@ -37,6 +37,8 @@ export interface SessionMessage {
   readonly id?: string
   readonly role: string
   readonly content: string
+  /** The content is cut, and so long as a whole. */
+  readonly fullLength?: number
   readonly createdAt: string
   readonly isStreaming?: boolean
   readonly toolUseId?: string

@@ -53,7 +53,6 @@ export interface RouteDecision {
   readonly pathOverride?: string
   /** The route's own credentials travel here. */
   readonly headerOverride?: Readonly<Record<string, string>>
-  readonly headerDelete?: readonly string[]
   readonly localHandler?: LocalHandler
   /** Asked just before dispatch; false refuses the request. */
   readonly dispatchGenerationValid?: () => boolean

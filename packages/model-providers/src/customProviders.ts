@@ -20,6 +20,7 @@ import type {
 import { isLoopbackProviderUrl, isProviderRequestPath, normalizedUpstream, parseProviderUrl } from './addresses'
 import { effortsForAgent } from './agentEfforts'
 import { bindProviderPresetRuntime } from './endpointBinding'
+import { localModelName } from './localModelName'
 import { applyModelMetadata, mergeModelMetadata, runtimeUserModelMetadata } from './modelMetadata'
 import { presetRuntimesForCatalog } from './presets'
 import { providerModelFinder, providerModelMetadata } from './providerModels'
@@ -180,7 +181,9 @@ function readModel(
     userModelConfig: model,
   }
   const merged = layers.reduce(applyModelMetadata, base)
-  return applyModelMetadata(merged, { efforts: effortsForAgent(agent, merged.efforts) })
+  const isNameless = merged.name === model.id && !nameExplicit && context.preset?.auth?.method === 'none'
+  const named = isNameless ? { name: localModelName(model.id) } : {}
+  return applyModelMetadata(merged, { ...named, efforts: effortsForAgent(agent, merged.efforts) })
 }
 
 /** pi's own list says best how pi can drive a model; of everything else the registry knows more. */

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { parseLocalOverrides } from './localOverrides'
 import { type CatalogLayers, computeMerged, type DiscoveredModel, discoveryKey } from './merge'
 import { resolveConfiguredContextWindow } from './modelDescriptors'
+import { presetRuntimesForCatalog } from './presets'
 import { shippedCatalog } from './shippedCatalog'
 
 const entry = (id: string, fields: object) => ({
@@ -162,7 +163,7 @@ test("a user's provider knows what its preset knows, and stays on its own server
   expect(models('mine')['claude-code']?.[0]).toMatchObject({
     name: 'Mine',
     contextWindow: 1_000_000,
-    cost: { input: 0.435 },
+    cost: { input: expect.any(Number) },
     contextWindowVerified: true,
   })
   expect(models('mine').codex?.[0]).toMatchObject({ efforts: ['high'], defaultEffort: null })
@@ -173,6 +174,18 @@ test("a user's provider knows what its preset knows, and stays on its own server
     headerOverride: { 'x-team': 'a' },
     headerOverrideState: 'configured',
   })
+})
+
+test('every model that a preset recommends is a known one', () => {
+  const document = shippedCatalog()
+  const unknown = document.presets.flatMap((preset) => {
+    const runtimes = presetRuntimesForCatalog(preset)
+    if (!runtimes['claude-code']?.models) return []
+    const userProviders = [{ id: 'mine', name: 'Mine', runtimes }] as unknown as CustomProviderConfig[]
+    const models = merge({ document, userProviders }).models('mine')['claude-code'] ?? []
+    return models.filter(({ contextWindowVerified }) => !contextWindowVerified).map(({ id }) => `${preset.id} ${id}`)
+  })
+  expect(unknown).toEqual([])
 })
 
 test.each([

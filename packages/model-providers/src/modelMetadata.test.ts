@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { generation } from './generation'
+import { localModelName } from './localModelName'
 import { applyModelMetadata, mergeDiscoveredRuntimeModels } from './modelMetadata'
 import { findProviderModel } from './providerModels'
 
@@ -17,6 +18,15 @@ test.each([
 
 test('a size is no version', () => {
   expect(['mixtral-8x7b', 'llama-70b'].map(generation)).toEqual([undefined, undefined])
+})
+
+test.each([
+  ['qwen2.5-coder:7b', 'Qwen2.5 Coder 7B'],
+  ['gpt-oss:latest', 'GPT OSS'],
+  ['bartowski/Llama-3.1-8B-Instruct-GGUF', 'Llama 3.1 8B Instruct'],
+  ['gemma3:27b-it-q4_K_M', 'Gemma3 27B It Q4_K_M'],
+])('the local model %s is called %s', (id, name) => {
+  expect(localModelName(id)).toBe(name)
 })
 
 test('windows and efforts stay consistent whatever is laid over a model', () => {
@@ -52,4 +62,8 @@ test('a new model is driven like its predecessor, without its price', () => {
   const record = findProviderModel('claude-opus-99', 'https://api.anthropic.com/', 'anthropic-messages')
   expect(record).toMatchObject({ id: 'claude-opus-99', inheritedFrom: 'claude-opus-4-7' })
   expect(record).not.toHaveProperty('cost')
+  // The predecessor saw no images, which says nothing of this one.
+  const newer = findProviderModel('glm-99-air', 'https://api.z.ai/api/paas/v4', 'openai-chat')
+  expect(newer).toMatchObject({ inheritedFrom: 'glm-4.5-air' })
+  expect(newer?.supportsImageInput).toBeUndefined()
 })

@@ -6,6 +6,14 @@ import { effortsForAgent } from './agentEfforts'
 import { isReasoningEffort } from './registry'
 import { isWireProtocolForAgent } from './wireProtocols'
 
+/** What the choice of a service needs to know of it beside its connection. */
+export interface ServiceFacts {
+  /** Where the service hands out its keys. */
+  readonly keyPage?: string
+  /** The lower, the earlier it is offered; those without one come after all others. */
+  readonly rank?: number
+}
+
 /** A preset can list its models once, for all its runtimes; this gives each runtime its own list. */
 function expandPresetModels(preset: unknown): unknown {
   if (!isRecord(preset) || !Array.isArray(preset.models) || !isRecord(preset.runtimes)) return preset
@@ -41,14 +49,15 @@ function modelForEngine({ engines, engineOverrides, ...model }: JsonRecord, agen
 }
 
 /** The presets of a document that can be used; the others are passed over. */
-export function sanitizePresets(value: unknown): ProviderPreset[] {
-  const presets = new Map<string, ProviderPreset>()
+export function sanitizePresets(value: unknown): (ProviderPreset & ServiceFacts)[] {
+  const presets = new Map<string, ProviderPreset & ServiceFacts>()
   for (const raw of Array.isArray(value) ? value : []) {
     const preset = expandPresetModels(raw)
     if (!isValidPreset(preset) || presets.has(preset.id)) continue
-    const { regionHint, nameEn, nameZhTW, ...rest } = preset
+    const { regionHint, nameEn, nameZhTW, keyPage: _, rank: _rank, ...rest } = preset
     presets.set(preset.id, {
       ...rest,
+      ...serviceFacts(preset),
       ...(regionHint === 'cn' || regionHint === 'global' ? { regionHint } : {}),
       ...(isText(nameEn) ? { nameEn } : {}),
       ...(isText(nameZhTW) ? { nameZhTW } : {}),
@@ -57,9 +66,27 @@ export function sanitizePresets(value: unknown): ProviderPreset[] {
   return [...presets.values()]
 }
 
+/** A fetched document may be silent on what this app knows of the same presets. */
+export function backfillPresets(presets: readonly ProviderPreset[], shipped: readonly ProviderPreset[]) {
+  const known = new Map(shipped.map((preset) => [preset.id, preset]))
+  return presets.map((preset) => {
+    const { nameZhTW } = known.get(preset.id) ?? {}
+    return { ...(nameZhTW ? { nameZhTW } : {}), ...serviceFacts(known.get(preset.id) ?? {}), ...preset }
+  })
+}
+
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-function isValidPreset(value: unknown): value is ProviderPreset {
+/** Those of a preset or of a shipped provider. The page is opened in the user's browser, so it must be a safe one. */
+export function serviceFacts(service: object): ServiceFacts {
+  const { keyPage, rank } = service as ServiceFacts
+  return {
+    ...(isText(keyPage) && keyPage.startsWith('https://') ? { keyPage } : {}),
+    ...(typeof rank === 'number' && Number.isFinite(rank) ? { rank } : {}),
+  }
+}
+
+function isValidPreset(value: unknown): value is ProviderPreset & ServiceFacts {
   if (!isRecord(value) || 'models' in value || !isText(value.id) || !isText(value.name)) return false
   const runtimes = isRecord(value.runtimes) ? Object.entries(value.runtimes) : []
   return (

@@ -64,7 +64,10 @@ function providerModelGenerationRecord(
 ): ProviderModelRecord | undefined {
   const row = candidates.findLast(({ id }) => id === modelId) ?? previousGenerations(modelId, candidates).at(-1)
   if (!row) return undefined
-  const { cost: _, execution, ...known } = row
+  const { cost: _, execution, ...facts } = row
+  // A newer model may well see images where this one didn't.
+  const { supportsImageInput: _images, modalities: _modalities, ...others } = facts
+  const known = facts.supportsImageInput ? facts : others
   const { headers: _headers, ...pi } = execution.pi
   return {
     ...known,

@@ -4,16 +4,16 @@ import { requireBoolean, requireEnum, requireObject } from '../foundation/argume
 import { errorText } from '../foundation/errorCode'
 import type { Router } from '../foundation/router'
 import type { AgentBinaries } from './binaries'
-import type { ClaudeLogin } from './claude'
+import type { Agent } from './types'
 
 export interface AgentStatusOptions {
   readonly router: Pick<Router, 'handle' | 'push'>
   readonly binaries: Pick<AgentBinaries, 'find' | 'ensure' | 'update' | 'binaryVersion'>
-  readonly claudeLogin: ClaudeLogin
+  readonly agents: readonly Pick<Agent, 'kind' | 'readLogin'>[]
 }
 
 /** Tells windows whether an agent's program is there and logged in, and fetches a missing one for them. */
-export function createAgentStatus({ router, binaries, claudeLogin }: AgentStatusOptions) {
+export function createAgentStatus({ router, binaries, agents }: AgentStatusOptions) {
   const { agent } = sessionChannels.maker
   const downloads = new Map<AgentKind, number>()
 
@@ -21,16 +21,10 @@ export function createAgentStatus({ router, binaries, claudeLogin }: AgentStatus
     const { binaryReady } = await binaries.find(kind)
     const [version, login] = await Promise.all([
       binaryReady ? binaries.binaryVersion(kind).then((found) => found.version) : null,
-      binaryReady ? readLogin(kind) : ('unknown' as const),
+      (binaryReady && agents.find((agent) => agent.kind === kind)?.readLogin()) || ('unknown' as const),
     ])
     const downloadPercent = downloads.get(kind) ?? null
     return { binaryReady, version, login, downloadPercent, ...(error ? { error } : {}) }
-  }
-
-  async function readLogin(kind: AgentKind): Promise<AgentStatus['login']> {
-    if (kind !== 'claude-code') return 'unknown'
-    const { loggedIn } = await claudeLogin.refreshClaudeCliLoginStatus()
-    return loggedIn ? 'logged-in' : 'logged-out'
   }
 
   async function tell(kind: AgentKind, error?: string): Promise<AgentStatus> {

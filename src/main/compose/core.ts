@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import type { Shell } from '../../shell'
 import { createAccounts } from '../accounts'
-import { removeUnfinishedWrites } from '../foundation/atomicFiles'
+import { removeUnfinishedWrites } from '@marnu/host-files/atomicFiles'
 import {
   initStartupDiagnostics,
   installPowerEventDiagnostics,
@@ -65,7 +65,9 @@ export async function createCore(shell: Shell) {
 
   registerPageLog(router)
   registerDebugLog(router)
-  registerAppLanguageRequests(router, settings.appLanguage, (chosen) => texts.setLocale(chosen ?? facts.locale))
+  registerAppLanguageRequests(router, settings.appLanguage, texts.getResolvedMainLocale, (chosen) =>
+    texts.setLocale(chosen ?? facts.locale),
+  )
   registerAgentResourceRequests(router, settings.agentResources)
   registerInstallationFacts({ shell, router })
   registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })

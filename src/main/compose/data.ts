@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { LOCAL_DATA_OWNER_ID } from '../accounts'
+import { createDrafts } from '../drafts'
 import { createOwnerCapture } from '../foundation/ownerWork'
 import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from '../localDb'
 import { createWorkspaceFiles } from '../workspace'
@@ -11,6 +12,8 @@ export type Data = ReturnType<typeof createData>
 export function createData(core: Core) {
   const { shell, router, accounts, userDataDir, texts, quit, isPathAllowed, log, showNotice } = core
   const workspaceFiles = createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
+  const drafts = createDrafts({ accounts, router, windows: shell.windows })
+  quit.onQuit('drafts', () => drafts.dispose(), { last: true })
   const dialogueRoot = path.join(userDataDir, 'dialogues')
   const localDb = createLocalDb({
     userDataDir,

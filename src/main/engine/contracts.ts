@@ -36,12 +36,17 @@ export interface LiveSession {
   setPlanMode(enabled: boolean): Promise<void>
   setModel(model: string, providerId?: string | null): Promise<void>
   setEffort(effort: string | null): Promise<void>
+  setFastMode(enabled: boolean): Promise<void>
+  setExtraDirs(dirs: readonly string[]): Promise<void>
+  setWritableDirs(dirs: readonly string[]): Promise<void>
   stopBackgroundTask(taskId: string): Promise<void>
   /** Summarizes the agent's context to make room in it. False when there was nothing to do, or it did not work. */
   compactSession(instructions?: string): Promise<boolean>
   onEvent(listener: (event: SessionEvent) => void): Unsubscribe
   onStatusChange(listener: (status: SessionStatusName) => void): Unsubscribe
   setInteractionListener(resolver: InteractionResolver | undefined): void
+  /** Lets the agent go without stopping it where it can run on alone. */
+  detach(options?: { reason: string }): Promise<void>
 }
 
 export interface SessionHostCreateOptions extends SessionCreateOptions {
@@ -63,6 +68,8 @@ export interface SessionHost {
   /** Answers the live session, or builds one; callers of the same id share one creation. */
   createSession(options: SessionHostCreateOptions): Promise<LiveSession>
   closeSession(id: string, reason?: string): Promise<void>
+  /** The agent begins anew, from the stored settings, once neither a turn nor anything in the background works in it. */
+  refreshWhenResting(id: string): Promise<void>
   /** Told of every session right after it was built, before its first event. */
   onSession(listener: (session: LiveSession) => void): Unsubscribe
   shutdown(options: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }>
@@ -77,6 +84,8 @@ export interface TurnOutcome {
   readonly reason?: string
   /** The failure may pass by itself: a broken-off answer, an overloaded model. */
   readonly resumable?: boolean
+  /** The agent may not remember the turn's input. */
+  readonly mustRepeatInput?: boolean
 }
 
 /** What later subsystems do around the dispatch of an input. The first two may fail and so stop the dispatch. */
@@ -125,11 +134,20 @@ export interface InputCoordinator {
 export interface StoredQueuedInput extends QueuedAgentInput {
   /**
    * "unknown": it was on its way to the agent when this was stored. "failed": it did not arrive. "stopped": the user
-   * stopped it before it arrived.
+   * stopped it before it arrived. "interrupted": the agent had it, but had not begun to answer.
    */
-  readonly delivery?: 'unknown' | 'failed' | 'stopped'
+  readonly delivery?: 'unknown' | 'failed' | 'stopped' | 'interrupted'
   /** What the user was told of its last try. */
   readonly failure?: { readonly message: string | null; readonly reason: string | null }
+}
+
+/** The stored queue of one session. It belongs to the data owner under whom it was opened. */
+export interface StoredQueue {
+  /** False once another owner is active: then nothing of this queue may be done, written or shown. */
+  isCurrent(): boolean
+  load(): Promise<readonly StoredQueuedInput[]>
+  /** Takes the list of inputs as JSON. */
+  save(inputsJson: string): Promise<void>
 }
 
 /** What the coordinator asks of the session records. */
@@ -140,9 +158,7 @@ export interface InputRecords {
   rewindUserInput(sessionId: string, clientId: string): Promise<void>
   /** What the session's row says now: directory, model, mode, the agent's session id. */
   readCreateOptions(sessionId: string): Promise<SessionHostCreateOptions | null>
-  loadQueue(sessionId: string): Promise<readonly StoredQueuedInput[]>
-  /** Takes the list of inputs as JSON. */
-  saveQueue(sessionId: string, inputsJson: string): Promise<void>
+  openQueue(sessionId: string): StoredQueue
   /** Sessions whose stored queue is not empty, for the start of the app. */
   listSessionsWithQueue(): Promise<readonly string[]>
 }

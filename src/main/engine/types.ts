@@ -10,6 +10,10 @@ export interface AgentAdapter {
   readonly capabilities: AgentCapabilities
   /** Starts or resumes one conversation. */
   startSession(options: AgentStartOptions): Promise<AgentSessionHandle>
+  /** What a session on an SSH host can do otherwise than one on this computer. */
+  readonly capabilitiesOnSshHost?: Partial<AgentCapabilities>
+  /** Copies the agent's own record of a conversation, up to one message or whole. */
+  forkConversation?(request: ForkRequest): Promise<ForkedConversation>
   listAgentSkills?(options: AgentSkillQuery): Promise<readonly AgentSkill[]>
   dispose?(): Promise<void>
 }
@@ -22,8 +26,37 @@ export interface AgentStartOptions extends Omit<SessionCreateOptions, 'agentKind
   readonly reviewMode?: boolean
   readonly deviceHosted?: boolean
   readonly remoteHostId?: string
+  /** Aborted when the app ends: the start, and a download for it, need not come to an end then. */
+  readonly signal?: AbortSignal
   /** Clears the stored agent session id while it still is the expected one; true when it did. */
   readonly onInvalidResumeSession?: (expectedResumeSessionId: string) => Promise<boolean>
+  /**
+   * Takes a Codex thread for this session alone; throws while another live session has it. The session host always
+   * gives it; whoever took a claim releases it when the conversation closes.
+   */
+  readonly claimCodexThread?: (threadId: string) => CodexThreadClaim
+}
+
+/** A session's hold on one Codex thread. It moves with the session when its thread changes. */
+export interface CodexThreadClaim {
+  moveTo(threadId: string): void
+  release(): void
+}
+
+export interface ForkRequest {
+  /** The agent's own id of the conversation. */
+  readonly sdkSessionId: string
+  /** The agent's own id of the last message that the copy holds; without one it holds all. */
+  readonly lastMessageId?: string
+  readonly workingDir: string
+  readonly model: string
+  readonly providerId: string | null
+}
+
+export interface ForkedConversation {
+  readonly sdkSessionId: string
+  /** Removes the copy again, for a caller that could not store it. */
+  discard?(): Promise<void>
 }
 
 export interface AgentSkillQuery {
@@ -72,6 +105,35 @@ export interface CompactionResult {
   readonly estimatedTokensAfter?: number | undefined
 }
 
+/** What going back to before a message does, or did, to the files. */
+export interface RewindFilesResult {
+  readonly canRewind: boolean
+  readonly error?: string
+  readonly filesChanged?: readonly string[]
+  readonly insertions?: number
+  readonly deletions?: number
+}
+
+/** The branches of a conversation. */
+export interface SessionTree {
+  readonly roots: readonly SessionTreeNode[]
+  readonly leafId: string | null
+  /** From the root to the leaf. */
+  readonly activePathIds: readonly string[]
+}
+
+export interface SessionTreeNode {
+  readonly id: string
+  readonly parentId: string | null
+  readonly kind: string
+  readonly role?: string
+  readonly preview: string
+  readonly timestamp?: string
+  readonly label?: string
+  readonly labelTimestamp?: string
+  readonly children: readonly SessionTreeNode[]
+}
+
 /**
  * One live conversation of an agent. An absent optional operation makes the session fail with `NotSupportedError`.
  * A terminal error ends the turn, not the handle; `close` and `detach` are idempotent and end the event stream.
@@ -83,6 +145,10 @@ export interface AgentSessionHandle {
   readonly model: string
   /** The agent's own id of the conversation, once it is known. */
   readonly requestSessionId: string | undefined
+  /** The adapter ends turns that call tools in a loop by itself. */
+  readonly endsToolLoops?: boolean
+  /** The agent has questions of its own that don't hold the turn. */
+  readonly asksWithoutHolding?: boolean
   /** Read by the session alone. */
   readonly events: AsyncIterable<AgentEvent>
   isTurnRunning(): boolean
@@ -99,12 +165,24 @@ export interface AgentSessionHandle {
   getExecutionPlanMode?(): boolean | null
   setEffort?(effort: string | null): Promise<void>
   setModel?(model: string, providerId?: string | null): Promise<void>
+  setFastMode?(enabled: boolean): Promise<void>
+  /** Merges engine options into the conversation. An undefined value removes its key. */
   setVendorOptions?(patch: Readonly<Record<string, unknown>>): Promise<void>
   setExtraDirs?(dirs: readonly string[]): Promise<void>
   setWritableDirs?(dirs: readonly string[]): Promise<void>
-  stopBackgroundTask?(taskId: string): Promise<void>
-  compactSession?(instructions?: string): Promise<CompactionResult>
   hasBackgroundTask?(): boolean
+  stopBackgroundTask?(taskId: string): Promise<void>
+  /** Lets a subagent that has ended go on with a new prompt. Answers null when there is nothing to resume. */
+  resumeBackgroundTask?(taskId: string, prompt: string, options?: Readonly<Record<string, unknown>>): Promise<unknown>
+  compactSession?(instructions?: string): Promise<CompactionResult>
+  previewRewindFiles?(userMessageId: string): Promise<RewindFilesResult>
+  /** Restores the files and lets the conversation go on after this message of the agent, or anew without one. */
+  commitRewindFiles?(userMessageId: string, priorAssistantId: string | null): Promise<RewindFilesResult>
+  getSessionTree?(): Promise<SessionTree>
+  /** Goes on from another entry of the tree. */
+  navigateSessionTree?(entryId: string, options?: Readonly<Record<string, unknown>>): Promise<unknown>
+  /** Answers the path of the written file. */
+  exportSessionHtml?(outputPath?: string): Promise<string>
 }
 
 /** An operation that an agent can't perform. */

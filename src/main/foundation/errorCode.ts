@@ -1,8 +1,6 @@
-/** The `code` of a system error, or undefined. */
-export function errorCode(error: unknown): string | undefined {
-  const code = typeof error === 'object' && error !== null ? (error as { code?: unknown }).code : undefined
-  return typeof code === 'string' ? code : undefined
-}
+import { errorCode } from '@marnu/host-files/errorCode'
+
+export { errorCode }
 
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

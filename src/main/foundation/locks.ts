@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { isHardLinkUnsupported } from './atomicFiles'
+import { isHardLinkUnsupported } from '@marnu/host-files/atomicFiles'
 import { errorCode, errorText } from './errorCode'
 import { isStaleLock, type LockFileContent, type LockRecord, newLockRecord, readLockFile } from './lockRecords'
 import { createLogger } from './logger'

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
+import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { atomicWriteFileSync, readAtomicFileSync } from './atomicFiles'
 import { errorCode, errorText } from './errorCode'
 import type { Logger } from './types'
 

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { isProcessRunning } from '@marnu/host-files/processes'
 import { errorCode } from './errorCode'
 
 /**
@@ -36,12 +37,7 @@ export function ownProcessStartIdentity(): Promise<string | null> {
 
 /** Whether the process with this id still lives and is the one with this identity. In doubt it is. */
 export async function isProcessAlive(pid: number, identity: string | null): Promise<boolean> {
-  try {
-    process.kill(pid, 0)
-  } catch (error) {
-    // Other refusals mean that the process exists and belongs to somebody else.
-    if (errorCode(error) === 'ESRCH') return false
-  }
+  if (!isProcessRunning(pid)) return false
   const start = await readProcessStartIdentity(pid)
   if (start.state === 'missing') return false
   if (start.state === 'unavailable' || identity === null) return true

@@ -10,7 +10,7 @@ export interface Caller {
   readonly sessionId: string
   readonly route: SessionRoute
   readonly ownerScope: OwnerScopeKey
-  /** Models that the process was started with: it goes on asking for them after the session has changed its own. */
+  /** Models that the process was told of: it goes on asking for them after the session has changed its own. */
   readonly startModels: readonly string[]
   /** The request target without what names the caller. */
   readonly url: string
@@ -46,7 +46,11 @@ export class Callers {
     }
     return {
       secret,
-      changeRoute: (route: SessionRoute) => change({ route }),
+      changeRoute: (route: SessionRoute) => {
+        const { startModels = [], route: before } = this.#processes.get(secret) ?? {}
+        // Its subagents go on asking for the former one.
+        change({ route, startModels: [...new Set([...startModels, ...(before ? [before.model] : [])])] })
+      },
       rememberModels: (startModels: readonly string[]) => change({ startModels }),
       remove: () => void this.#processes.delete(secret),
     }
@@ -91,7 +95,16 @@ export const piAddress = (endpoint: string, providerId: string, upstream: string
   `${endpoint}/at/${encodeURIComponent(providerId)}/${new URL(upstream).host}`
 
 function splitPiAddress(path: string): { providerId: string | undefined; url: string } {
-  const [, providerId, url] = /^\/at\/([^/]+)\/[^/]+(\/.*)$/s.exec(path) ?? []
-  if (!providerId || !url) return { providerId: undefined, url: path }
-  return { providerId: decodeURIComponent(providerId), url }
+  const [, named, url] = /^\/at\/([^/]+)\/[^/]+(\/.*)$/s.exec(path) ?? []
+  const providerId = named && decodedPart(named)
+  return providerId && url ? { providerId, url } : { providerId: undefined, url: path }
+}
+
+/** Part of an address that somebody else wrote; nothing for one that no encoder makes. */
+export function decodedPart(part: string): string | undefined {
+  try {
+    return decodeURIComponent(part)
+  } catch {
+    return undefined
+  }
 }

@@ -1,14 +1,14 @@
-import { createHash } from 'node:crypto'
-
 /** Holds what lets a Codex process in at the proxy. A provider's key never reaches Codex. */
 export const CODEX_GATEWAY_ENV_KEY = 'MARNU_CODEX_GATEWAY_KEY'
 
 /** The model that Codex itself asks for when it reviews permissions; only OpenAI has it. */
 export const CODEX_AUTO_REVIEW_MODEL = 'codex-auto-review'
 
-/** Codex records it in every thread, so it has to be the same in each run. */
-export const codexModelProviderId = (providerId: string): string =>
-  `marnu-${createHash('sha256').update(providerId).digest('hex').slice(0, 20)}`
+/**
+ * Codex records it in every thread and refuses to go on with another one. So all providers behind the proxy have this one:
+ * a session can change between them, and the proxy knows by the secret which of them it is on.
+ */
+export const CODEX_MODEL_PROVIDER = 'marnu'
 
 const entry = (endpoint: string) => ({
   name: 'Marnu Custom Provider',
@@ -17,21 +17,27 @@ const entry = (endpoint: string) => ({
   supports_websockets: false,
 })
 
+/** Codex knows OpenAI's models only, and takes any other for one with a large window. */
+const windowSettings = (contextWindow: number | undefined) =>
+  contextWindow
+    ? { model_context_window: contextWindow, model_auto_compact_token_limit: Math.floor(contextWindow * 0.9) }
+    : {}
+
 /**
  * The configuration of one thread, for a server that runs threads of several sessions. It holds the secret and must only
  * go through the server's pipe.
  */
-export const codexThreadConfig = (endpoint: string, modelProvider: string, secret: string) => ({
-  model_provider: modelProvider,
-  model_providers: { [modelProvider]: { ...entry(endpoint), experimental_bearer_token: secret } },
+export const codexThreadConfig = (endpoint: string, secret: string, contextWindow?: number) => ({
+  model_provider: CODEX_MODEL_PROVIDER,
+  model_providers: { [CODEX_MODEL_PROVIDER]: { ...entry(endpoint), experimental_bearer_token: secret } },
+  ...windowSettings(contextWindow),
 })
 
 /** The same for a process of its own. Everybody on the computer can read these, so the secret stays in the environment. */
-export function codexArgs(endpoint: string, modelProvider: string): string[] {
-  const settings = { ...entry(endpoint), env_key: CODEX_GATEWAY_ENV_KEY }
-  const pairs = Object.entries(settings).map(([key, value]) => [`model_providers.${modelProvider}.${key}`, value])
-  return [...pairs, ['model_provider', modelProvider]].flatMap(([key, value]) => [
-    '-c',
-    `${key}=${JSON.stringify(value)}`,
-  ])
+export function codexArgs(endpoint: string, contextWindow?: number): string[] {
+  const provider = Object.entries({ ...entry(endpoint), env_key: CODEX_GATEWAY_ENV_KEY }).map(
+    ([key, value]) => [`model_providers.${CODEX_MODEL_PROVIDER}.${key}`, value] as const,
+  )
+  const settings = Object.entries({ model_provider: CODEX_MODEL_PROVIDER, ...windowSettings(contextWindow) })
+  return [...provider, ...settings].flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`])
 }

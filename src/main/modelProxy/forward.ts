@@ -2,15 +2,16 @@ import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { createBlockStream } from '@marnu/model-bridges/responsesRepairs/index'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
-import { readErrorText } from '@marnu/model-bridges/shared/bodies'
+import { readBodyWithLimit, readErrorText } from '@marnu/model-bridges/shared/bodies'
+import { parseJson } from '@marnu/model-bridges/shared/json'
 import { drained } from '@marnu/model-bridges/sse/writer'
 import type { BridgeLogger, SseBlockRewrite } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
-import { MAX_ERROR_BODY_BYTES, STREAM_TAIL_BYTES } from './limits'
+import { MAX_ANSWER_BYTES, MAX_ERROR_BODY_BYTES, STREAM_TAIL_BYTES } from './limits'
 import type { ResponseSink } from './observers'
 import { type ErrorFacts, errorBody, errorEvent, hasEnding } from './protocols'
 import { explainMissingStream, explainRedirect, explainRefusal } from './refusals'
-import type { UpstreamAnswer } from './upstream'
+import { only, type UpstreamAnswer } from './upstream'
 
 /** They concern one connection, not the message. */
 const HOP_HEADERS = /^(connection|keep-alive|transfer-encoding|te|trailer|upgrade|proxy-.*)$/
@@ -29,6 +30,8 @@ export interface Forwarding {
   readonly protocol: WireProtocol
   readonly wantsStream: boolean
   readonly rewrite: SseBlockRewrite | undefined
+  /** Repairs an answer in one piece. */
+  readonly restore: ((answer: unknown) => unknown) | undefined
   readonly log: BridgeLogger
   readonly observe: (status: number, headers: IncomingHttpHeaders) => ResponseSink | undefined
 }
@@ -43,7 +46,8 @@ export async function passOn(answer: UpstreamAnswer, res: ServerResponse, forwar
     return refuse(explainRedirect(address, String(headers.location ?? '')))
   }
   if (status >= 400) return passOnRefusal(answer, res, forwarding, refuse)
-  if (!forwarding.wantsStream || isEventStream(headers)) return stream(answer, res, forwarding)
+  if (isEventStream(headers)) return stream(answer, res, forwarding)
+  if (!forwarding.wantsStream) return passOnWhole(answer, res, forwarding)
 
   const { start, whole } = await peek(body)
   if (headers['content-encoding'] || /^\s*(data|event|id|retry)?:/.test(start)) {
@@ -81,6 +85,17 @@ async function passOnRefusal(
   res.end(bytes)
 }
 
+async function passOnWhole(answer: UpstreamAnswer, res: ServerResponse, forwarding: Forwarding): Promise<void> {
+  const { status, headers, body } = answer
+  const isReadable = !headers['content-encoding'] && /json/i.test(headers['content-type'] ?? '')
+  if (!forwarding.restore || !isReadable) return stream(answer, res, forwarding)
+  const text = await readBodyWithLimit(body, MAX_ANSWER_BYTES, 'the answer of the provider is too long')
+  const value = parseJson(text)
+  const restored = value === undefined ? text : JSON.stringify(forwarding.restore(value))
+  const { 'content-length': _, ...told } = headers
+  return stream({ ...answer, status, headers: told, body: only(restored) }, res, forwarding)
+}
+
 function responseHeaders(headers: IncomingHttpHeaders) {
   return forwardedHeaders(headers, (name) => name === 'set-cookie' || name === 'alt-svc')
 }
@@ -96,7 +111,8 @@ async function stream(answer: UpstreamAnswer, res: ServerResponse, forwarding: F
   const isPlain = !headers['content-encoding']
   const blocks = rewrite && isPlain && isEventStream(headers) ? createBlockStream(rewrite) : undefined
   const sent = responseHeaders(headers)
-  if (blocks) delete sent['content-length']
+  // Its length is no longer what the upstream said once a repair or an error is in it.
+  if (wantsStream || isEventStream(headers)) delete sent['content-length']
   res.writeHead(status, sent)
   // The agent waits for the first words of a slow model more patiently once it has the head.
   if (wantsStream) res.flushHeaders()

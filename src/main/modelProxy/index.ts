@@ -7,8 +7,8 @@ import { claudeCodeEnv, claudeCodeModels, legacyToSdkModelString } from './claud
 import {
   CODEX_AUTO_REVIEW_MODEL,
   CODEX_GATEWAY_ENV_KEY,
+  CODEX_MODEL_PROVIDER,
   codexArgs,
-  codexModelProviderId,
   codexThreadConfig,
 } from './codex'
 import { createImagesInWords } from './imagesInWords'
@@ -69,7 +69,12 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
 
   function providerOf(agent: AgentKind, { providerId, model }: SessionRoute): CatalogProvider | undefined {
     if (providerId) return catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
-    const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, model)
+    const implicit = defaultProviderForModel(
+      catalog.getSelectableCatalog(),
+      agent,
+      model,
+      options.providers.isConnected,
+    )
     return implicit.kind === 'provider' ? implicit.provider : undefined
   }
 
@@ -122,7 +127,6 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   async function prepareCodex(request: SessionRouteRequest): Promise<CodexAccess> {
     assertServed(request)
     const { model } = request
-    const provider = providerOf('codex', request)
     if (usesOwnLogin('codex', request)) {
       const changeRoute = (route: SessionRoute) => usesOwnLogin('codex', route)
       const own = { env: {}, config: {}, args: [], modelProvider: 'openai' }
@@ -131,17 +135,17 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     const { url } = await ready()
     const caller = admit('codex', request)
     caller.rememberModels([model, CODEX_AUTO_REVIEW_MODEL])
-    const modelProvider = codexModelProviderId(provider?.id ?? request.providerId ?? '')
+    const provider = providerOf('codex', request)
+    const contextWindow = provider && findModel(provider, 'codex', model)?.contextWindow
     return {
       env: { [CODEX_GATEWAY_ENV_KEY]: caller.secret },
       model,
-      modelProvider,
-      config: codexThreadConfig(url, modelProvider, caller.secret),
-      args: codexArgs(url, modelProvider),
+      modelProvider: CODEX_MODEL_PROVIDER,
+      config: codexThreadConfig(url, caller.secret, contextWindow),
+      args: codexArgs(url, contextWindow),
       usesOwnLogin: false,
       changeRoute(route) {
-        // The thread belongs to the provider that it was begun with.
-        if (providerOf('codex', route)?.id !== provider?.id) return false
+        if (usesOwnLogin('codex', route)) return false
         caller.changeRoute(bound('codex', route))
         return true
       },

@@ -2,6 +2,8 @@
 export const MAX_REQUEST_BYTES = 256 * 1024 * 1024
 /** The longest answer that comes in one piece and has to be translated. */
 export const MAX_ANSWER_BYTES = 64 * 1024 * 1024
+/** The most that the repairs of one answer may keep: generated images come as one event. */
+export const MAX_RETAINED_BYTES = 128 * 1024 * 1024
 /** How much of a refusal is read. */
 export const MAX_ERROR_BODY_BYTES = 1024 * 1024
 /** How much of a stream's end is kept to see whether it ended as its protocol says. */

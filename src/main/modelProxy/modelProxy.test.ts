@@ -54,6 +54,9 @@ describe('who may use the proxy', () => {
     await ask(address, { model: 'm1' }, as(token))
     expect([one.received.length, two.received.length]).toEqual([1, 1])
     expect(one.received[0]?.headers).not.toHaveProperty('x-marnu-pi-session-token')
+    // Anybody who has the token can send this.
+    const broken = address.replace(/\/at\/[^/]+/, '/at/%zz')
+    expect((await ask(broken, { model: 'm1' }, as(session.sessionToken))).status).toBeGreaterThanOrEqual(400)
     remove()
     expect((await ask(address, { model: 'm1' }, as(token))).status).toBe(403)
     expect((await ask(address, { model: 'm1' }, as(session.sessionToken))).status).toBe(200)
@@ -159,6 +162,24 @@ describe('what passes', () => {
     expect(upstream.received).toMatchObject([{ url: '/v1/messages?beta=true', body }])
   })
 
+  it('gives a call an id of its own where the provider repeats an earlier one', async () => {
+    const start = (id: string) => ({
+      type: 'content_block_start',
+      content_block: { type: 'tool_use', id, name: 'run' },
+    })
+    const events = [start('call_0'), start('call_1'), { type: 'message_stop' }]
+    const text = events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`).join('')
+    const upstream = await startUpstream((res) => res.writeHead(200, stream).end(text))
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: upstream.url })])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const messages = [{ role: 'assistant', content: [{ type: 'tool_use', id: 'call_0', name: 'run', input: {} }] }]
+    const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', stream: true, messages })
+    expect([...(await answer.text()).matchAll(/"id":"(\w+)"/g)].map(([, id]) => id)).toEqual([
+      expect.stringMatching(/^call_0_\w+$/),
+      'call_1',
+    ])
+  })
+
   it('leads a running process to the new provider of its session', async () => {
     const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
     const { proxy } = startProxy([
@@ -195,6 +216,60 @@ describe('what passes', () => {
     }
     // Refused once, the next turn goes without it at once.
     expect(upstream.received.map(({ body }) => JSON.parse(body).input.length)).toEqual([2, 1, 1])
+  })
+
+  it('what a translated request is refused for is left out, also of the next one', async () => {
+    const upstream = await startUpstream((res) => {
+      const isRefused = upstream.received.at(-1)?.body.includes('stream_options')
+      if (isRefused)
+        res.writeHead(422, json).end('{"detail":[{"type":"extra_forbidden","loc":["body","stream_options"]}]}')
+      else res.writeHead(200, stream).end('data: {"choices":[{"delta":{"content":"hi"},"finish_reason":"stop"}]}\n\n')
+    })
+    const routing = { upstream: upstream.url, wireProtocol: 'openai-chat' } as const
+    const { proxy } = startProxy([provider('p', 'claude-code', routing)])
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    for (let turn = 0; turn < 2; turn++) {
+      const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', messages: [] })
+      expect(await answer.json()).toMatchObject({ content: [{ text: 'hi' }] })
+    }
+    expect(upstream.received.map(({ body }) => 'stream_options' in JSON.parse(body))).toEqual([true, false, false])
+  })
+
+  it('Codex: a thread goes on with another provider, and so does what it has begun with the former one', async () => {
+    const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
+    const { proxy } = startProxy([
+      provider('one', 'codex', { upstream: one.url }, [model('first'), model('second')]),
+      provider('two', 'codex', { upstream: two.url }, [model('third')]),
+    ])
+    const before = await proxy.prepareCodex({ sessionId: 's', providerId: 'one', model: 'first' })
+    before.changeRoute({ providerId: 'one', model: 'second' })
+    expect(before.changeRoute({ providerId: 'two', model: 'third' })).toBe(true)
+    const { origin } = new URL(proxy.getClaudeEndpoint())
+    const headers = { authorization: `Bearer ${Object.values(before.env)[0]}` }
+    for (const asked of ['third', 'second', 'codex-auto-review']) {
+      await ask(`${origin}/codex/responses`, { model: asked }, headers)
+    }
+    expect(two.received.map(({ body }) => JSON.parse(body).model)).toEqual(['third', 'third', 'third'])
+    // Codex goes on with a thread only under the provider that it has recorded.
+    const after = await proxy.prepareCodex({ sessionId: 's', providerId: 'two', model: 'third' })
+    expect(after.modelProvider).toBe(before.modelProvider)
+  })
+
+  it('Codex: the effort that the model has, and a note for a summary that it can’t read', async () => {
+    const upstream = await startUpstream((res) => res.writeHead(200, json).end('{"output":[]}'))
+    const models = [model('m1', { efforts: ['low', 'high'] })]
+    const { proxy } = startProxy([provider('p', 'codex', { upstream: upstream.url }, models)])
+    const { env, config } = await proxy.prepareCodex({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const [{ base_url: address }] = Object.values(config.model_providers as Record<string, { base_url: string }>) as [
+      { base_url: string },
+    ]
+    const input = [{ type: 'compaction', encrypted_content: 'x' }]
+    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    await ask(`${address}/responses`, { model: 'm1', input, reasoning: { effort: 'xhigh' } }, headers)
+    expect(JSON.parse(upstream.received[0]?.body ?? '{}')).toMatchObject({
+      reasoning: { effort: 'high' },
+      input: [{ role: 'user', content: [{ text: expect.stringContaining('only the former provider can read') }] }],
+    })
   })
 
   it.each([
@@ -280,7 +355,8 @@ describe('a broken-off answer is an error', () => {
     async ({ agent, path: url, start, says }) => {
       for (const isCut of [true, false]) {
         const upstream = await startUpstream((res) => {
-          res.writeHead(200, stream).write(`data: ${start}\n\ndata: {"half`)
+          const length = isCut ? { 'content-length': '9999' } : {}
+          res.writeHead(200, { ...stream, ...length }).write(`data: ${start}\n\ndata: {"half`)
           setTimeout(() => (isCut ? res.destroy() : res.end()), 20)
         })
         const wireProtocol = agent === 'pi' ? 'openai-chat' : 'anthropic-messages'
@@ -351,6 +427,19 @@ describe('what no model says becomes a text that helps', () => {
       if (providerId === 'same' || status !== 200) expect(error.error?.message).toMatch(says)
       else expect(error.error?.message).toBeTruthy()
     }
+  })
+
+  it('a session without provider goes to the connected one of those that have its model', async () => {
+    const upstream = await startUpstream((res) => res.end('{}'))
+    const routing = { upstream: upstream.url }
+    const isConnected = (id: string) => id === 'own'
+    const { proxy } = startProxy(
+      [provider('nobody', 'claude-code', routing), provider('own', 'claude-code', routing)],
+      { providers: { ...workingProviders, isConnected } },
+    )
+    const { env } = await proxy.prepareClaudeCode({ sessionId: 's', model: 'm1' })
+    await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1' })
+    expect(upstream.received[0]?.headers['x-api-key']).toBe('key-of-own')
   })
 
   it('a provider that is gone, disabled or being changed', async () => {

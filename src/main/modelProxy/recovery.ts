@@ -4,6 +4,7 @@ import {
   createEncryptedContentRecoveryRule,
   createImageInputRecoveryRule,
   createMessagesHistoryRules,
+  createRefusedFieldRules,
   createVllmResponsesCompatibilityRule,
   createXaiModelInputRecoveryRule,
   type RecoveryRule,
@@ -21,6 +22,7 @@ const RULES: Readonly<Partial<Record<WireProtocol, readonly RecoveryRule[]>>> = 
     ...createMessagesHistoryRules(),
     createImageInputRecoveryRule(),
   ],
+  'openai-chat': [createImageInputRecoveryRule(), ...createRefusedFieldRules()],
   'openai-responses': [
     createEncryptedContentRecoveryRule(),
     createXaiModelInputRecoveryRule(() => true),
@@ -28,6 +30,9 @@ const RULES: Readonly<Partial<Record<WireProtocol, readonly RecoveryRule[]>>> = 
     createVllmResponsesCompatibilityRule(),
   ],
 }
+
+/** Said of a request that the upstream doesn't understand. */
+const REFUSED = [400, 422]
 
 const MAX_REMEMBERED = 1000
 
@@ -63,7 +68,7 @@ export function createRecovery(log: Pick<BridgeLogger, 'info'>): SendWithRecover
     let body = rules.filter(isKnown).reduce((stripped, rule) => rule.strip(stripped) ?? stripped, raw)
     for (;;) {
       const answer = await send(body)
-      if (answer.status !== 400 || !left.length) return answer
+      if (!REFUSED.includes(answer.status) || !left.length) return answer
       const read: Buffer[] = []
       for await (const chunk of answer.body) read.push(chunk)
       const refusal = Buffer.concat(read)

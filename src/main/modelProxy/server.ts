@@ -2,16 +2,10 @@ import { randomUUID } from 'node:crypto'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import { type WireProtocol, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { writeOwnerBoundaryPending } from '@marnu/model-bridges/anthropicToResponses/index'
-import { adaptToMessagesUpstream } from '@marnu/model-bridges/compatibility/index'
+import { adaptToMessagesUpstream, createToolUseIdRewrite } from '@marnu/model-bridges/compatibility/index'
 import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
-import type {
-  BridgeLogger,
-  JsonObject,
-  LocalHandler,
-  LocalHandlerContext,
-  SseBlockRewrite,
-} from '@marnu/model-bridges/types'
+import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
 import type { Caller, Callers } from './callers'
 import { isForeignClaudeModel } from './claudeCode'
@@ -23,9 +17,9 @@ import { composeResponseObservers } from './observers'
 import { type ErrorFacts, errorBody, protocolOf } from './protocols'
 import type { SendWithRecovery } from './recovery'
 import { collectRequestBody, RequestTooLargeError, readJsonBody, runTransforms } from './requestBody'
-import { repairCodexRequest } from './routes/codexRepairs'
+import { adaptCodexRequest, type Repaired, repairCodexRequest } from './routes/codexRequest'
 import { isCredentialHeader } from './routes/credentials'
-import { type Decided, decideRoute } from './routes/decide'
+import { type Decided, decideRoute, type WaysOut } from './routes/decide'
 import { findModel } from './routes/providerRouting'
 import { createTranslatorFetch } from './translatorFetch'
 import type { ModelProxyOptions } from './types'
@@ -126,8 +120,13 @@ async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse,
     const hasOwnerLeft = () =>
       accounts.isAppSessionBoundaryPending() || !accounts.isOwnerScopeCurrent(caller.ownerScope)
     const { withoutImages } = decision
-    const needsWords = normalized && withoutImages && !hasOwnerLeft()
-    const body = needsWords ? await options.putImagesInWords(normalized, withoutImages, signal) : normalized
+    const isCodexTurn = caller.agent === 'codex' && protocol === 'openai-responses' && upstreamBase
+    const adapted =
+      normalized && isCodexTurn
+        ? adaptCodexRequest(normalized, { address: upstreamBase, model: decision.model })
+        : normalized
+    const needsWords = adapted && withoutImages && !hasOwnerLeft()
+    const body = needsWords ? await options.putImagesInWords(adapted, withoutImages, signal) : adapted
     if (hasOwnerLeft()) return writeOwnerBoundaryPending(res, undefined)
     if (decision.dispatchGenerationValid?.() === false) {
       const message = 'the provider changed while the request was on its way'
@@ -165,12 +164,21 @@ function decide(
 ): Promise<Decided> {
   const { agent, url, route } = caller
   const { accounts, providers, catalog, send, log } = options
-  const fetchFor = (providerId: string) =>
-    createTranslatorFetch({
-      reqId,
-      send,
-      onAnswer: (status, headers) => noteAnswer({ providerId, caller, res }, status, headers, options),
-    })
+  const fetchFor = (providerId: string): WaysOut => {
+    const onAnswer = (status: number, headers: Readonly<Record<string, string>>) =>
+      noteAnswer({ providerId, caller, res }, status, headers, options)
+    const model = String(body?.model ?? '')
+    const sendAgain: SendUpstream = (address, init) => {
+      const spoken = protocolOf(new URL(address).pathname, agent)
+      const raw = Buffer.from(init.body ?? '')
+      const request = { protocol: spoken, reqId, sessionId: caller.sessionId, model }
+      return options.sendWithRecovery((changed) => send(address, { ...init, body: changed }), raw, request)
+    }
+    return {
+      plain: createTranslatorFetch({ reqId, send, onAnswer }),
+      recovering: createTranslatorFetch({ reqId, send: sendAgain, onAnswer }),
+    }
+  }
   return decideRoute({ agent, url, protocol, body, session: route }, { accounts, providers, catalog, fetchFor, log })
 }
 
@@ -204,7 +212,7 @@ async function forward(
     sharesVersion: true,
   })
   const named = body && upstreamModel && body.model ? { ...body, model: upstreamModel } : body
-  const repaired = repairFor(caller, protocol, named, address, decision)
+  const repaired = repairFor({ reqId, caller, protocol }, named, address, decision)
   const isUnchanged = repaired.body === given
   const wantsStream = body?.stream === true || /:stream\w+/i.test(caller.url)
 
@@ -230,22 +238,26 @@ async function forward(
     protocol,
     wantsStream,
     rewrite: repaired.rewrite,
+    restore: repaired.restore,
     log: options.log,
     observe: (status, responseHeaders) => observe({ ...facts, status, responseHeaders }),
   })
 }
 
 function repairFor(
-  { agent }: Caller,
-  protocol: WireProtocol,
+  { reqId, caller, protocol }: Pick<ProxiedRequest, 'reqId' | 'caller' | 'protocol'>,
   body: JsonObject | undefined,
   address: string,
-  { takesCustomTools }: Decided,
-): { readonly body: JsonObject | undefined; readonly rewrite?: SseBlockRewrite } {
+  { takesCustomTools, authMode = 'key', model }: Decided,
+): Partial<Repaired> {
   if (!body) return { body }
-  if (protocol === 'anthropic-messages') return { body: adaptToMessagesUpstream(body, address) }
-  const isCodexTurn = agent === 'codex' && protocol === 'openai-responses'
-  return isCodexTurn ? repairCodexRequest(body, address, takesCustomTools !== false) : { body }
+  if (protocol === 'anthropic-messages') {
+    return { body: adaptToMessagesUpstream(body, address), rewrite: createToolUseIdRewrite(body, reqId) }
+  }
+  const isCodexTurn = caller.agent === 'codex' && protocol === 'openai-responses'
+  return isCodexTurn
+    ? repairCodexRequest(body, { address, authMode, model, takesCustomTools: takesCustomTools !== false })
+    : { body }
 }
 
 async function runLocalHandler(handler: LocalHandler, context: LocalHandlerContext, log: BridgeLogger): Promise<void> {

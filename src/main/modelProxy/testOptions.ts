@@ -4,6 +4,7 @@ import type { ModelProxyOptions, RouteCredentials } from './types'
 
 export const workingProviders: RouteCredentials = {
   readLoginHeaders: async () => null,
+  isConnected: () => true,
   isProviderRouteMutationInProgress: () => false,
   findOutage: () => undefined,
   reportLoginRefused() {},

@@ -12,6 +12,8 @@ export type HeaderMap = Readonly<Record<string, string>>
 export interface RouteCredentials {
   /** The request headers of a provider's login for this agent, lower-case names; null when nobody is logged in. */
   readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
+  /** It has the key or the login that it needs. */
+  isConnected(providerId: string): boolean
   /** The provider's address or credentials are being changed just now. */
   isProviderRouteMutationInProgress(providerId: string): boolean
   /** Why the provider serves nobody for the time being, in words for the user; undefined while it does. */
@@ -66,9 +68,15 @@ export interface ClaudeCodeAccess extends AgentAccess {
 
 export interface CodexAccess extends AgentAccess {
   readonly model: string
-  /** The id under which Codex records the provider in the thread; the same in every run. */
+  /**
+   * What Codex records as the provider of the thread: one id for all that the proxy serves, another for a login of Codex's
+   * own. A thread can't change between the two; it goes on as a fork.
+   */
   readonly modelProvider: string
-  /** The provider's entry in Codex's configuration, for `thread/start`'s "config"; empty with a login of Codex's own. */
+  /**
+   * The provider's entry in Codex's configuration and the context window of the model, for the "config" of `thread/start`
+   * and `thread/resume`; empty with a login of Codex's own.
+   */
   readonly config: Readonly<Record<string, unknown>>
   /** The same as "-c" arguments for the command line. */
   readonly args: readonly string[]

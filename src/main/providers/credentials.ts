@@ -219,10 +219,9 @@ export function hasCustomProviderCredential(
     if (!route || route.disabled) return false
     if (route.authStrategy === 'none') return true
     if (route.authStrategy !== 'api-key-header') return false
-    const headers = Object.entries(route.headerOverride ?? {})
+    // Servers have many names for the header that lets one in, and only their answer tells whether it was among these.
     return (
-      !!readKey(id, agent)?.trim() ||
-      headers.some(([name, value]) => /^(authorization|x-api-key)$/i.test(name) && value.trim() !== '')
+      !!readKey(id, agent)?.trim() || Object.values(route.headerOverride ?? {}).some((value) => value.trim() !== '')
     )
   })
 }

@@ -1,5 +1,6 @@
 import os from 'node:os'
 import { isDeepStrictEqual } from 'node:util'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { providerChannels, type SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
@@ -37,7 +38,7 @@ export interface ProvidersOptions {
   readonly accounts: Accounts
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
   readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
-  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly router: Pick<Router, 'serve' | 'push'>
   readonly env?: Readonly<Record<string, string | undefined>>
   /** Where the agents keep their own logins. */
   readonly homeDir?: string
@@ -66,10 +67,11 @@ export function createProviders(options: ProvidersOptions): Providers {
   const mutations = createRouteMutations(refusedLogins.forget)
   const credentials = createProviderCredentials(secrets, log)
   const contextLimits = createContextLimits(accounts, log)
-  const nativeLogins = createNativeLogins({ homeDir, env, platform })
   const logins = createHook<(providerId: string) => ProviderLogin | null>(() => null)
   const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
+  const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
+  const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin })
   const signedIn = new Map<string, SubscriptionAccount | null>()
   const probeTools = { fetch: network.fetch, log }
   const listeners = new Listeners<[]>('providers', log)
@@ -112,6 +114,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     login: logins.call,
     loginProgram: loginPrograms.call,
     accountOf: (providerId) => signedIn.get(providerId),
+    isConnected,
     readKey,
     fetchModels: (request) => runModelListFetch(request, probeTools),
     captureOwner() {
@@ -119,6 +122,21 @@ export function createProviders(options: ProvidersOptions): Providers {
       return () => accounts.isOwnerScopeCurrent(scope)
     },
   })
+
+  let renewal: Promise<void> | undefined
+
+  /** Requests that come together wait for the same renewal: a second one would spoil the first. */
+  function renewCodexLogin(agent: AgentKind): Promise<void> {
+    renewal ??= (loginPrograms.call('openai')?.renew?.() ?? Promise.resolve())
+      .catch((error: unknown) => {
+        log.warn('the ChatGPT login could not be renewed', { error: errorText(error) })
+        refusedLogins.report('openai', agent, {})
+      })
+      .finally(() => {
+        renewal = undefined
+      })
+    return renewal
+  }
 
   /** What ships is enough to work with, so nobody waits for this or needs to hear of its failure. */
   function refreshInBackground(providerId: string): void {
@@ -146,7 +164,15 @@ export function createProviders(options: ProvidersOptions): Providers {
     async readLoginHeaders(providerId, agent) {
       const login = logins.call(providerId)
       if (login) return login.readHeaders(agent)
-      return providerId === 'openai' ? nativeLogins.readCodexLoginHeaders(now()) : null
+      if (providerId !== 'openai') return null
+      const headers = nativeLogins.readCodexLoginHeaders()
+      if (headers || !nativeLogins.isLoggedIn('codex') || refusedLogins.has(providerId)) return headers
+      await renewCodexLogin(agent)
+      return nativeLogins.readCodexLoginHeaders()
+    },
+    isConnected(providerId) {
+      const provider = findProvider(providerId)
+      return provider !== undefined && isConnected(provider)
     },
     isProviderRouteMutationInProgress: mutations.isInProgress,
     findOutage(providerId) {

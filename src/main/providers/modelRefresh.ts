@@ -16,6 +16,7 @@ export interface ModelRefreshOptions {
   readonly loginProgram: (providerId: string) => LoginProgram | null
   /** Who is logged in with an agent's program. */
   readonly accountOf: (providerId: string) => unknown
+  readonly isConnected: (provider: CatalogProvider) => boolean
   readonly readKey: ReadApiKey
   readonly fetchModels: (request: ProbeRequest) => Promise<ProviderModelsResult>
   /** Taken before the work and asked after it. */
@@ -41,7 +42,8 @@ export function forgetLoginModels(
 
 /** Asks a provider anew which models it has. */
 export function createModelRefresh(options: ModelRefreshOptions): (providerId: string) => Promise<void> {
-  const { catalog, customProviders, login, loginProgram, accountOf, readKey, fetchModels, captureOwner } = options
+  const { catalog, customProviders, login, loginProgram, accountOf, isConnected, readKey, fetchModels, captureOwner } =
+    options
 
   /** Fails only when no agent's list came. Agents that ask in the same way share one answer. */
   async function fetchLists(provider: CatalogProvider): Promise<ListsByAgent> {
@@ -116,8 +118,8 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     const ownLogin = login(providerId)
     const program = ownLogin ? null : loginProgram(providerId)
     if (program?.listModels && accountOf(providerId)) return takeFromProgram(provider, program.listModels)
-    // Without a login there is nobody to ask, and what ships holds.
-    if (!ownLogin || (await ownLogin.refreshModels())) return
+    // With a login that only its agent uses there is nobody to ask, and what ships holds.
+    if (ownLogin ? await ownLogin.refreshModels() : isConnected(provider)) return
     throwIpcError('MODEL_ACCESS_FAILED', NO_DISCOVERY[providerId] ?? 'the login gave no list of models')
   }
 }

@@ -9,13 +9,16 @@ export interface NativeLoginOptions {
   readonly homeDir: string
   readonly env: Readonly<Record<string, string | undefined>>
   readonly platform: NodeJS.Platform
+  readonly now: () => number
+  /** True while there is a Codex to renew a ChatGPT login whose token has run out. */
+  readonly canRenewCodexLogin: () => boolean
 }
 
 export interface NativeLogins {
   /** True when the agent behind this provider can work with a login of its own. */
   isLoggedIn(native: 'claude' | 'codex' | 'xai'): boolean
-  /** What proves the ChatGPT login, as long as its token is valid. Only Codex itself refreshes it. */
-  readCodexLoginHeaders(now: number): HeaderMap | null
+  /** What proves the ChatGPT login, as long as its token is valid. Only Codex itself renews it. */
+  readCodexLoginHeaders(): HeaderMap | null
   /** Whose ChatGPT login it is. */
   readCodexAccount(): SubscriptionAccount | undefined
   /** Which agent programs this user has, and whether they are logged in. */
@@ -24,7 +27,8 @@ export interface NativeLogins {
 
 type Json = Readonly<Record<string, unknown>>
 
-export function createNativeLogins({ homeDir, env, platform }: NativeLoginOptions): NativeLogins {
+export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
+  const { homeDir, env, platform, now, canRenewCodexLogin } = options
   const claudeDir = env.CLAUDE_CONFIG_DIR || path.join(homeDir, '.claude')
   const codexDir = env.CODEX_HOME || path.join(homeDir, '.codex')
   const codexFile = path.join(codexDir, 'auth.json')
@@ -39,14 +43,19 @@ export function createNativeLogins({ homeDir, env, platform }: NativeLoginOption
 
   const codexTokens = () => asRecord(readJson(codexFile).tokens)
 
+  function hasCodexLogin(): boolean {
+    const { access_token: token, refresh_token: renewal } = codexTokens()
+    return isText(token) && (expiryOf(token) > now() || (isText(renewal) && canRenewCodexLogin()))
+  }
+
   return {
     isLoggedIn(native) {
       if (native === 'claude') return hasClaudeLogin()
-      return native === 'codex' && isText(codexTokens().access_token)
+      return native === 'codex' && hasCodexLogin()
     },
-    readCodexLoginHeaders(now) {
+    readCodexLoginHeaders() {
       const { access_token: token, account_id: account } = codexTokens()
-      if (!isText(token) || expiryOf(token) <= now) return null
+      if (!isText(token) || expiryOf(token) <= now()) return null
       return { authorization: `Bearer ${token}`, ...(isText(account) ? { 'chatgpt-account-id': account } : {}) }
     },
     readCodexAccount() {
@@ -57,7 +66,7 @@ export function createNativeLogins({ homeDir, env, platform }: NativeLoginOption
     scanLocalCliAuth() {
       const claude = hasClaudeLogin()
       const codexInstalled = isPresent(codexDir)
-      const codex = codexInstalled && isPresent(codexFile)
+      const codex = codexInstalled && hasCodexLogin()
       // The app signs in with the agents' own programs only, so every login found here is shared with it.
       return [
         {

@@ -3,6 +3,7 @@ import type { ModelContextTarget, ProviderView, SubscriptionAccount } from '@mar
 import type { CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
 import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { limitedContextWindow } from '@marnu/model-providers/modelDescriptors'
+import { serviceFacts } from '@marnu/model-providers/presets'
 import type { ModelCatalogStore } from './catalog/types'
 import type { ContextLimits } from './contextLimits'
 
@@ -39,6 +40,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       models: limitOf ? withLimits(provider, limitOf) : models,
       routing: Object.fromEntries(routing),
       sortOrder,
+      ...serviceFacts(provider),
     }
   })
 }

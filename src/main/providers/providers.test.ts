@@ -62,7 +62,7 @@ async function openProviders(home = makeUserData(), encryption = makeEncryption(
     database.close()
   })
 
-  const caller = { kind: 'window', window: { isAlive: () => true } } as unknown as Caller
+  const caller = { kind: 'window', window: { isAlive: () => true, on: () => () => {} } } as unknown as Caller
   const ask = async <C extends RequestChannel>(channel: C, ...args: Parameters<Call<C>>) =>
     (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<Call<C>>>
 
@@ -358,6 +358,18 @@ test("the agents' own logins are found", async () => {
 
   const headers = () => app.providers.readLoginHeaders('openai', 'claude-code')
   expect(await headers()).toEqual({ authorization: expect.stringMatching(/^Bearer h\./), 'chatgpt-account-id': 'mine' })
-  write('.codex/auth.json', { tokens: { access_token: expires(Date.now() / 1000 - 60) } })
+
+  // Only Codex can renew a login that has run out.
+  const expired = expires(Date.now() / 1000 - 60)
+  write('.codex/auth.json', { tokens: { access_token: expired, refresh_token: 'again' } })
   expect(await headers()).toBeNull()
+  expect(connected()).toEqual(['anthropic'])
+  await expect(app.ask(channels.refreshProviderModels, 'openai')).rejects.toMatchObject({ code: 'MODEL_ACCESS_FAILED' })
+  const renew = vi.fn(async () =>
+    write('.codex/auth.json', { tokens: { access_token: expires(Date.now() / 1000 + 60) } }),
+  )
+  app.providers.loginPrograms.set(() => ({ signIn: async () => {}, signOut: async () => {}, renew }))
+  expect(connected()).toEqual(['anthropic', 'openai'])
+  expect(await Promise.all([headers(), headers()])).toEqual([expect.any(Object), expect.any(Object)])
+  expect(renew).toHaveBeenCalledOnce()
 })

@@ -18,20 +18,20 @@ import {
 import { isWireProtocolForAgent } from '@marnu/model-providers/wireProtocols'
 import type { Accounts } from '../accounts/types'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
-import type { Router } from '../foundation/router'
+import type { Caller, Router } from '../foundation/router'
 import type { BuiltinApiKeys } from './builtinApiKeys'
 import type { ContextLimits } from './contextLimits'
 import { parseHeaders } from './customProviderConfig'
 import type { CustomProviders } from './customProviders'
 import { type ReadApiKey, typedEndpoint } from './endpoints'
-import { MAX_ADDRESS_LENGTH, MAX_MODEL_ID_LENGTH } from './limits'
+import { MAX_ADDRESS_LENGTH, MAX_MODEL_ID_LENGTH, MAX_MODELS_PER_RUNTIME } from './limits'
 import type { NativeLogins } from './nativeLogins'
 import { type ProbeRequest, runModelListFetch, runProviderProbe } from './probe'
 import type { ProgramLogins } from './programLogins'
 import type { Providers } from './types'
 
 export interface ProviderRequestOptions {
-  readonly router: Pick<Router, 'handle'>
+  readonly router: Pick<Router, 'serve'>
   readonly accounts: Pick<Accounts, 'getActiveDataOwnerPushStamp' | 'isAppSessionBoundaryPending'>
   readonly providers: Pick<Providers, 'catalog' | 'listProviders' | 'reportLoginAccepted'>
   readonly customProviders: CustomProviders
@@ -51,7 +51,6 @@ const DONE = { ok: true } as const
 export function registerProviderRequests(options: ProviderRequestOptions): () => void {
   const { router, accounts, customProviders, builtinApiKeys, contextLimits, probeTools } = options
   const { catalog, listProviders } = options.providers
-  const channels = providerChannels.maker
 
   function assertOwner(value: unknown, message: string): void {
     if (value === undefined || value === null) return
@@ -67,57 +66,79 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
     return typedEndpoint(probe, stored, options.readKey)
   }
 
-  const stops = [
-    router.handle(channels.listProviders, (caller): ProviderList => {
+  const ownTouches = {
+    async setProviderPresentation(_caller: Caller, value: unknown) {
+      const { providerId, name } = requireObject(value, 'presentation')
+      const label = name === undefined ? undefined : requireString(name, 'name', { allowEmpty: true }).trim()
+      await catalog.presentations.setProviderPresentation(requireProviderId(providerId), { name: label })
+    },
+    setModelsDisabled(_caller: Caller, id: unknown, modelIds: unknown, disabled: unknown) {
+      const isSound = Array.isArray(modelIds) && modelIds.length <= MAX_MODELS_PER_RUNTIME
+      if (!isSound) return throwIpcError('INVALID_PARAMS', 'model ids must be a list')
+      const ids = modelIds.map((modelId) => requireString(modelId, 'model id', { maxLength: MAX_MODEL_ID_LENGTH }))
+      catalog.disableOverrides.setModelsDisabled(requireProviderId(id), ids, requireBoolean(disabled, 'disabled'))
+    },
+  }
+
+  return router.serve(providerChannels.maker, {
+    ...ownTouches,
+    listProviders(caller): ProviderList {
       const { providers } = catalog.getActiveCatalog()
       // A window keeps the choice itself and sends it here; only others depend on the copy.
       const modelVisibilityOverrides = catalog.getModelVisibilityMirrorSnapshot(providers, caller.kind === 'window')
       return { providers: listProviders(), modelVisibilityOverrides, ...accounts.getActiveDataOwnerPushStamp() }
-    }),
-    router.handle(channels.listProviderPresets, () => catalog.getActiveCatalog().presets),
-    router.handle(channels.getCustomProvider, (_caller, id) => customProviders.get(requireProviderId(id))),
-    router.handle(channels.saveCustomProvider, (_caller, save) => customProviders.save(parseSave(save))),
-    router.handle(channels.disconnectCustomProvider, async (_caller, id, ownerScope) => {
+    },
+    listProviderPresets: () => catalog.getActiveCatalog().presets,
+    getCustomProvider: (_caller, id) => customProviders.get(requireProviderId(id)),
+    saveCustomProvider: (_caller, save) => customProviders.save(parseSave(save)),
+    async disconnectCustomProvider(_caller, id, ownerScope) {
       assertOwner(ownerScope, 'Provider owner changed')
       await customProviders.remove(requireProviderId(id))
       return DONE
-    }),
-    router.handle(channels.storeBuiltinApiKey, async (_caller, id, key) => {
+    },
+    async storeBuiltinApiKey(_caller, id, key) {
       await builtinApiKeys.store(id, key)
       return DONE
-    }),
-    router.handle(channels.removeBuiltinApiKey, async (_caller, id, ownerScope) => {
+    },
+    async removeBuiltinApiKey(_caller, id, ownerScope) {
       assertOwner(ownerScope, 'Provider owner changed')
       await builtinApiKeys.remove(id)
       return DONE
-    }),
-    router.handle(channels.providerOAuthLogin, (_caller, id) => options.programLogins.signIn(requireProviderId(id))),
-    router.handle(channels.cancelProviderOAuthLogin, (_caller, id) =>
-      options.programLogins.cancel(requireProviderId(id)),
-    ),
-    router.handle(channels.providerOAuthLogout, async (_caller, id, ownerScope) => {
+    },
+    async providerOAuthLogin(caller, id) {
+      const providerId = requireProviderId(id)
+      // Nobody is left to finish it, nor to see how it ended.
+      const stop =
+        caller.kind === 'window' && caller.window.on('closed', () => options.programLogins.cancel(providerId))
+      try {
+        return await options.programLogins.signIn(providerId)
+      } finally {
+        if (stop) stop()
+      }
+    },
+    cancelProviderOAuthLogin: (_caller, id) => options.programLogins.cancel(requireProviderId(id)),
+    async providerOAuthLogout(_caller, id, ownerScope) {
       assertOwner(ownerScope, 'Provider owner changed')
       await options.programLogins.signOut(requireProviderId(id))
       return DONE
-    }),
-    router.handle(channels.setProviderSuspended, (_caller, id, suspended) =>
+    },
+    setProviderSuspended: (_caller, id, suspended) =>
       catalog.disableOverrides.setProviderDisabled(requireProviderId(id), requireBoolean(suspended, 'suspended')),
-    ),
-    router.handle(channels.probeProvider, async (_caller, value) => {
+    async probeProvider(_caller, value) {
       const result = await runProviderProbe(endpointOf(value), probeTools)
       const { providerId, apiKey } = parseProbe(value)
       if (result.ok && providerId && !apiKey) options.providers.reportLoginAccepted(providerId)
       return result
-    }),
-    router.handle(channels.fetchProviderModels, (_caller, probe) => runModelListFetch(endpointOf(probe), probeTools)),
-    router.handle(channels.refreshProviderModels, async (_caller, id) => {
+    },
+    fetchProviderModels: (_caller, probe) => runModelListFetch(endpointOf(probe), probeTools),
+    async refreshProviderModels(_caller, id) {
       await options.refreshModels(requireProviderId(id))
       // The agents' own logins change without a word; this is when windows hear of it.
       options.notifyChanged()
       return DONE
-    }),
-    router.handle(channels.scanLocalClis, () => options.nativeLogins.scanLocalCliAuth()),
-    router.handle(channels.syncModelVisibility, (_caller, owner, overrides, settings) => {
+    },
+    scanLocalClis: () => options.nativeLogins.scanLocalCliAuth(),
+    syncModelVisibility(_caller, owner, overrides, settings) {
       const { followCatalogKeys, pending, fallback } = requireObject(settings ?? {}, 'options')
       if (!isSameOwnerStamp(parseDataOwnerPushStamp(owner), accounts.getActiveDataOwnerPushStamp())) {
         throwIpcError('PRECONDITION_FAILED', 'the data owner changed')
@@ -129,8 +150,8 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
         followCatalogKeys: keys,
       })
       if (changed) options.notifyChanged()
-    }),
-    router.handle(channels.getModelContextLimit, (_caller, value) => {
+    },
+    getModelContextLimit(_caller, value) {
       const target = parseContextTarget(value)
       const { agent, providerId, modelId } = target
       const limit = contextLimits.read(target)
@@ -139,16 +160,13 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
         resolveConfiguredContextWindow(active, agent, providerId, modelId, limit) ??
         resolveModelDefaultContextWindow(active, agent, providerId, modelId)
       return { limit, window: window ?? null }
-    }),
-    router.handle(channels.setModelContextLimit, async (_caller, value, limit) => {
+    },
+    async setModelContextLimit(_caller, value, limit) {
       if (limit !== null && typeof limit !== 'number') throwIpcError('INVALID_PARAMS', 'invalid context limit')
       await contextLimits.write(parseContextTargets(value), limit)
       options.notifyChanged()
-    }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+    },
+  })
 }
 
 function requireProviderId(value: unknown): string {

@@ -19,6 +19,8 @@ export interface LoginProgram {
   /** Resolves when the user has signed in with the browser, and rejects when they never will. */
   signIn(watch: { readonly signal: AbortSignal; readonly onPage: (address: string) => void }): Promise<void>
   signOut(): Promise<void>
+  /** Renews a login whose token has run out. Without it the user has to sign in again. */
+  renew?(): Promise<void>
   /** The models that the program itself offers with this login. */
   listModels?(): Promise<readonly DiscoveredModel[]>
 }
@@ -41,6 +43,8 @@ export interface Providers {
    * in the accounts' secrets, headers in the catalog's routing.
    */
   readLoginHeaders(providerId: string, agent: AgentKind): Promise<HeaderMap | null>
+  /** True when the provider has the key or login that it needs. */
+  isConnected(providerId: string): boolean
   /** True while the provider's address or credentials are being changed: it has no route then. */
   isProviderRouteMutationInProgress(providerId: string): boolean
   /** Why the provider serves nobody for the time being, in words for the user and the agent; undefined while it does. */

@@ -3,7 +3,7 @@ import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '..
 import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import { createOwnerCapture } from '../foundation/ownerWork'
-import { PendingInteractions } from './interactions/pendingInteractions'
+import { OpenRequests } from './interactions/openRequests'
 import { createMetaStore } from './metaStore'
 import { StoredInputs } from './persister/inputRecords'
 import { reportInterruptedTurns } from './persister/interruptedTurns'
@@ -29,7 +29,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const persister = new TurnPersister(chain, options.storePicture)
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
-  const interactions = new PendingInteractions(persister, (sessionId) => delivery.flush(sessionId))
+  const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId))
   const turnListeners = new Listeners<[LiveSession, TurnOutcome]>('end of turn', logger)
   const pipeline = new SessionEventPipeline({
     persister,
@@ -37,17 +37,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     interactions,
     delivery,
     logger,
-    onTurnEnded(session, outcome) {
-      if (outdated.delete(session)) {
-        session.close({ reason: 'runtime-refresh' }).catch((error) => {
-          logger.warn('a session with new settings did not close', { sessionId: session.id, error })
-        })
-      }
-      turnListeners.call(session, outcome)
-    },
+    onTurnEnded: (session, outcome) => turnListeners.call(session, outcome),
   })
-  /** Their settings have changed in a way that only a new agent takes. */
-  const outdated = new WeakSet<LiveSession>()
   const grants = new WritableDirectoryGrants()
   const subscriptions: Unsubscribe[] = []
   let live: LiveSide | undefined
@@ -57,9 +48,16 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     const owner = captureOwner()
     session.onEvent((event) => pipeline.handleSessionEvent(session, owner, coordinator, event))
     session.setInteractionListener((request) => interactions.ask(id, owner, request))
+    const stopWatchingOwner = options.accounts.onStableOwnerPostCommit(() => {
+      if (owner.isCurrent()) return
+      session.detach({ reason: 'account-boundary' }).catch((error) => {
+        logger.warn('a session of the last data owner did not end', { sessionId: id, error })
+      })
+    })
     session.onStatusChange((status) => {
       if (status === 'aborting') interactions.cleanupForSession(id, 'session_aborted')
       if (status !== 'closed' && status !== 'error') return
+      stopWatchingOwner()
       interactions.cleanupForSession(id, 'session_closed')
       persister.forget(id)
       coordinator.onSessionClosed(id)
@@ -80,10 +78,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     },
     registerRequests() {
       const { router, dialogueRoot, removeAttachments } = options
-      const restartAfterTurn = (session: LiveSession) => void outdated.add(session)
       subscriptions.push(
         registerSessionRequests({
           router,
+          logger,
           dialogueRoot,
           removeAttachments,
           captureOwner,
@@ -92,7 +90,6 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           delivery,
           grants,
           live: () => live,
-          restartAfterTurn,
         }),
       )
     },

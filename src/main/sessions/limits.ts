@@ -17,6 +17,12 @@ export const MAX_KNOWN_ROWS = 512
 /** In UTF-16 code units. The middle of a longer tool result is left out. */
 export const MAX_TOOL_RESULT_CHARS = 400_000
 
+/** Messages that one statement looks through on behalf of something that nobody waits for. */
+export const SCANNED_MESSAGES = 10_000
+
+/** In a page of history that leaves details out. */
+export const MAX_CUT_RESULT_CHARS = 2000
+
 export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500
 export const SESSION_READ_BATCH_LIMIT = 500

@@ -10,7 +10,7 @@ import { createInputCoordinator } from '../engine/input'
 import { done, FakeAgent, say } from '../engine/testing/fakeAgent'
 import { createLocalDb, type LocalDb, type StartupResult } from '../localDb'
 import { buildWorkers, makeWorkerBreakable, migrationsDir } from '../localDb/testing/workers'
-import { silentLogger, startTestRecords } from './testing'
+import { silentLogger, startTestRecords } from './records.testing'
 
 let workersDir: string
 let endWorker: ReturnType<typeof makeWorkerBreakable>
@@ -38,7 +38,7 @@ function inputOf(text: string): QueuedAgentInput {
     text,
     persistedContent: JSON.stringify({ text, images: [], files: [] }),
     chatMessage: { clientId: text, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'default' },
+    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'ask' },
   }
 }
 

@@ -2,7 +2,7 @@ import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { type SessionEventPush, sessionChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
 import { createInputCoordinator } from '../engine/input'
 import {
@@ -19,9 +19,12 @@ import type { DbClient } from '../localDb'
 import { addMessage, addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from './limits'
-import { silentLogger, startTestRecords } from './testing'
+import { silentLogger, startTestRecords } from './records.testing'
 
 const { maker, localDb } = sessionChannels
+
+// It is loaded with the first answer, which here would take longer than the tests wait.
+beforeAll(() => import('./rows/markdownText'))
 
 let database: TestDatabase
 beforeEach(async () => {
@@ -77,7 +80,7 @@ function inputOf(text: string): QueuedAgentInput {
     text,
     persistedContent,
     chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
-    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'default' },
+    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: 'm', effort: null, permissionMode: 'ask' },
   }
 }
 
@@ -198,6 +201,20 @@ const conversations: Record<string, { events: readonly FakeEvent[]; rows: readon
       ['error', expect.stringContaining('one answer is missing')],
       ['compact_boundary', expect.any(String)],
       ['assistant', '---'],
+    ],
+  },
+  'an error that is said twice is one line, unless something came between': {
+    events: [
+      ...['a', 'b', 'b'].map((message) => ({ type: 'error', data: { message, isTerminal: false } }) as const),
+      say('Once more.'),
+      { type: 'error', data: { message: 'b', isTerminal: false } },
+      fail('b'),
+    ],
+    rows: [
+      ['error', expect.stringContaining('"a"')],
+      ['error', expect.stringContaining('"b"')],
+      ['assistant', 'Once more.'],
+      ['error', JSON.stringify({ message: 'b', isTerminal: true })],
     ],
   },
   'keys in an error are neither shown nor stored': {
@@ -388,6 +405,68 @@ test('a turn that the quit cuts off is reported at the next start, a finished on
   expect(roles).toEqual(['a', 'one', 'b', 'half', 'error'])
 })
 
+test('a call without a result says whether it ever ran, also when the app was killed', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  const { handle } = app.agent
+  const ask = (toolUseId: string) => handle.ask({ ...permission, requestId: `r-${toolUseId}`, toolUseId })
+  const callsIn = async ({ ask }: typeof app) => {
+    const { messages } = await ask(localDb.messages.list, 's1', { limit: 100 })
+    const calls = messages.filter(({ role }) => role === 'tool_use')
+    return Object.fromEntries(calls.map(({ toolUseId, agentMeta }) => [toolUseId, agentMeta?.callOutcome]))
+  }
+  const allowed = ask('allowed')
+  handle.emit(startTool('allowed'), startTool('done'), resultOf('done', 'ok'), startTool('asked'))
+  await app.settle()
+  await app.ask(maker.resolveInteraction, 's1', 'r-allowed', { kind: 'permission', behavior: 'allow' })
+  await allowed
+  void ask('asked')
+  await app.settle()
+  expect(await callsIn(app)).toEqual({})
+
+  // What the next run finds is what a kill leaves.
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  const next = startApp()
+  await next.records.reportInterrupted()
+  expect(await callsIn(next)).toEqual({ allowed: 'cut-off', asked: 'not-run' })
+})
+
+test('a stopped turn leaves a mark: on its answer, else on the message that began it', async () => {
+  const app = startApp()
+  const marked = async () => {
+    const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 100 })
+    return messages.filter(({ agentMeta }) => agentMeta?.turnStopped).map(({ content }) => content)
+  }
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  app.agent.handle.emit(delta('half'), startTool('t'))
+  await app.settle()
+  await app.coordinator.stop('s1')
+  await vi.waitFor(async () => expect(await marked()).toEqual(['half']))
+  await app.send('b')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(2))
+  await app.coordinator.stop('s1')
+  await vi.waitFor(async () => expect(await marked()).toEqual(['half', 'b']))
+})
+
+test('a long result travels once, and a window that comes meanwhile gets it, too', async () => {
+  const app = await startAsking()
+  const long = 'x'.repeat(100_000)
+  app.agent.handle.emit(startTool('t'), resultOf('t', long), endTool('t'))
+  await app.settle()
+  expect(JSON.stringify(app.pushes).split(long)).toHaveLength(2)
+  for (let steps = 0; steps < 40; steps++) {
+    const result = `result ${steps}.`
+    app.agent.handle.emit(startTool(`u${steps}`), resultOf(`u${steps}`, result))
+    for (let step = 0; step < steps; step++) await Promise.resolve()
+    const toldBefore = app.pushes.length
+    const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 1 })
+    await app.settle()
+    expect(JSON.stringify([messages, app.pushes.slice(toldBefore)])).toContain(result)
+  }
+})
+
 test('an input that never reaches the agent leaves no turn behind', async () => {
   const app = startApp({ starts: ['no agent here'] })
   await app.send('a')
@@ -424,7 +503,25 @@ test('nothing of one owner is written or shown under the next', async () => {
   await app.settle()
   await new Promise((resolve) => setTimeout(resolve, 30))
   expect(JSON.stringify(app.pushes)).not.toContain('secret')
+  await vi.waitFor(() => expect(app.host.listActiveSessions()).toEqual([]))
   expect(database.connection.prepare("SELECT count(*) FROM messages WHERE role = 'assistant'").pluck().get()).toBe(0)
+})
+
+test('what waits under one owner is neither stored nor sent under the next', async () => {
+  const app = startApp()
+  await app.send('a')
+  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  await app.send('b')
+  const queue = database.connection.prepare('SELECT payload FROM agent_input_queue_snapshots').pluck()
+  const stored = queue.all()
+  app.coordinator.enqueue('s1', inputOf('too late'))
+  app.switchOwner('somebody else')
+  await app.settle()
+  expect([queue.all(), app.agent.handle.messages.length]).toEqual([stored, 1])
+  // Back again, the queue is what the database says.
+  app.switchOwner('local')
+  await app.coordinator.ensureQueueRestored('s1')
+  expect(app.coordinator.getProjection('s1').pendingQueue.map(({ text }) => text)).toEqual(['b'])
 })
 
 const permission: InteractionRequest = {
@@ -532,6 +629,26 @@ test('a permission that nobody gives is denied, and the transcript says so', asy
   })
 })
 
+test('a folder is trusted by the user alone, and the question is no message', async () => {
+  const app = await startAsking()
+  const trust = { kind: 'folder_trust', requestId: 'f1', folder: '/work', programs: [], hasChanged: false } as const
+  const withdrawn = app.agent.handle.ask(trust)
+  await app.settle()
+  const bypass = {
+    requestId: 'f1',
+    reason: 'permission_mode_changed_to_bypassPermissions',
+    resolvedAs: 'allow',
+  } as const
+  app.agent.handle.emit({ type: 'interaction_dismissed', data: bypass })
+  expect(await withdrawn).toEqual({ kind: 'folder_trust', behavior: 'deny' })
+  const answer = app.agent.handle.ask({ ...trust, requestId: 'f2' })
+  await app.settle()
+  const given = { kind: 'folder_trust', behavior: 'allow', updatedInput: { folder: '/' } } as const
+  await app.ask(maker.resolveInteraction, 's1', 'f2', given)
+  expect(await answer).toEqual({ kind: 'folder_trust', behavior: 'allow' })
+  expect(await app.transcript()).toEqual([['user', 'a']])
+})
+
 test('a stopped turn waits for no answers', async () => {
   const app = await startAsking()
   const answers = [app.agent.handle.ask(permission), app.agent.handle.ask(question)]
@@ -549,8 +666,14 @@ test('settings reach the live agent and the next one', async () => {
   const row = await app.ask(maker.setSessionSettings, 's1', { model: 'other', permissionMode: 'acceptEdits' })
   expect(row).toMatchObject({ model: 'other', permissionMode: 'acceptEdits' })
   expect(first.calls).toEqual(expect.arrayContaining(['setModel other', 'setPermissionMode acceptEdits']))
-  // No agent changes its speed while it lives.
+  // This agent can't change its speed while it lives, and must not end what goes on in the background for that.
+  first.backgroundTask = true
   await app.ask(maker.setSessionSettings, 's1', { fastMode: true })
+  expect(first.calls).not.toContain('close runtime-refresh')
+  first.backgroundTask = false
+  const task = { provider: 'claude-code', taskId: 'a1', status: 'completed' } as const
+  first.emit({ type: 'agent_task_update', data: task })
+  await vi.waitFor(() => expect(first.calls).toContain('close runtime-refresh'))
   await app.send('b')
   await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
   expect(app.agent.handle.startOptions).toMatchObject({
@@ -625,6 +748,12 @@ test('a deleted session stops, and stays deleted', async () => {
   const app = startApp()
   await app.send('a')
   await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  // An agent that does not end has no say in it.
+  app.agent.handle.faults.close = async () => {
+    app.agent.handle.faults.close = undefined
+    throw new Error('still alive')
+  }
+  expect(await app.ask(localDb.sessions.setStatus, 's1', 'archived')).toMatchObject({ status: 'archived' })
   await app.ask(localDb.sessions.setStatus, 's1', 'deleted')
   expect(app.host.getSession('s1')).toBeUndefined()
   await expect(app.ask(localDb.sessions.setStatus, 's1', 'active')).rejects.toThrow('已删除的任务不能恢复或归档')

@@ -10,8 +10,11 @@ import type { StorePicture } from './persister/pictures'
 
 export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>
-  readonly accounts: Pick<Accounts, 'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent'>
-  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly accounts: Pick<
+    Accounts,
+    'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent' | 'onStableOwnerPostCommit'
+  >
+  readonly router: Pick<Router, 'serve' | 'push'>
   /** Where the folders of dialogues are made, one per session. */
   readonly dialogueRoot: () => string
   /** The media store. Without it a picture of a tool lies in its message's row. */

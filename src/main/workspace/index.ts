@@ -10,11 +10,12 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../foundation/requests'
 import type { Router } from '../foundation/router'
-import { createChatImages } from './chatImages'
-import { createFileLister } from './fileListing'
-import { createReferenceResolver, NOTHING_FOUND } from './fileReferences'
-import { MAX_ATTACHMENT_BYTES, MAX_REFERENCES_AT_ONCE } from './limits'
-import { createStagedAttachments, type StagedAttachments } from './stagedAttachments'
+import { createChatImages } from './attachments/chatImages'
+import { MAX_ATTACHMENT_BYTES } from './attachments/limits'
+import { createStagedAttachments, type StagedAttachments } from './attachments/stagedAttachments'
+import { createFileLister } from './files/lookup/fileListing'
+import { createReferenceResolver, NOTHING_FOUND } from './files/lookup/fileReferences'
+import { MAX_REFERENCES_AT_ONCE } from './files/lookup/limits'
 
 export interface WorkspaceFilesOptions {
   readonly shell: { readonly bridge: Pick<Shell['bridge'], 'serve'> }

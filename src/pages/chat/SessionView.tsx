@@ -4,6 +4,7 @@ import { useParams } from 'react-router'
 import { HeaderContent } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
+import { Pane } from './ContentBoundary'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
 import { PendingInteractions } from './interactions'
 import styles from './SessionView.module.css'
@@ -15,25 +16,21 @@ export function SessionView() {
   const composer = useRef<ComposerBoxHandle>(null)
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
   return (
-    <main
-      key={sessionId}
-      className={styles.session}
-      onKeyDown={(event) => {
-        // Who begins to write anywhere else means the composer. The letter follows the focus.
-        const isLetter =
-          event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
-        const isField = (event.target as Element).closest('input, textarea, [contenteditable="true"], [role="dialog"]')
-        if (isLetter && !isField) composer.current?.focus()
-      }}
-    >
+    <main key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
       </HeaderContent>
-      <SessionTimeline sessionId={sessionId} />
+      <Pane name="the conversation">
+        <SessionTimeline sessionId={sessionId} />
+      </Pane>
       <QuoteSelection onQuote={(text) => composer.current?.quote(text)} />
       <div className={styles.foot}>
-        <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
-        <Composer sessionId={sessionId} box={composer} />
+        <Pane name="a question of the agent">
+          <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
+        </Pane>
+        <Pane name="the composer">
+          <Composer sessionId={sessionId} box={composer} />
+        </Pane>
       </div>
     </main>
   )

@@ -1,4 +1,4 @@
-import { LOCALES, type Locale } from '@marnu/maker-shared/texts'
+import { LOCALES, type Locale } from '@marnu/maker-shared/texts/languages'
 import { useState } from 'react'
 import { chooseLanguage, chosenLanguage, describeFailure, useText } from '../texts'
 import { notices } from '../ui/notices'

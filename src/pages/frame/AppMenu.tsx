@@ -1,26 +1,35 @@
 import { Menu as MenuIcon } from 'lucide-react'
-import { useShortcutLabel } from '../common/shortcutLabels'
+import { COMMAND_NAMES } from '../common/commands'
+import { comboLabel } from '../common/shortcutLabels'
+import { appShortcuts } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
-import { Menu } from '../ui/Menu'
-import { useMenuCommands } from './menuCommands'
+import { Menu, type MenuEntry } from '../ui/Menu'
+import { useStore } from '../ui/useStore'
+import { useCommands } from './commands'
 
 /** The application menu, which other desktops have at the top of the screen or the window. */
 export function AppMenu() {
   const t = useText()
-  const commands = useMenuCommands()
-  const newSessionKeys = useShortcutLabel('new-maker')
-  const settingsKeys = useShortcutLabel('open-settings')
-  const sidebarKeys = useShortcutLabel('toggle-sidebar')
+  const commands = useCommands()
+  const { effective, platform } = useStore(appShortcuts)
+  const entryOf = (id: 'new-maker' | 'toggle-sidebar' | 'open-settings'): MenuEntry => {
+    const [name, combo] = [COMMAND_NAMES[id], effective[id]?.[0]]
+    return {
+      label: name ? t(name) : id,
+      ...(combo && { shortcut: comboLabel(combo, platform) }),
+      onSelect: commands[id],
+    }
+  }
   return (
     <Menu
       side="top"
       align="end"
       entries={[
-        { label: t('sidebar.newSession'), shortcut: newSessionKeys, onSelect: commands['new-maker'] },
-        { label: t('contentHeader.collapseSidebar'), shortcut: sidebarKeys, onSelect: commands['toggle-sidebar'] },
-        { label: t('sidebar.settings'), shortcut: settingsKeys, onSelect: commands['open-settings'] },
+        entryOf('new-maker'),
+        entryOf('toggle-sidebar'),
+        entryOf('open-settings'),
         { label: t('appMenu.about'), onSelect: commands['open-about'] },
         { kind: 'separator' },
         { label: t('settings.windowBehavior.closeBehavior.quit'), onSelect: () => hostBridge.appMenu.quit() },

@@ -6,17 +6,21 @@ import { debugLog } from '../stores/debugLog'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
 import { CloseQuestion } from './CloseQuestion'
-import { type MenuCommands, useMenuCommands } from './menuCommands'
+import { type Commands, useCommands } from './commands'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
+import { useSelectAll } from './useSelectAll'
 import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
+import { useWindowTitle } from './useWindowTitle'
 
 /** What holds in every screen of the main window: menu commands, shortcuts and the rules of the page. */
 export function AppRoot() {
-  const commands = useMenuCommands()
+  const commands = useCommands()
 
   useSuppressNativeContextMenu()
+  useSelectAll()
   useHiddenWindowMarker()
+  useWindowTitle()
   useAppShortcut('open-settings', () => {
     commands['open-settings']()
     return true
@@ -25,7 +29,7 @@ export function AppRoot() {
     commands['new-maker']()
     return true
   })
-  useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as MenuCommands)[command]?.()), [commands])
+  useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as Commands)[command]?.()), [commands])
   useHostNotices(commands['open-about'])
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {

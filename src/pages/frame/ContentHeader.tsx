@@ -7,6 +7,7 @@ import { hostBridge } from '../host'
 import { useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
 import { useStore } from '../ui/useStore'
+import { ArchivedMark } from './ArchivedMark'
 import styles from './ContentHeader.module.css'
 import { frameState } from './frameState'
 import { useMacFullscreen } from './useMacFullscreen'
@@ -19,16 +20,24 @@ export function HeaderContent({ children }: { readonly children: ReactNode }) {
   return slot && createPortal(children, slot)
 }
 
-export function ContentHeader({ slotRef }: { readonly slotRef: Ref<HTMLElement> }) {
+interface ContentHeaderProps {
+  readonly sessionId: string | null
+  readonly slotRef: Ref<HTMLElement>
+  /** It has a button only where there is something to open. */
+  readonly rightSidebar: 'open' | 'closed' | 'none'
+}
+
+export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeaderProps) {
   const t = useText()
   const navigate = useNavigate()
-  const { sidebarCollapsed, rightSidebarOpen } = useStore(frameState)
+  const isSidebarShown = useStore(frameState, (state) => state.isSidebarShown)
+  const isRightOpen = rightSidebar === 'open'
   const newSessionKeys = useShortcutLabel('new-maker')
   const rightSidebarKeys = useShortcutLabel('toggle-right-sidebar')
   return (
     <header className={styles.header}>
-      <ContentHeaderControls isSidebarCollapsed={sidebarCollapsed} onToggleSidebar={frameState.toggleSidebar} />
-      {sidebarCollapsed && (
+      <ContentHeaderControls isSidebarCollapsed={!isSidebarShown} onToggleSidebar={frameState.toggleSidebar} />
+      {!isSidebarShown && (
         <IconButton
           label={t('sidebar.newSession')}
           shortcut={newSessionKeys}
@@ -37,13 +46,16 @@ export function ContentHeader({ slotRef }: { readonly slotRef: Ref<HTMLElement> 
         />
       )}
       <section ref={slotRef} className={styles.slot} />
-      <IconButton
-        label={t(rightSidebarOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')}
-        shortcut={rightSidebarKeys}
-        aria-expanded={rightSidebarOpen}
-        icon={<PanelRight size={16} />}
-        onClick={frameState.toggleRightSidebar}
-      />
+      {sessionId && <ArchivedMark sessionId={sessionId} />}
+      {rightSidebar !== 'none' && (
+        <IconButton
+          label={t(isRightOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')}
+          shortcut={rightSidebarKeys}
+          aria-expanded={isRightOpen}
+          icon={<PanelRight size={16} />}
+          onClick={frameState.toggleRightSidebar}
+        />
+      )}
     </header>
   )
 }

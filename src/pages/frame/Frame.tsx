@@ -1,25 +1,27 @@
-import { useState } from 'react'
-import { Outlet } from 'react-router'
+import { useEffect, useState } from 'react'
+import { Outlet, useLocation } from 'react-router'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
-import { useText } from '../texts'
-import { SplitHandle } from '../ui/SplitHandle'
+import { ViewBoundary } from '../common/ViewBoundary'
+import { RIGHT_PANELS } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
 import styles from './Frame.module.css'
-import { frameState, SIDEBAR_WIDTH } from './frameState'
+import { frameState } from './frameState'
 import { LeftSidebar } from './LeftSidebar'
 import { RightSidebar } from './RightSidebar'
 import { RouteFade } from './RouteFade'
 import { useSearchShortcut } from './sidebar/SearchField'
+import { useOpenSessionId } from './sidebar/useOpenSessionId'
 import { useRouteSelectionSync } from './useRouteSelectionSync'
 import { Workspace } from './Workspace'
 
 /** The main window: sidebar, content header, and below it the workspace with its panes. */
 export function Frame() {
-  const t = useText()
-  const { sidebarCollapsed, sidebarWidth, rightSidebarOpen } = useStore(frameState)
+  const { isSidebarShown, isSidebarOver, rightSidebarOpen } = useStore(frameState)
+  const sessionId = useOpenSessionId()
   const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
+  const rightSidebar = sessionId !== null && RIGHT_PANELS.length > 0 ? (rightSidebarOpen ? 'open' : 'closed') : 'none'
 
   useRememberedSection(chatSection)
   useRouteSelectionSync()
@@ -28,36 +30,32 @@ export function Frame() {
     frameState.toggleSidebar()
     return true
   })
-  useAppShortcut('toggle-right-sidebar', () => {
+  const toggleRightSidebar = () => {
     frameState.toggleRightSidebar()
     return true
-  })
+  }
+  useAppShortcut('toggle-right-sidebar', toggleRightSidebar, { enabled: rightSidebar !== 'none' })
+  const { key } = useLocation()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.
+  useEffect(() => frameState.hideSidebarOver, [key])
 
   return (
     <div className={styles.frame}>
-      {!sidebarCollapsed && (
-        <>
-          <LeftSidebar width={sidebarWidth} />
-          <SplitHandle
-            label={t('sidebar.resize')}
-            value={((sidebarWidth - SIDEBAR_WIDTH.min) / (SIDEBAR_WIDTH.max - SIDEBAR_WIDTH.min)) * 100}
-            onMove={(pixels) => frameState.setSidebarWidth(frameState.getSnapshot().sidebarWidth + pixels)}
-            onReset={() => frameState.setSidebarWidth(SIDEBAR_WIDTH.standard)}
-          />
-        </>
-      )}
+      {isSidebarShown && <LeftSidebar isOver={isSidebarOver} />}
       <div className={styles.content}>
-        <ContentHeader slotRef={setHeaderSlot} />
+        <ContentHeader sessionId={sessionId} slotRef={setHeaderSlot} rightSidebar={rightSidebar} />
         <HeaderSlotContext value={headerSlot}>
           <Workspace
-            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebarOpen)}
+            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar === 'open')}
             panels={{
               'chat-main': (
                 <RouteFade>
-                  <Outlet />
+                  <ViewBoundary>
+                    <Outlet />
+                  </ViewBoundary>
                 </RouteFade>
               ),
-              'right-tabs': <RightSidebar />,
+              'right-tabs': sessionId && <RightSidebar sessionId={sessionId} />,
             }}
           />
         </HeaderSlotContext>

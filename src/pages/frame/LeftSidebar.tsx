@@ -1,44 +1,96 @@
 import { Settings, SquarePen } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { NavLink } from 'react-router'
 import { settingsPath } from '../common/settingsPath'
 import { useShortcutLabel } from '../common/shortcutLabels'
+import { ViewBoundary } from '../common/ViewBoundary'
 import { useText } from '../texts'
+import { classNames } from '../ui/classNames'
+import { SplitHandle } from '../ui/SplitHandle'
+import { useStore } from '../ui/useStore'
 import { AppMenu } from './AppMenu'
+import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
 import { SessionList } from './sidebar/SessionList'
 
+interface LeftSidebarProps {
+  /** Over the content, as in a small window. */
+  readonly isOver: boolean
+}
+
 /** The frame is drawn twice at the start, and again for each screen; the sidebar has no part in that. */
-export const LeftSidebar = memo(function LeftSidebar({ width }: { readonly width: number }) {
+export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProps) {
   const t = useText()
+  const width = useStore(frameState, ({ sidebarWidth }) => sidebarWidth)
+  const element = useFocusWhileOver(isOver)
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented) frameState.hideSidebarOver()
+  }
   return (
-    <nav aria-label={t('sidebar.label')} className={styles.sidebar} style={{ width }}>
-      <div className={styles.top}>
-        <SidebarLink
-          to="/cc-agent/new"
-          icon={<SquarePen size={16} />}
-          label={t('sidebar.newSession')}
-          shortcut={useShortcutLabel('new-maker')}
-        />
-      </div>
-      <section className={styles.sessions} aria-labelledby="sidebar-sessions">
-        <h2 id="sidebar-sessions" className={styles.heading}>
-          {t('sidebar.sessions')}
-        </h2>
-        <SessionList />
-      </section>
-      <div className={styles.bottom}>
-        <SidebarLink
-          to={settingsPath()}
-          icon={<Settings size={16} />}
-          label={t('sidebar.settings')}
-          shortcut={useShortcutLabel('open-settings')}
-        />
-        <AppMenu />
-      </div>
-    </nav>
+    <>
+      {isOver && <div className={styles.shade} onPointerDown={frameState.hideSidebarOver} />}
+      {/* biome-ignore lint/a11y/noNoninteractiveElementInteractions: the key is one for all that is in it. */}
+      <nav
+        ref={element}
+        tabIndex={-1}
+        aria-label={t('sidebar.label')}
+        className={classNames(styles.sidebar, isOver && styles.over)}
+        onKeyDown={isOver ? onKeyDown : undefined}
+      >
+        <div className={styles.column} style={{ width }}>
+          <div className={styles.top}>
+            <SidebarLink
+              to="/cc-agent/new"
+              icon={<SquarePen size={16} />}
+              label={t('sidebar.newSession')}
+              shortcut={useShortcutLabel('new-maker')}
+            />
+          </div>
+          <section className={styles.sessions} aria-labelledby="sidebar-sessions">
+            <h2 id="sidebar-sessions" className={styles.heading}>
+              {t('sidebar.sessions')}
+            </h2>
+            <ViewBoundary compact>
+              <SessionList />
+            </ViewBoundary>
+          </section>
+          <div className={styles.bottom}>
+            <SidebarLink
+              to={settingsPath()}
+              icon={<Settings size={16} />}
+              label={t('sidebar.settings')}
+              shortcut={useShortcutLabel('open-settings')}
+            />
+            <AppMenu />
+          </div>
+        </div>
+        {!isOver && (
+          <SplitHandle
+            label={t('sidebar.resize')}
+            value={((width - SIDEBAR_WIDTH.min) / (SIDEBAR_WIDTH.max - SIDEBAR_WIDTH.min)) * 100}
+            onMove={(pixels) => frameState.setSidebarWidth(frameState.getSnapshot().sidebarWidth + pixels)}
+            onReset={() => frameState.setSidebarWidth(SIDEBAR_WIDTH.standard)}
+          />
+        )}
+      </nav>
+    </>
   )
 })
+
+/** Over the content, the sidebar takes the focus and gives it back, unless it has led somewhere else. */
+function useFocusWhileOver(isOver: boolean) {
+  const element = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const sidebar = element.current
+    const former = document.activeElement
+    if (!isOver || !sidebar) return
+    sidebar.focus()
+    return () => {
+      if (sidebar.contains(document.activeElement) && former instanceof HTMLElement) former.focus()
+    }
+  }, [isOver])
+  return element
+}
 
 interface SidebarLinkProps {
   readonly to: string

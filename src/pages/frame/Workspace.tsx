@@ -2,6 +2,7 @@ import { transferSplitFraction } from '@marnu/maker-shared/layoutOperations'
 import type { LayoutNode, SplitNode } from '@marnu/maker-shared/workspaceLayout'
 import { Fragment, type ReactNode, useRef } from 'react'
 import { useText } from '../texts'
+import { classNames } from '../ui/classNames'
 import { SplitHandle } from '../ui/SplitHandle'
 import { useStore } from '../ui/useStore'
 import { type IsPanelVisible, isVisible, moveRootHandle, panelWidthStyles, visibleRootShares } from './panelWidths'
@@ -35,6 +36,7 @@ export function Workspace({ isPanelVisible, panels }: WorkspaceProps) {
         <Fragment key={node.id}>
           {index > 0 && (
             <SplitHandle
+              className={styles.handle}
               label={t('workspace.resizePanes')}
               value={(1 - share) * 100}
               onMove={(pixels) => move(index, pixels)}
@@ -59,7 +61,7 @@ interface PaneProps extends WorkspaceProps {
 function Pane({ node, panels, isPanelVisible, width, grow = 1 }: PaneProps) {
   const style = width ? { flex: `0 0 ${width}` } : { flex: `${grow} 1 0` }
   return (
-    <div className={styles.pane} style={style}>
+    <div className={classNames(styles.pane, width && styles.beside)} style={style}>
       {node.type === 'pane' ? (
         panels[node.panelKind]
       ) : (

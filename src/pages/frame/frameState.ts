@@ -1,44 +1,79 @@
 import { LocalPreference } from '../stores/LocalPreference'
+import { Store } from '../ui/Store'
+import { resolveWindowEntry } from './boot/windowEntry'
 
 interface FrameState {
-  readonly sidebarCollapsed: boolean
+  readonly isSidebarShown: boolean
+  /** In a small window the sidebar lies over the content and leaves when it has done its work. */
+  readonly isSidebarOver: boolean
   readonly sidebarWidth: number
   readonly rightSidebarOpen: boolean
+  /** The tab of the right sidebar that was chosen last. */
+  readonly rightPanel: string | null
+}
+
+interface KeptState extends Pick<FrameState, 'sidebarWidth' | 'rightSidebarOpen' | 'rightPanel'> {
+  readonly sidebarCollapsed: boolean
 }
 
 export const SIDEBAR_WIDTH = { min: 200, standard: 248, max: 400 } as const
 
 /** Which sides of the frame are open. Each window goes its own way; the last change is where the next one starts. */
-class FrameStateStore extends LocalPreference<FrameState> {
+class FrameStateStore extends Store<FrameState> {
+  readonly #kept: LocalPreference<KeptState>
+  /** A window that was opened for one session begins with that session alone. */
+  readonly #isSessionWindow = resolveWindowEntry(window.location.href).windowKind === 'secondary'
+
   constructor() {
-    super('marnu.frame', parseFrameState, { followOtherWindows: false })
+    const kept = new LocalPreference('marnu.frame', parseKeptState, { followOtherWindows: false })
+    const { sidebarCollapsed, ...state } = kept.getSnapshot()
+    super({ ...state, isSidebarShown: !sidebarCollapsed, isSidebarOver: false })
+    this.#kept = kept
+    const smallWindow = window.matchMedia('(max-width: 719px)')
+    const fit = () => {
+      const isWanted = !this.#isSessionWindow && !kept.getSnapshot().sidebarCollapsed
+      this.#change({ isSidebarOver: smallWindow.matches, isSidebarShown: isWanted && !smallWindow.matches })
+    }
+    fit()
+    smallWindow.addEventListener('change', fit)
   }
 
   readonly toggleSidebar = (): void => {
-    const state = this.getSnapshot()
-    this.set({ ...state, sidebarCollapsed: !state.sidebarCollapsed })
+    const { isSidebarShown, isSidebarOver } = this.getSnapshot()
+    this.#change({ isSidebarShown: !isSidebarShown })
+    if (!isSidebarOver && !this.#isSessionWindow) this.#keep({ sidebarCollapsed: isSidebarShown })
   }
 
-  readonly toggleRightSidebar = (): void => {
-    const state = this.getSnapshot()
-    this.set({ ...state, rightSidebarOpen: !state.rightSidebarOpen })
+  readonly hideSidebarOver = (): void => {
+    if (this.getSnapshot().isSidebarOver) this.#change({ isSidebarShown: false })
   }
 
-  readonly setSidebarWidth = (width: number): void => {
-    this.set({ ...this.getSnapshot(), sidebarWidth: limitWidth(width) })
+  readonly setSidebarWidth = (width: number): void => this.#keep({ sidebarWidth: limitWidth(width) })
+
+  readonly toggleRightSidebar = (): void => this.#keep({ rightSidebarOpen: !this.getSnapshot().rightSidebarOpen })
+
+  readonly chooseRightPanel = (rightPanel: string): void => this.#keep({ rightPanel })
+
+  #keep(change: Partial<KeptState>): void {
+    this.#kept.set({ ...this.#kept.getSnapshot(), ...change })
+    const { sidebarCollapsed: _, ...state } = this.#kept.getSnapshot()
+    this.#change(state)
+  }
+
+  #change(change: Partial<FrameState>): void {
+    this.replace({ ...this.getSnapshot(), ...change })
   }
 }
 
 export const frameState = new FrameStateStore()
 
-function parseFrameState(stored: unknown): FrameState {
-  const { sidebarCollapsed, sidebarWidth, rightSidebarOpen } = (stored ?? {}) as Partial<
-    Record<keyof FrameState, unknown>
-  >
+function parseKeptState(stored: unknown): KeptState {
+  const kept = (stored ?? {}) as Partial<Record<keyof KeptState, unknown>>
   return {
-    sidebarCollapsed: sidebarCollapsed === true,
-    sidebarWidth: typeof sidebarWidth === 'number' ? limitWidth(sidebarWidth) : SIDEBAR_WIDTH.standard,
-    rightSidebarOpen: rightSidebarOpen === true,
+    sidebarCollapsed: kept.sidebarCollapsed === true,
+    sidebarWidth: typeof kept.sidebarWidth === 'number' ? limitWidth(kept.sidebarWidth) : SIDEBAR_WIDTH.standard,
+    rightSidebarOpen: kept.rightSidebarOpen === true,
+    rightPanel: typeof kept.rightPanel === 'string' ? kept.rightPanel : null,
   }
 }
 

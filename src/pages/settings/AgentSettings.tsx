@@ -79,7 +79,7 @@ function ClaudeCodeSettings() {
             onValueChange={(step) =>
               void compaction.accept(claudeCodeCompaction.set({ claudeCodeAutoCompactPct: Number(step) }))
             }
-            options={steps.map((step) => ({ value: String(step), label: `${step} %` }))}
+            options={steps.map((step) => ({ value: String(step), label: `${step}%` }))}
           />
         )}
       </SettingRow>

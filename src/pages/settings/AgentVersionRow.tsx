@@ -44,7 +44,7 @@ export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
         isMissing || updateAvailable ? (
           <Button busy={isFetching} onClick={fetch}>
             {isFetching && status?.downloadPercent
-              ? `${status.downloadPercent} %`
+              ? `${status.downloadPercent}%`
               : t(isMissing ? 'settings.agents.install' : 'settings.agents.update')}
           </Button>
         ) : (

@@ -1,9 +1,11 @@
 import { ArrowLeft } from 'lucide-react'
 import { Tabs } from 'radix-ui'
-import { Suspense, useCallback, useRef } from 'react'
+import { Suspense, useCallback, useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
+import { ViewBoundary } from '../common/ViewBoundary'
 import { useText } from '../texts'
+import { useMediaQuery } from '../ui/useMediaQuery'
 import styles from './SettingsScreen.module.css'
 import { SETTINGS_SECTIONS } from './sections'
 import { useSettingsEscape } from './useSettingsEscape'
@@ -20,17 +22,23 @@ export function SettingsScreen() {
 
   const close = useCallback(() => void navigate(lastPath(history)), [navigate, history])
   useSettingsEscape(container, close)
+  // In a small window the tabs stand above.
+  const isSmall = useMediaQuery('(max-width: 719px)')
+  const chosenTab = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (document.activeElement === document.body) chosenTab.current?.focus({ preventScroll: true })
+  }, [])
 
   return (
     <Tabs.Root
       ref={container}
       value={chosen.id}
       onValueChange={(tab) => setQuery({ tab }, { replace: true })}
-      orientation="vertical"
+      orientation={isSmall ? 'horizontal' : 'vertical'}
       className={styles.screen}
       data-headerless
     >
-      <div className={styles.side}>
+      <nav aria-label={t('settings.title')} className={styles.side}>
         <button type="button" onClick={close} className={styles.back}>
           <ArrowLeft size={16} />
           {t('settings.back')}
@@ -39,6 +47,7 @@ export function SettingsScreen() {
           {SETTINGS_SECTIONS.map(({ id, titleKey, icon: Icon }) => (
             <Tabs.Trigger
               key={id}
+              ref={id === chosen.id ? chosenTab : undefined}
               value={id}
               id={`settings-tab-${id}`}
               aria-controls={`settings-panel-${id}`}
@@ -49,21 +58,22 @@ export function SettingsScreen() {
             </Tabs.Trigger>
           ))}
         </Tabs.List>
-      </div>
-      <Tabs.Content
-        key={chosen.id}
-        value={chosen.id}
-        id={`settings-panel-${chosen.id}`}
-        aria-labelledby={`settings-tab-${chosen.id}`}
-        className={styles.panel}
-      >
-        <main className={styles.column}>
+      </nav>
+      <main key={chosen.id} className={styles.main}>
+        <Tabs.Content
+          value={chosen.id}
+          id={`settings-panel-${chosen.id}`}
+          aria-labelledby={`settings-tab-${chosen.id}`}
+          className={styles.column}
+        >
           <h1 className={styles.title}>{t(chosen.titleKey)}</h1>
-          <Suspense>
-            <chosen.Panel />
-          </Suspense>
-        </main>
-      </Tabs.Content>
+          <ViewBoundary compact>
+            <Suspense>
+              <chosen.Panel />
+            </Suspense>
+          </ViewBoundary>
+        </Tabs.Content>
+      </main>
     </Tabs.Root>
   )
 }

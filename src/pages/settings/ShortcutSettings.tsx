@@ -5,9 +5,9 @@ import {
   judgeAppShortcutBinding,
   type ShortcutCombo,
 } from '@marnu/maker-shared/appShortcuts'
-import type { TextKey } from '@marnu/maker-shared/texts'
 import { RotateCcw, X } from 'lucide-react'
-import { useState } from 'react'
+import { useId, useState } from 'react'
+import { COMMAND_NAMES } from '../common/commands'
 import { comboKeys, comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
 import { hostBridge } from '../host'
@@ -21,15 +21,6 @@ import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { useStore } from '../ui/useStore'
 import styles from './ShortcutSettings.module.css'
 import { useShortcutRecorder } from './useShortcutRecorder'
-
-/** The shortcuts that something answers to. One that gets its screen later gets its line here then. */
-const names: Readonly<Partial<Record<AppShortcutId, TextKey>>> = {
-  'new-maker': 'settings.shortcuts.names.newSession',
-  'open-settings': 'settings.shortcuts.names.openSettings',
-  'search-conversations': 'sessionList.search',
-  'toggle-sidebar': 'settings.shortcuts.names.toggleSidebar',
-  'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar',
-}
 
 export function ShortcutSettings() {
   const t = useText()
@@ -54,7 +45,7 @@ export function ShortcutSettings() {
       }
     >
       {APP_SHORTCUT_DEFINITIONS.map(({ id, rebindable }) => {
-        const name = names[id]
+        const name = COMMAND_NAMES[id]
         return name && <ShortcutRow key={id} id={id} name={t(name)} rebindable={rebindable} />
       })}
     </SettingGroup>
@@ -71,6 +62,7 @@ function ShortcutRow({ id, name, rebindable }: ShortcutRowProps) {
   const t = useText()
   const { effective, overrides, platform } = useStore(appShortcuts)
   const [refusal, setRefusal] = useState<string>()
+  const keysId = useId()
   const recorder = useShortcutRecorder((combo) => {
     const refused = refusalText(t, id, combo)
     setRefusal(refused)
@@ -102,14 +94,14 @@ function ShortcutRow({ id, name, rebindable }: ShortcutRowProps) {
         <>
           {overrides[id] !== undefined && (
             <IconButton
-              label={t('settings.shortcuts.reset')}
+              label={t('settings.shortcuts.reset', { name })}
               icon={<RotateCcw size={14} />}
               onClick={() => change(hostBridge.appShortcuts.reset(id))}
             />
           )}
           {combos.length > 0 && (
             <IconButton
-              label={t('settings.shortcuts.unbind')}
+              label={t('settings.shortcuts.unbind', { name })}
               icon={<X size={14} />}
               onClick={() => change(hostBridge.appShortcuts.set(id, null))}
             />
@@ -117,10 +109,12 @@ function ShortcutRow({ id, name, rebindable }: ShortcutRowProps) {
         </>
       }
     >
-      {() => (
+      {(label) => (
         <button
           type="button"
-          aria-label={t('settings.shortcuts.change', { name })}
+          id={keysId}
+          aria-labelledby={`${label} ${keysId}`}
+          aria-description={t('settings.shortcuts.change')}
           aria-pressed={recorder.isRecording}
           className={styles.keys}
           {...recorder.attributes}
@@ -148,7 +142,7 @@ function refusalText(t: Translate, id: AppShortcutId, combo: ShortcutCombo): str
   const keys = comboLabel(combo, platform)
   if (verdict.rejection === 'conflict') {
     const other = findAppShortcutConflict(id, combo, overrides, platform)
-    const name = other && names[other]
+    const name = other && COMMAND_NAMES[other]
     return name ? t('settings.shortcuts.conflict', { keys, name: t(name) }) : t('settings.shortcuts.inUse', { keys })
   }
   if (verdict.rejection === 'system-reserved') return t('settings.shortcuts.systemReserved', { keys })

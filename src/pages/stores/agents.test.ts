@@ -1,7 +1,9 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { expect, test, vi } from 'vitest'
 
-vi.hoisted(() => Object.assign(globalThis, { window: { hostBridge: { logToMain: () => {} } } }))
+vi.hoisted(() =>
+  Object.assign(globalThis, { window: { addEventListener: () => {}, hostBridge: { logToMain: () => {} } } }),
+)
 const { AgentStore } = await import('./agents')
 
 test('an answer from before a change is dropped, and a failed question hides no agent', async () => {

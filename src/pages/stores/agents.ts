@@ -23,12 +23,17 @@ type AgentRequests = Pick<HostBridge['maker'], 'getCapabilities' | 'listAvailabl
 
 const log = createPageLogger('renderer/agents')
 
+const LIST_LIFETIME_MS = 30_000
+
+const isSameList = (a: readonly AgentKind[], b: readonly AgentKind[]) => a.join() === b.join()
+
 /** What the page knows of the agents of this computer. */
 export class AgentStore extends Store<AgentsState> {
   readonly #maker: () => AgentRequests
   /** Rises when the host's agents change: answers from before are stale. */
   #epoch = 0
   #isFollowing = false
+  #listedAt = 0
   readonly #asked = new Set<AgentKind>()
 
   constructor(maker: () => AgentRequests) {
@@ -46,17 +51,24 @@ export class AgentStore extends Store<AgentsState> {
       void this.loadAvailable()
       for (const agent of asked) this.need(agent)
     })
+    // The user may have installed one by hand meanwhile.
+    window.addEventListener('focus', () => {
+      if (performance.now() - this.#listedAt > LIST_LIFETIME_MS) void this.loadAvailable()
+    })
     this.#maker().agent.onStatusChanged(({ agentKind, status }) => this.#setStatus(agentKind, status))
     void this.loadAvailable()
   }
 
   /** A failed question hides no agent. */
-  readonly loadAvailable = (): Promise<boolean> =>
-    this.#ask('listAvailableAgents', this.#maker().listAvailableAgents, (kinds) => ({
+  readonly loadAvailable = (): Promise<boolean> => {
+    this.#listedAt = performance.now()
+    return this.#ask('listAvailableAgents', this.#maker().listAvailableAgents, (kinds) => {
       // None at all means that the host is still starting them.
-      available: kinds.length ? AGENT_KINDS.filter((kind) => kinds.includes(kind)) : AGENT_KINDS,
-      isLoaded: kinds.length > 0,
-    }))
+      const listed = kinds.length ? AGENT_KINDS.filter((kind) => kinds.includes(kind)) : AGENT_KINDS
+      const { available } = this.getSnapshot()
+      return { available: isSameList(listed, available) ? available : listed, isLoaded: kinds.length > 0 }
+    })
+  }
 
   /** Asks for what the views of this agent show, once. */
   readonly need = (agent: AgentKind): void => {

@@ -1,304 +1,45 @@
-import { createId } from '@paralleldrive/cuid2'
 import { hostBridge } from '../host'
 import { createPageLogger } from '../log'
 import { appSession } from './appSession'
+import { ComposerDraftStore } from './ComposerDraftStore'
+import { HostDraftStorage } from './HostDraftStorage'
 
-/** A document of the composer as it is stored; the editor checks it when it takes it back. */
-export interface ComposerDocument {
-  readonly type: 'doc'
-  readonly content: readonly ComposerBlock[]
-}
-
-type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string }
-
-export interface ComposerAttachment {
-  readonly id: string
-  readonly name: string
-  readonly path: string
-  readonly category: 'image' | 'file'
-  readonly mimeType?: string
-}
-
-/** What the user has written and attached, and not yet sent. */
-export interface ComposerDraft {
-  readonly text?: ComposerDocument
-  readonly attachments: readonly ComposerAttachment[]
-  /** Why the host has given it back. Not stored. */
-  readonly problem?: string
-  /** Of the message that it will become. One that was given back gets another. */
-  readonly clientId?: string
-}
-
-/** The draft of the session that doesn't exist yet. */
-export const NEW_SESSION_DRAFT = 'new'
-
-/** The message that a draft becomes. */
-export interface SentMessage {
-  readonly sessionId: string
-  readonly clientId: string
-}
-
-interface SentDraft extends ComposerDraft {
-  /** Known from the moment that it leaves the page. */
-  readonly message?: SentMessage & { readonly windowId?: number }
-}
-
-interface Entry {
-  readonly draft: ComposerDraft
-  /** On their way to the host: they are the user's again until it has taken them. */
-  readonly inFlight: readonly SentDraft[]
-}
-
-export interface DraftSend {
-  /** To be called before the host hears of the message, or of the session that is made for it. */
-  leaves(message: SentMessage): void
-  /** Without a problem the draft is gone for good. */
-  end(problem?: string): void
-}
-
-export interface ComposerDraftOptions {
-  readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
-  readonly owner: () => string
-  /** The client ids of what the host has of a session's latest messages, waiting ones included. */
-  readonly listMessages: (sessionId: string) => Promise<readonly string[]>
-  readonly removeSession: (sessionId: string) => void
-  readonly windowId: number
-  readonly wait: (ms: number) => Promise<unknown>
-  readonly now?: () => number
-  /** Runs the work soon, and once for all calls until then. */
-  readonly schedule: (work: () => void) => void
-}
+export { type DraftSend, NEW_SESSION_DRAFT } from './ComposerDraftStore'
+export {
+  type ComposerAttachment,
+  type ComposerDocument,
+  type ComposerDraft,
+  isEmptyDraft,
+  joinDrafts,
+} from './composerDraft'
 
 const log = createPageLogger('renderer/composer-drafts')
-const emptyDraft: ComposerDraft = { attachments: [] }
-const storedDraftsLimit = 200
-const otherWindowMs = 5_000
+/** A draft goes to the host so soon after the first letter that it doesn't know yet. */
+const SAVE_MS = 250
+let timer: ReturnType<typeof setTimeout> | undefined
 
-/** The composer's drafts by session. They survive leaving the session, a reload and a restart of the app. */
-export class ComposerDraftStore {
-  readonly #options: ComposerDraftOptions
-  readonly #entries = new Map<string, Entry>()
-  readonly #listeners = new Map<string, Set<() => void>>()
-  readonly #unsaved = new Set<string>()
+const storage = new HostDraftStorage(hostBridge.composerDrafts, hostBridge.windowId, localStorage)
 
-  constructor(options: ComposerDraftOptions) {
-    this.#options = options
-  }
-
-  readonly get = (sessionId: string): ComposerDraft => this.#entry(this.#storageKey(sessionId)).draft
-
-  /** A silent change comes from the view that shows the draft already. */
-  readonly setComposerDraft = (sessionId: string, draft: ComposerDraft, { silent = false } = {}): void => {
-    const key = this.#storageKey(sessionId)
-    this.#change(key, { ...this.#entry(key), draft })
-    if (!silent) this.#notify(key)
-  }
-
-  readonly updateDraftText = (sessionId: string, text: ComposerDocument | undefined): void => {
-    const { text: _, clientId = createId(), ...rest } = this.get(sessionId)
-    this.setComposerDraft(sessionId, { ...rest, clientId, ...(text ? { text } : {}) }, { silent: true })
-  }
-
-  /** What was begun in one composer goes on in another. */
-  readonly move = (from: string, to: string): void => {
-    const draft = this.get(from)
-    if (isEmptyDraft(draft)) return
-    const { problem } = this.get(to)
-    this.setComposerDraft(to, { ...joinDrafts([this.get(to), draft]), ...(problem ? { problem } : {}) })
-    this.setComposerDraft(from, emptyDraft)
-  }
-
-  /** Empties the composer for a send. */
-  readonly beginSend = (sessionId: string): DraftSend => {
-    const key = this.#storageKey(sessionId)
-    const { draft, inFlight } = this.#entry(key)
-    let sent: SentDraft = draft
-    this.#change(key, { draft: emptyDraft, inFlight: [...inFlight, sent] })
-    this.#notify(key)
-    return {
-      leaves: (message) => {
-        const { draft, inFlight } = this.#entry(key)
-        const known = sent
-        sent = { ...known, message: { ...message, windowId: this.#options.windowId } }
-        this.#change(key, { draft, inFlight: inFlight.map((other) => (other === known ? sent : other)) })
-        // A page that crashes doesn't save any more.
-        this.save()
-      },
-      end: (problem) => {
-        const { draft, inFlight } = this.#entry(key)
-        const rest = inFlight.filter((other) => other !== sent)
-        if (rest.length === inFlight.length) return
-        this.#change(key, { inFlight: rest, draft: problem ? { ...joinDrafts([sent, draft]), problem } : draft })
-        if (problem) this.#notify(key)
-      },
-    }
-  }
-
-  readonly subscribe = (sessionId: string, listener: () => void): (() => void) => {
-    const key = this.#storageKey(sessionId)
-    const listeners = this.#listeners.get(key) ?? new Set()
-    this.#listeners.set(key, listeners.add(listener))
-    return () => {
-      listeners.delete(listener)
-      if (!listeners.size && this.#listeners.get(key) === listeners) this.#listeners.delete(key)
-    }
-  }
-
-  /** Writes what has changed; the page calls it before it goes. */
-  readonly save = (): void => {
-    const { storage, now = Date.now } = this.#options
-    for (const key of this.#unsaved) {
-      const { draft, inFlight } = this.#entry(key)
-      const { problem: _, ...kept } = draft
-      try {
-        if (isEmptyDraft(draft) && !inFlight.length) storage.removeItem(key)
-        else storage.setItem(key, JSON.stringify({ draft: kept, inFlight, savedAt: now() }))
-      } catch (failure) {
-        log.warn('a draft could not be stored', failure)
-      }
-    }
-    this.#unsaved.clear()
-  }
-
-  /** Another window has written a draft; what this one is just writing counts more. */
-  readonly readAgain = (key: string | null): void => {
-    if (key === null || !this.#entries.has(key) || this.#unsaved.has(key)) return
-    const { draft } = this.#read(key)
-    const { windowId } = this.#options
-    const own = this.#entry(key).inFlight.filter(({ message }) => !message || message.windowId === windowId)
-    this.#entries.set(key, { draft, inFlight: own })
-    this.#notify(key)
-  }
-
-  /** Drafts of sessions that are long gone must not fill the storage. */
-  readonly removeOldest = (): void => {
-    const { storage } = this.#options
-    const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')
-    const stored = keys
-      .filter((key) => key.startsWith(keyPrefix))
-      .map((key) => ({ key, savedAt: Number(parse(storage.getItem(key))?.savedAt ?? 0) }))
-      .sort((a, b) => b.savedAt - a.savedAt)
-    for (const { key } of stored.slice(storedDraftsLimit)) storage.removeItem(key)
-  }
-
-  #storageKey(sessionId: string): string {
-    return `${keyPrefix}${this.#options.owner()}.${sessionId}`
-  }
-
-  #entry(key: string): Entry {
-    const known = this.#entries.get(key)
-    if (known) return known
-    const { draft, inFlight } = this.#read(key)
-    // The page ended before the host had answered. What never left it is the user's again at once.
-    const left = inFlight.filter(({ message }) => message)
-    const kept = inFlight.filter(({ message }) => !message)
-    const entry = { draft: kept.length ? joinDrafts([...kept, draft]) : draft, inFlight: left }
-    this.#entries.set(key, entry)
-    void this.#takeBackRefused(key, left)
-    if (entry.draft.clientId) void this.#dropTaken(key, entry.draft)
-    return entry
-  }
-
-  /** A browser stores with a delay: after its crash a draft may stand there that was sent a while ago. */
-  async #dropTaken(key: string, draft: ComposerDraft): Promise<void> {
-    const sessionId = key.slice(key.lastIndexOf('.') + 1)
-    if (sessionId === NEW_SESSION_DRAFT) return
-    const known: readonly string[] = await this.#options.listMessages(sessionId).catch(() => [])
-    if (!known.includes(draft.clientId ?? '') || this.#entry(key).draft !== draft) return
-    this.#change(key, { ...this.#entry(key), draft: emptyDraft })
-    this.#notify(key)
-  }
-
-  async #takeBackRefused(key: string, left: readonly SentDraft[]): Promise<void> {
-    const { listMessages, removeSession, windowId, wait } = this.#options
-    for (const sent of left.toReversed()) {
-      const { sessionId = '', clientId = '', windowId: sender } = sent.message ?? {}
-      // Another window may be sending it right now, and tells what became of it.
-      if (sender !== windowId) await wait(otherWindowMs)
-      if (!this.#entry(key).inFlight.includes(sent)) continue
-      const known = await listMessages(sessionId).catch(() => undefined)
-      const isTaken = known?.includes(clientId)
-      const { draft, inFlight } = this.#entry(key)
-      const rest = inFlight.filter((other) => other !== sent)
-      this.#change(key, { inFlight: rest, draft: isTaken ? draft : joinDrafts([sent, draft]) })
-      if (!isTaken) this.#notify(key)
-      // The session was made for this message, which will make another one.
-      if (known?.length === 0 && key === this.#storageKey(NEW_SESSION_DRAFT)) removeSession(sessionId)
-    }
-  }
-
-  #read(key: string): Entry {
-    const stored = parse(this.#options.storage.getItem(key))
-    const inFlight = Array.isArray(stored?.inFlight) ? stored.inFlight.map(readSentDraft) : []
-    return { draft: readDraft(stored?.draft), inFlight }
-  }
-
-  #change(key: string, entry: Entry): void {
-    this.#entries.set(key, entry)
-    this.#unsaved.add(key)
-    this.#options.schedule(this.save)
-  }
-
-  #notify(key: string): void {
-    for (const listener of [...(this.#listeners.get(key) ?? [])]) {
-      try {
-        listener()
-      } catch (failure) {
-        log.error('listener threw:', failure)
-      }
-    }
-  }
-}
-
-const keyPrefix = 'marnu.composerDraft.'
-
-export const isEmptyDraft = ({ text, attachments }: ComposerDraft) => !text && !attachments.length
-
-/** One draft from several, in their order. */
-export function joinDrafts(drafts: readonly ComposerDraft[]): ComposerDraft {
-  const content = drafts.flatMap(({ text }) => text?.content ?? [])
-  return {
-    ...(content.length ? { text: { type: 'doc' as const, content } } : {}),
-    attachments: drafts.flatMap(({ attachments }) => attachments),
-  }
-}
-
-function parse(text: string | null): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null')
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
-  } catch {
-    return undefined
-  }
-}
-
-function readDraft(stored: unknown): ComposerDraft {
-  const { text, attachments, clientId } = (stored ?? {}) as {
-    text?: Partial<ComposerDocument>
-    attachments?: unknown
-    clientId?: unknown
-  }
-  const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
-  return {
-    ...(isDocument ? { text: text as ComposerDocument } : {}),
-    attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
-    ...(typeof clientId === 'string' ? { clientId } : {}),
-  }
-}
-
-function readSentDraft(stored: unknown): SentDraft {
-  const { sessionId, clientId, windowId } =
-    ((stored ?? {}) as { message?: Partial<SentDraft['message']> }).message ?? {}
-  if (typeof sessionId !== 'string' || typeof clientId !== 'string') return readDraft(stored)
-  const sender = typeof windowId === 'number' ? { windowId } : {}
-  return { ...readDraft(stored), message: { sessionId, clientId, ...sender } }
-}
-
-function isAttachment(value: unknown): value is ComposerAttachment {
-  const { id, name, path, category } = (value ?? {}) as Partial<Record<keyof ComposerAttachment, unknown>>
-  const isText = [id, name, path].every((field) => typeof field === 'string')
-  return isText && (category === 'image' || category === 'file')
-}
+export const composerDrafts = new ComposerDraftStore({
+  storage,
+  owner: () => appSession.getSnapshot().dataOwnerId ?? 'signed-out',
+  listMessages,
+  removeSession,
+  windowId: hostBridge.windowId,
+  wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+  schedule: (work) => {
+    if (timer) return
+    timer = setTimeout(() => {
+      timer = undefined
+      work()
+    }, SAVE_MS)
+  },
+})
+// The store lives as long as the page, and so do its listeners.
+window.addEventListener('pagehide', composerDrafts.save)
+document.addEventListener('visibilitychange', composerDrafts.save)
+storage.onSavedElsewhere(composerDrafts.readAgain)
+composerDrafts.removeOldest()
 
 async function listMessages(sessionId: string): Promise<readonly string[]> {
   const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
@@ -312,25 +53,3 @@ function removeSession(sessionId: string): void {
     .setStatus(sessionId, 'deleted')
     .catch((failure: unknown) => log.info('there was no session to remove', failure))
 }
-
-let timer: ReturnType<typeof setTimeout> | undefined
-
-export const composerDrafts = new ComposerDraftStore({
-  storage: localStorage,
-  owner: () => appSession.getSnapshot().dataOwnerId ?? 'signed-out',
-  listMessages,
-  removeSession,
-  windowId: hostBridge.windowId,
-  wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
-  schedule: (work) => {
-    timer ??= setTimeout(() => {
-      timer = undefined
-      work()
-    }, 250)
-  },
-})
-// The store lives as long as the page, and so do its listeners.
-window.addEventListener('pagehide', composerDrafts.save)
-document.addEventListener('visibilitychange', composerDrafts.save)
-window.addEventListener('storage', ({ key }) => composerDrafts.readAgain(key))
-composerDrafts.removeOldest()

@@ -51,6 +51,12 @@ export function toggleFavorite(state: FavoritesState, config: FavoriteConfig): F
   return { uidSeq: uidSeq + 1, items: [...items, { ...config, uid: uidOf(uidSeq) }] }
 }
 
+/** Gives a favourite other settings; one that had them already is not needed twice. */
+export function changeFavorite({ uidSeq, items }: FavoritesState, uid: string, config: FavoriteConfig): FavoritesState {
+  const others = items.filter((item) => item.uid === uid || !isSameFavorite(item, config))
+  return { uidSeq, items: others.map((item) => (item.uid === uid ? { ...config, uid } : item)) }
+}
+
 export const isSameFavorite = (a: FavoriteConfig, b: FavoriteConfig): boolean =>
   a.providerId === b.providerId &&
   a.modelId === b.modelId &&

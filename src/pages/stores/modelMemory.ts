@@ -3,18 +3,16 @@ import { ownerPreference } from './ownerPreference'
 
 /** What the user last chose for the models of one provider, or of all ("*"), under one agent. */
 interface ModelPrefsSlot {
-  readonly lastModel: string
   readonly effortByModel: Readonly<Record<string, string>>
   readonly fastByModel: Readonly<Record<string, boolean>>
-  readonly thinkingByModel: Readonly<Record<string, boolean>>
 }
 
 /** Slots by agent and provider id, joined by ":". */
 export type ProviderModelMemory = Readonly<Record<string, ModelPrefsSlot>>
 
-type ValueField = 'effortByModel' | 'fastByModel' | 'thinkingByModel'
+type ValueField = keyof ModelPrefsSlot
 
-const emptySlot: ModelPrefsSlot = { lastModel: '', effortByModel: {}, fastByModel: {}, thinkingByModel: {} }
+const emptySlot: ModelPrefsSlot = { effortByModel: {}, fastByModel: {} }
 
 const modelSlotKey = (agent: AgentKind, providerId: string | null) => `${agent}:${providerId ?? '*'}`
 
@@ -49,15 +47,12 @@ export function rememberedFor(
 
 function normalizeProviderModelMemory(stored: unknown): ProviderModelMemory {
   const slots = entriesOf(stored).flatMap(([key, value]) => {
-    const { lastModel, effortByModel, fastByModel, thinkingByModel } = (value ?? {}) as Record<string, unknown>
+    const { effortByModel, fastByModel } = (value ?? {}) as Record<string, unknown>
     const slot: ModelPrefsSlot = {
-      lastModel: typeof lastModel === 'string' ? lastModel : '',
       effortByModel: pick(effortByModel, (effort): effort is string => typeof effort === 'string' && effort !== ''),
       fastByModel: pick(fastByModel, (fast) => typeof fast === 'boolean'),
-      thinkingByModel: pick(thinkingByModel, (thinking) => typeof thinking === 'boolean'),
     }
-    const { lastModel: _, ...values } = slot
-    return Object.values(values).some((map) => Object.keys(map).length) ? [[key, slot] as const] : []
+    return Object.values(slot).some((map) => Object.keys(map).length) ? [[key, slot] as const] : []
   })
   return Object.fromEntries(slots)
 }
@@ -88,11 +83,19 @@ export function rememberModel(
 }
 
 /** The effort that is recommended for the model counts again, whoever provides it. */
-export function forgetEffort(agent: AgentKind, modelId: string): void {
+export const forgetEffort = (agent: AgentKind, modelId: string): void => forget(agent, modelId, ['effortByModel'])
+
+/** Everything that is recommended for the model counts again. */
+export const forgetModel = (agent: AgentKind, modelId: string): void =>
+  forget(agent, modelId, ['effortByModel', 'fastByModel'])
+
+function forget(agent: AgentKind, modelId: string, fields: readonly ValueField[]): void {
   const preference = modelMemory()
-  const slots = Object.entries(preference.getSnapshot()).map(([key, slot]) => {
-    const { [modelId]: _, ...effortByModel } = slot.effortByModel
-    return [key, key.startsWith(`${agent}:`) ? { ...slot, effortByModel } : slot]
-  })
+  const without = (slot: ModelPrefsSlot) =>
+    fields.map((field) => [field, Object.fromEntries(Object.entries(slot[field]).filter(([id]) => id !== modelId))])
+  const slots = Object.entries(preference.getSnapshot()).map(([key, slot]) => [
+    key,
+    key.startsWith(`${agent}:`) ? { ...slot, ...Object.fromEntries(without(slot)) } : slot,
+  ])
   preference.set(normalizeProviderModelMemory(Object.fromEntries(slots)))
 }

@@ -11,7 +11,6 @@ import { ownerPreference } from './ownerPreference'
 export interface VendorSelection {
   readonly model: string
   readonly providerId: string | null
-  readonly effort: string | null
   readonly permissionMode: string
 }
 
@@ -39,7 +38,6 @@ const DEFAULT_PERMISSION_MODE = 'ask'
 const nothingChosen: VendorSelection = {
   model: '',
   providerId: null,
-  effort: null,
   permissionMode: DEFAULT_PERMISSION_MODE,
 }
 
@@ -71,12 +69,11 @@ function readExtraFolder(stored: unknown): ExtraFolder[] {
 }
 
 function readSelection(stored: unknown): VendorSelection | undefined {
-  const { model, providerId, effort, permissionMode } = record(stored)
+  const { model, providerId, permissionMode } = record(stored)
   if (typeof model !== 'string') return undefined
   return {
     model,
     providerId: typeof providerId === 'string' ? providerId : null,
-    effort: typeof effort === 'string' ? effort : null,
     permissionMode: typeof permissionMode === 'string' ? permissionMode : DEFAULT_PERMISSION_MODE,
   }
 }

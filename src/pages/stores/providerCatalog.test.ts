@@ -31,6 +31,18 @@ test('a failed refresh keeps the last good list and says why', async () => {
   expect(store.getSnapshot()).toMatchObject({ snapshot: { providers: [{ id: 'p' }] }, problem: 'catalog-unavailable' })
 })
 
+test('a list that could not be read is asked for again until it is there', async () => {
+  vi.useFakeTimers()
+  const fail = () => Promise.reject(new Error('[INTERNAL] gone'))
+  const { store } = catalog([fail, fail, async () => list('me')])
+  await store.refreshCatalogSnapshot()
+  expect(store.getSnapshot()).toEqual({ problem: 'catalog-unavailable' })
+  await vi.advanceTimersByTimeAsync(4_000)
+  expect(store.getSnapshot().snapshot?.providers).toEqual([{ id: 'p' }])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(store.getSnapshot().problem).toBeUndefined()
+})
+
 test('a list that arrives after the owner has changed is never shown', async () => {
   const { store, owner } = catalog([
     async () => {

@@ -29,6 +29,8 @@ export interface CatalogSources {
 }
 
 const log = createPageLogger('renderer/provider-catalog')
+/** A list that could not be read is asked for again; nothing else may ever do that. */
+const RETRY_MS = [1_000, 3_000, 10_000, 30_000]
 
 /** The page's own copy of the host's provider list. */
 export class ProviderCatalogStore extends Store<CatalogState> {
@@ -36,6 +38,7 @@ export class ProviderCatalogStore extends Store<CatalogState> {
   #queue: Promise<unknown> = Promise.resolve()
   #latest = 0
   #isFollowing = false
+  #failures = 0
 
   constructor(sources: CatalogSources) {
     super({})
@@ -66,13 +69,21 @@ export class ProviderCatalogStore extends Store<CatalogState> {
       if (dataOwnerId !== owner || this.#sources.currentOwner() !== owner) return this.#keep('owner-pending')
       if (!this.#sources.prepareVisibility({ dataOwnerId, ownerGeneration }))
         return this.#keep('preferences-unavailable')
+      this.#failures = 0
       this.replace({ snapshot: { providers, dataOwnerId, ownerGeneration } })
       return true
     } catch (failure) {
       const code = extractIpcError(failure)?.code ?? 'UNKNOWN'
       log.warn('local catalog snapshot refresh failed; keeping last valid snapshot', code)
-      return number === this.#latest && this.#keep('catalog-unavailable')
+      if (number !== this.#latest) return false
+      this.#tryAgainLater(number)
+      return this.#keep('catalog-unavailable')
     }
+  }
+
+  #tryAgainLater(number: number): void {
+    const delay = RETRY_MS[Math.min(this.#failures++, RETRY_MS.length - 1)]
+    setTimeout(() => number === this.#latest && void this.refreshCatalogSnapshot(), delay)
   }
 
   #keep(problem: CatalogState['problem']): false {

@@ -27,6 +27,8 @@ interface NoticeHandle {
 
 const exitMs = 300
 const stayMs = { success: 4000, info: 5000, warning: 7000, error: 9000 } as const
+/** Who is offered a button has to read, to decide, and to get there. */
+const stayWithButtonMs = 10_000
 const mostAtOnce = 4
 
 class NoticeStore extends Store<readonly Notice[]> {
@@ -75,9 +77,9 @@ class NoticeStore extends Store<readonly Notice[]> {
     return this.getSnapshot().some((notice) => notice.id === id && !notice.exiting)
   }
 
-  #leaveInTime(id: number, { tone }: NoticeContent): void {
+  #leaveInTime(id: number, { tone, action }: NoticeContent): void {
     if (tone === 'loading') this.#forgetTimer(id)
-    else this.#setTimer(id, stayMs[tone], () => this.dismiss(id))
+    else this.#setTimer(id, action ? stayWithButtonMs : stayMs[tone], () => this.dismiss(id))
   }
 
   #setTimer(id: number, ms: number, run: () => void): void {

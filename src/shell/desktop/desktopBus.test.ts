@@ -4,12 +4,12 @@ import type { PowerEvent } from '../types'
 import { createAppearance } from './appearance'
 import { dictionary, objectHandler, readProperty, variantValue } from './busValues'
 import type { Bus } from './dbus'
+import { hasBusDaemon, startTestBus, type TestBus, testDeps } from './desktop.testing'
 import type { FileRequest } from './dialogFiles'
 import { choosePathInPortal } from './fileChooserPortal'
 import { createNotifications } from './notifications'
 import { createPower } from './power'
 import { createPrograms } from './programs'
-import { hasBusDaemon, startTestBus, type TestBus, testDeps } from './testDesktop'
 import { createTray } from './tray'
 
 // Every service talks to a real message bus here; the test plays the desktop on the other side.

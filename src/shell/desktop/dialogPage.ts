@@ -3,8 +3,14 @@ import type { MessageBox } from '../types'
 import type { FileRequest } from './dialogFiles'
 import type { DialogWords } from './dialogWords'
 
+/** What a dialog has from the app: its language, and the look of its pages as CSS declarations. */
+export interface Dress {
+  readonly locale: string
+  readonly look: string
+}
+
 /** A message box as a page. It posts {type: 'button', index} or {type: 'cancel'}. */
-export function messagePage(box: MessageBox, buttons: readonly string[], locale: string): string {
+export function messagePage(box: MessageBox, buttons: readonly string[], dress: Dress): string {
   const choices = buttons.map((label, index) => {
     const isDefault = index === (box.defaultId ?? 0)
     return `<button type="button" data-index="${index}"${isDefault ? ' class="main" autofocus' : ''}>${escapeHtml(label)}</button>`
@@ -13,17 +19,17 @@ export function messagePage(box: MessageBox, buttons: readonly string[], locale:
   const body = `<main role="alertdialog" aria-labelledby="message"${detail ? ' aria-describedby="detail"' : ''} class="message">
 <div class="text"><h1 id="message">${escapeHtml(box.message)}</h1>${detail}</div>
 <footer>${choices.join('')}</footer></main>`
-  return pageOf({ locale, title: box.title || box.message, body, script: MESSAGE_SCRIPT, data: {} })
+  return pageOf({ dress, title: box.title || box.message, body, script: MESSAGE_SCRIPT, data: {} })
 }
 
 /** A file dialog as a page. The requests that it posts are listed in `fileDialogHost.ts`. */
-export function filePage(request: FileRequest, words: DialogWords, locale: string): string {
+export function filePage(request: FileRequest, words: DialogWords, dress: Dress): string {
   const { kind, title, folder, name, filters } = request
   const accept = kind === 'save' ? words.save : kind === 'directory' ? words.choose : words.open
   const text = (key: keyof DialogWords) => escapeHtml(words[key])
   const types = filters.map((filter, index) => `<option value="${index}">${escapeHtml(filter.name)}</option>`)
   const body = `<main role="dialog" aria-label="${escapeHtml(title || accept)}">
-<form id="go" class="row"><button type="button" id="up" aria-label="${text('up')}" title="${text('up')}">↑</button>
+<form id="go" class="row"><button type="button" id="up" aria-label="${text('up')}" title="${text('up')}" class="icon"></button>
 <input id="folder" aria-label="${text('folder')}" spellcheck="false"></form>
 <select id="entries" size="12" aria-label="${text('content')}"></select>
 <p id="note" role="status"></p>
@@ -44,20 +50,21 @@ ${types.length ? `<select id="filter" aria-label="${text('fileType')}">${types.j
     replace: words.replace,
     cut: words.cut,
   }
-  return pageOf({ locale, title: title || accept, body, script: FILE_SCRIPT, data })
+  return pageOf({ dress, title: title || accept, body, script: FILE_SCRIPT, data })
 }
 
 interface PageParts {
-  readonly locale: string
+  readonly dress: Dress
   readonly title: string
   readonly body: string
   readonly script: string
   readonly data: unknown
 }
 
-function pageOf({ locale, title, body, script, data }: PageParts): string {
+function pageOf({ dress: { locale, look }, title, body, script, data }: PageParts): string {
+  const style = `${STYLE}:root { ${look.replaceAll('<', '')} }`
   return `<!doctype html>
-<html lang="${escapeHtml(locale.replace('_', '-'))}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head>
+<html lang="${escapeHtml(locale.replace('_', '-'))}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${style}</style></head>
 <body>${body}<script type="application/json" id="data">${JSON.stringify(data).replaceAll('<', '\\u003c')}</script>
 <script>${COMMON_SCRIPT}${script}</script></body></html>`
 }
@@ -66,14 +73,26 @@ function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
 
+/** An icon in the colour of the text around it. */
+const icon = (...lines: string[]) => {
+  const paths = lines.map((line) => `<path d='${line}'/>`).join('')
+  const svg = `<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 24 24' fill='none' stroke='black' stroke-width='2' stroke-linecap='round' stroke-linejoin='round'>${paths}</svg>`
+  return `url("data:image/svg+xml,${encodeURIComponent(svg)}")`
+}
+
+// The names are those of the pages' theme; the values hold until a page has told its own.
 const STYLE = `
-:root { color-scheme: light dark; --back: light-dark(#fafafa, #1f1f1f); --line: light-dark(#cfcfcf, #4a4a4a);
-  --field: light-dark(#fff, #2a2a2a); --main: light-dark(#2563eb, #3b82f6) }
-* { box-sizing: border-box; font: inherit }
-body { margin: 0; font: 14px/1.45 system-ui, sans-serif; background: var(--back) }
+:root { color-scheme: light dark; --surface-app: light-dark(#fff, #1c1c1f); --surface-input: light-dark(#fff, #19191c);
+  --surface-control-hover: light-dark(#f5f5f7, #2d2d32); --border-control: light-dark(#c6c6ce, #4d4d57);
+  --text-primary: light-dark(#1c1c21, #ececef); --text-secondary: light-dark(#5b5b66, #adadb7);
+  --text-on-accent: #fff; --accent: light-dark(#2d64c8, #3b6fd2); --accent-hover: light-dark(#2556b0, #4679dc);
+  --focus-ring: light-dark(#2d64c8, #82abf8) }
+* { box-sizing: border-box; font: inherit; color: inherit }
+:root { font: 14px/1.45 system-ui, sans-serif }
+body { margin: 0; background: var(--surface-app); color: var(--text-primary) }
 main { display: flex; flex-direction: column; gap: 10px; height: 100vh; padding: 16px }
-h1 { margin: 0; font-size: 15px; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
-p { margin: 6px 0 0; white-space: pre-wrap; overflow-wrap: anywhere }
+h1 { margin: 0; font-size: 1.08em; font-weight: 600; white-space: pre-wrap; overflow-wrap: anywhere }
+p { margin: 6px 0 0; color: var(--text-secondary); white-space: pre-wrap; overflow-wrap: anywhere }
 .text { flex: 1; overflow: auto }
 footer, .row { display: flex; gap: 8px; align-items: center; flex-wrap: wrap }
 footer { justify-content: flex-end }
@@ -81,13 +100,23 @@ footer { justify-content: flex-end }
 .row input:not([type=checkbox]) { flex: 1; min-width: 0 }
 .row select { margin-left: auto }
 .gap { flex: 1 }
-button, input, select { border: 1px solid var(--line); border-radius: 6px; background: var(--field); padding: 5px 12px }
-button.main { background: var(--main); border-color: var(--main); color: #fff }
-:focus-visible { outline: 2px solid var(--main); outline-offset: 1px }
+label { display: inline-flex; align-items: center; gap: 8px }
+button, input, select { min-height: 30px; border: 1px solid var(--border-control); border-radius: 6px; padding: 4px 12px }
+input, select { background: var(--surface-input) }
+input[type=checkbox] { min-height: 0; margin: 0; accent-color: var(--accent) }
+button { background: transparent }
+button:hover:enabled { background: var(--surface-control-hover) }
+button:disabled { opacity: .5 }
+button.main { background: var(--accent); border-color: var(--accent); color: var(--text-on-accent) }
+button.main:hover:enabled { background: var(--accent-hover) }
+:focus-visible { outline: 2px solid var(--focus-ring); outline-offset: 1px }
 #entries { flex: 1; min-height: 0; padding: 4px; overflow: auto }
-#entries option { padding: 3px 6px }
-#entries option::before { content: '▸' / ''; display: inline-block; width: 1.2em }
-#entries option.file::before { visibility: hidden }
+#entries option { display: flex; align-items: center; gap: 8px; padding: 4px 8px; border-radius: 6px }
+.icon { padding: 6px 8px }
+.icon::before, #entries option::before { content: '' / ''; display: block; flex: none; width: 16px; height: 16px; background: currentColor }
+.icon::before { mask: ${icon('m5 12 7-7 7 7', 'M12 19V5')} center / contain }
+#entries option::before { mask: ${icon('M20 20a2 2 0 0 0 2-2V8a2 2 0 0 0-2-2h-7.9a2 2 0 0 1-1.69-.9L9.6 3.9A2 2 0 0 0 7.93 3H4a2 2 0 0 0-2 2v13a2 2 0 0 0 2 2Z')} center / contain }
+#entries option.file::before { mask-image: ${icon('M15 2H6a2 2 0 0 0-2 2v16a2 2 0 0 0 2 2h12a2 2 0 0 0 2-2V7Z', 'M14 2v4a2 2 0 0 0 2 2h4')} }
 #note { margin: 0 }
 #note:empty, [hidden] { display: none !important }
 `

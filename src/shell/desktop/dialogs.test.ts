@@ -6,11 +6,11 @@ import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import type { MessageBox } from '../types'
+import type { AppWindow, MessageBox } from '../types'
 import { createBuses } from './buses'
+import { temporaryFolder, testDeps } from './desktop.testing'
 import { createDialogs } from './dialogs'
 import { createPrograms } from './programs'
-import { temporaryFolder, testDeps } from './testDesktop'
 import { createTroubles } from './troubles'
 import type { DesktopDeps, DialogPage } from './types'
 
@@ -62,6 +62,17 @@ test('file dialogs and the messages of the shell speak the language that was set
   await dialogs.openDirectory({})
   expect(shown.map((html) => html.includes('フォルダーを選択'))).toEqual([false, true])
   expect(troubles.dataGone('/data')).toContain('見つかりません：/data')
+})
+
+test('the question about a window that hangs goes by itself when the window answers', async () => {
+  const showDialogPage = ({ closed }: DialogPage) =>
+    new Promise<void>((resolve) => closed.addEventListener('abort', () => resolve()))
+  const listeners = new Map<string, () => void>()
+  const window = { on: (event: string, listener: () => void) => listeners.set(event, listener) && (() => {}) }
+  const troubles = createTroubles(dialogsWith(testDeps({ root, showDialogPage })))
+  const again = troubles.askAboutHungWindow(window as unknown as AppWindow)
+  setTimeout(() => listeners.get('responsive')?.(), 20)
+  expect(await again).toBe(false)
 })
 
 const executablePath = ['/usr/bin/chromium', '/usr/bin/google-chrome'].find(existsSync)

@@ -19,12 +19,18 @@ const messageAnswer = z.discriminatedUnion('type', [
 export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): DesktopDialogs {
   let { locale } = deps.facts
 
+  const dress = async () => ({ locale, look: await deps.pageLook() })
+
   /** Shows the page until it has settled the question, or is closed: then the answer is null. */
   async function showPage<T>(
     page: Omit<DialogPage, 'answer' | 'closed'>,
     host: (settle: (value: T | null) => void) => DialogPage['answer'],
+    signal?: AbortSignal,
   ): Promise<T | null> {
     const closing = new AbortController()
+    const close = () => closing.abort()
+    signal?.addEventListener('abort', close)
+    if (signal?.aborted) return null
     let result: T | null = null
     const answer = host((value) => {
       if (closing.signal.aborted) return
@@ -35,6 +41,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
       // What goes wrong after the answer doesn't take it back.
       if (!closing.signal.aborted) throw error
     })
+    signal?.removeEventListener('abort', close)
     return result
   }
 
@@ -46,15 +53,16 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
       title: box.title || deps.applicationName,
       width: 480,
       height: Math.min(560, 180 + 20 * lines),
-      html: messagePage(box, buttons, locale),
+      html: messagePage(box, buttons, await dress()),
       parent: box.parent,
     }
     try {
-      const answer = await showPage<number>(page, (settle) => async (message) => {
+      const host = (settle: (value: number | null) => void) => async (message: unknown) => {
         const asked = messageAnswer.parse(message)
         settle(asked.type === 'button' && asked.index < buttons.length ? asked.index : null)
         return {}
-      })
+      }
+      const answer = await showPage(page, host, box.signal)
       return answer ?? closed
     } catch (error) {
       const answer = await askWithProgram(deps, programs, { ...box, buttons })
@@ -70,7 +78,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     const fromProgram = await choosePathWithProgram(deps, programs, request)
     if (fromProgram !== undefined) return fromProgram
     const title = request.title || deps.applicationName
-    const html = filePage(request, dialogWords(locale), locale)
+    const html = filePage(request, dialogWords(locale), await dress())
     const page = { title, width: 640, height: 520, html, parent: dialog.parent }
     return showPage<string>(page, (settle) => fileDialogHost(request, settle))
   }

@@ -1,9 +1,9 @@
 import { chmod, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder, testDeps } from './desktop.testing'
 import { createEncryption, DISABLE_ENCRYPTION } from './encryption'
 import type { KeyStore } from './keyStore'
-import { temporaryFolder, testDeps } from './testDesktop'
 
 let root: string
 let logged: string[]

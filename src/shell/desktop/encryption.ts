@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import type { StringEncryption } from '../types'
 import { seal, unseal } from './cipher'
 import { readOrCreateKeyFile } from './keyFile'
@@ -133,7 +134,5 @@ async function readChoice(file: string): Promise<Choice | null> {
 
 async function writeChoice(file: string, choice: Choice): Promise<void> {
   await mkdir(path.dirname(file), { recursive: true })
-  const draft = `${file}.${process.pid}.new`
-  await writeFile(draft, `${JSON.stringify(choice)}\n`, { mode: 0o600 })
-  await rename(draft, file)
+  await replaceFileDurably(file, `${JSON.stringify(choice)}\n`)
 }

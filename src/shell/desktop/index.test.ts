@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import { temporaryFolder, testDeps } from './desktop.testing'
 import { createDesktopServices } from './index'
-import { temporaryFolder, testDeps } from './testDesktop'
 
 test('a machine without any desktop starts at once, and every service says what it lacks', async () => {
   const root = await temporaryFolder()

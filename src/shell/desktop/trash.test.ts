@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { temporaryFolder } from './testDesktop'
+import { temporaryFolder } from './desktop.testing'
 import { moveToTrash } from './trash'
 
 let home: string

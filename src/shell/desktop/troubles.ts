@@ -66,16 +66,21 @@ export function createTroubles(dialogs: Pick<DesktopDialogs, 'showMessageBox' | 
       const { dataGone, dataGoneDetail } = currentWords()
       return `${dataGone(folder)}\n\n${dataGoneDetail}`
     },
-    /** True when the user wants the page to begin anew. One question at a time. */
+    /** True when the user wants the page to begin anew. One question at a time, and only until the window answers. */
     async askAboutHungWindow(window: AppWindow): Promise<boolean> {
       if (asked.has(window)) return false
       asked.add(window)
+      const settled = new AbortController()
+      const stops = (['responsive', 'crashed', 'closed'] as const).map((event) =>
+        window.on(event, () => settled.abort()),
+      )
       try {
         const { hung, hungDetail, wait, loadAnew } = currentWords()
         const buttons = [wait, loadAnew]
         const box = { type: 'warning', message: hung, detail: hungDetail, buttons, cancelId: 0 } as const
-        return (await dialogs.showMessageBox(box)) === 1
+        return (await dialogs.showMessageBox({ ...box, signal: settled.signal })) === 1
       } finally {
+        for (const stop of stops) stop()
         asked.delete(window)
       }
     },

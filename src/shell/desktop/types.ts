@@ -34,6 +34,8 @@ export interface DesktopDeps {
     isDark(): boolean | null
     onDarkChange(listener: (dark: boolean) => void): Unsubscribe
   }
+  /** CSS declarations with the theme and the font of the app's pages; empty while no page has told them. */
+  readonly pageLook: () => Promise<string>
 }
 
 export interface DialogPage {

@@ -172,6 +172,14 @@ export const providerChannels = {
       request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('maker:provider:oauth-logout'),
     onProviderLoginPage: push<{ readonly providerId: string; readonly address: string }>('maker:provider:login-page'),
     setProviderSuspended: request<(providerId: string, suspended: boolean) => void>('maker:provider:set-suspended'),
+    /** Bars models from every agent, or lets them in again. */
+    setModelsDisabled: request<(providerId: string, modelIds: readonly string[], disabled: boolean) => void>(
+      'maker:provider:set-models-disabled',
+    ),
+    /** What a provider that ships is called here; without a name as it was. */
+    setProviderPresentation: request<(presentation: { readonly providerId: string; readonly name?: string }) => void>(
+      'maker:provider:set-presentation',
+    ),
     probeProvider: request<(probe: ProviderProbe) => ProviderProbeResult>('maker:provider:probe'),
     fetchProviderModels: request<(probe: ProviderProbe) => ProviderModelsResult>('maker:provider:fetch-models'),
     refreshProviderModels: request<(providerId: string) => { ok: true }>('maker:provider:refresh-models'),

@@ -35,7 +35,6 @@ export interface SessionEventPush {
   readonly event: SessionEvent
   /** The client id of the row that holds, or will hold, what this event says. */
   readonly persistId?: string
-  readonly resolvedContent?: string
   /** When that row was begun, so that a window puts the message where the row will stand. */
   readonly createdAt?: string
   /** Where a piece of streaming text begins in its whole text, so that a window knows a piece that it has already. */
@@ -62,6 +61,18 @@ export interface MessagePage {
   /** Oldest first. */
   readonly messages: readonly SessionMessage[]
   readonly hasMore: boolean
+  /** There are later ones than these. */
+  readonly hasNewer: boolean
+}
+
+export interface MessagePageRequest {
+  readonly limit: number
+  /** The client id of the message that ends the page, begins it, or stands in its middle. Without one the newest come. */
+  readonly before?: string
+  readonly after?: string
+  readonly around?: string
+  /** Long results of tools come shortened; `fullLength` marks them, and `getMany` has them whole. */
+  readonly cutsResults?: boolean
 }
 
 /** A patch of what the user may change on a session. */
@@ -191,6 +202,14 @@ export const sessionChannels = {
       'maker:set-session-settings',
       forDevices,
     ),
+    /** The folders that the agent may read, and those that it may write in, beside its own. */
+    setExtraDirs: request<(sessionId: string, directories: readonly string[]) => readonly string[]>(
+      'maker:set-extra-dirs',
+      forDevices,
+    ),
+    setWritableDirs: request<(sessionId: string, directories: readonly string[]) => readonly string[]>(
+      'maker:set-writable-dirs',
+    ),
     resolveInteraction: request<(sessionId: string, requestId: string, decision: InteractionDecision) => void>(
       'maker:resolve-interaction',
       forDevices,
@@ -262,9 +281,17 @@ export const sessionChannels = {
       onPatched: push<{ sessionId: string; patch: Partial<SessionRow> }>('local-db:sessions:patched'),
     },
     messages: {
-      /** The newest page, or the one before a message's client id. */
-      list: request<(sessionId: string, options: { limit: number; before?: string }) => MessagePage>(
+      list: request<(sessionId: string, options: MessagePageRequest) => MessagePage>(
         'local-db:messages:list',
+        forDevices,
+      ),
+      getMany: request<(sessionId: string, clientIds: readonly string[]) => readonly SessionMessage[]>(
+        'local-db:messages:get-many',
+        forDevices,
+      ),
+      /** The user has read the error; null when there is none. */
+      dismissError: request<(sessionId: string, clientId: string) => SessionMessage | null>(
+        'local-db:messages:dismiss-error',
         forDevices,
       ),
       onCreated: push<{ sessionId: string; message: SessionMessage }>('local-db:messages:created'),

@@ -1,3 +1,4 @@
+import type { TextTree } from '../texts/merge'
 import { request, sync } from './define'
 
 /** A group of settings with what the user changed of it. */
@@ -59,6 +60,15 @@ export const settingsChannels = {
           ? (value as { language: string | null })
           : undefined,
       { language: null },
+    ),
+    /** The texts of the language that is in force, so that the first view has them; nothing for English. */
+    getTexts: sync<() => { locale: string; texts: TextTree } | null>(
+      'app-language:get-texts',
+      (value) =>
+        typeof value === 'object' && value !== null && 'texts' in value
+          ? (value as { locale: string; texts: TextTree })
+          : undefined,
+      null,
     ),
     set: request<(language: string | null) => void>('app-language:set'),
   },

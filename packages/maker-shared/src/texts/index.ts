@@ -1,14 +1,12 @@
 import en from './en'
 import ja from './ja'
 import ko from './ko'
-import type { TextTree } from './merge'
+import type { Locale } from './languages'
+import { mergeTexts, type TextTree } from './merge'
 import zhCN from './zh-CN'
 import zhTW from './zh-TW'
 
-/** The supported languages, in the order in which they are offered. */
-export const LOCALES = ['zh-CN', 'zh-TW', 'en', 'ja', 'ko'] as const
-export type Locale = (typeof LOCALES)[number]
-export const DEFAULT_LOCALE: Locale = 'en'
+export { DEFAULT_LOCALE, LOCALES, type Locale } from './languages'
 
 type Paths<T> = T extends string
   ? never
@@ -17,8 +15,17 @@ type Paths<T> = T extends string
 /** Every dotted key of the English catalog. */
 export type TextKey = Paths<typeof en>
 
-/** All texts of host and pages by locale. Areas lie in `resources/texts/<locale>/`. */
-export const TEXT_CATALOGS: Readonly<Record<Locale, TextTree>> = { 'zh-CN': zhCN, 'zh-TW': zhTW, en, ja, ko }
+/**
+ * All texts of host and pages by locale. Areas lie in `resources/texts/<locale>/`. A page takes only types from here: it
+ * loads its own language alone, and the list of languages from `texts/languages`.
+ */
+export const TEXT_CATALOGS: Readonly<Record<Locale, TextTree>> = {
+  'zh-CN': mergeTexts(...zhCN),
+  'zh-TW': mergeTexts(...zhTW),
+  en,
+  ja: mergeTexts(...ja),
+  ko: mergeTexts(...ko),
+}
 
 /** The text of a dotted key in one catalog, or undefined. */
 export function readText(tree: TextTree, key: string): string | undefined {

@@ -7,6 +7,6 @@ import providers from '../../../../resources/texts/ja/providers.json'
 import sessions from '../../../../resources/texts/ja/sessions.json'
 import settings from '../../../../resources/texts/ja/settings.json'
 import window from '../../../../resources/texts/ja/window.json'
-import { mergeTexts } from './merge'
 
-export default mergeTexts(errors, frame, window, settings, providers, sessions, chat, composer, database)
+/** Not merged yet: a page that loads them has what merges them. */
+export default [errors, frame, window, settings, providers, sessions, chat, composer, database]

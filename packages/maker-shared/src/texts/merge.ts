@@ -4,7 +4,9 @@ export interface TextTree {
 
 type Merged<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]
   ? First & Merged<Rest>
-  : unknown
+  : T extends readonly []
+    ? unknown
+    : TextTree
 
 /** One catalog from the texts of several areas. Areas may share a branch but never a text. */
 export function mergeTexts<const T extends readonly TextTree[]>(...areas: T): Merged<T> {

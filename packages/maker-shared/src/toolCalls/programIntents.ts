@@ -75,7 +75,7 @@ export function grepIntent(args: readonly string[], program = 'grep'): CommandIn
   const places = positionals(args, new Set([...flags, '-e', '--regexp']))
   if (args.some((one) => one.startsWith('--pre'))) return undefined
   if (args.includes('--files')) return { action: 'list', ...(places[0] && { target: places[0] }) }
-  if (hasOption(args, '--file') || args.some((one) => one.startsWith('-f') || /^-(?!e)[a-z]*f/i.test(one))) {
+  if (hasOption(args, '--file') || args.some((one) => one.startsWith('-f') || /^-(?!e)[a-zA-Z]*f/.test(one))) {
     return undefined
   }
   const given = explicitPattern(args)

@@ -24,6 +24,7 @@ test.each([
   ['gh api --input body.txt', 'ghApiCall'],
   ['rg --pre cat x', undefined],
   ['rg -lf patterns.txt', undefined],
+  ['rg -F "a.b(" src', 'search a.b( src'],
   ['rg --files src', 'list src'],
   ['grep -rn foo src', 'search foo src'],
   ['npx jest -u', undefined],

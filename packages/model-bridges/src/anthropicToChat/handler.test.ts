@@ -72,3 +72,14 @@ test.each([
   await send([user('hi')], {}, { maxOutputTokens })
   expect(model.requests.at(-1)?.body.max_tokens).toBe(sent)
 })
+
+test('a model that wants its reasoning back gets it, and no other one', async () => {
+  const capabilities = { reasoningHistoryField: 'reasoning_content' } as const
+  const { content } = JSON.parse((await send([user('tools')], {}, { capabilities })).text)
+  const [{ id }] = content.filter((block: JsonObject) => block.type === 'tool_use')
+  const history = [user('tools'), { role: 'assistant', content }, user([{ type: 'tool_result', tool_use_id: id }])]
+  await send(history, {}, { capabilities })
+  expect(model.requests.at(-1)?.body.messages.at(-3)).toMatchObject({ reasoning_content: 'hm' })
+  await send(history)
+  expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('hm')
+})

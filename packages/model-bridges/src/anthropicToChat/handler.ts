@@ -16,7 +16,7 @@ export type AnthropicChatOptions = ResponsesChatOptions & ThroughResponsesOption
 
 /** Answers Anthropic Messages requests with a model that speaks Chat Completions. */
 export const createAnthropicChatHandler = (options: AnthropicChatOptions): LocalHandler =>
-  createHandlerThroughResponses(options, (request) => answerWithChat(request, options))
+  createHandlerThroughResponses(options, (request) => answerWithChat(request, { ...options, signsReasoning: true }))
 
 /**
  * Answers Anthropic Messages requests by way of Responses, which another translator answers. The two meet in this process

@@ -64,8 +64,4 @@ function explain(code: string, message: string): string {
   return isOverflow && !/prompt is too long/i.test(message) ? `prompt is too long: ${message}` : message
 }
 
-/** Some upstreams refuse system messages behind other ones. */
-export const isSystemOrderError = (status: number, body: string): boolean =>
-  status === 400 && /system (message|role|prompt)/i.test(body) && /first|begin|start|order|position|preced/i.test(body)
-
 export const connectionFailure = (error: unknown): JsonObject => anthropicError('api_error', errorText(error))

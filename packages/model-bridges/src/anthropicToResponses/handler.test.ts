@@ -129,6 +129,22 @@ test.each<[string, JsonObject[], string[], string]>([
     'tool_use',
   ],
   [
+    'events that do not say where they belong',
+    [
+      added(0, { type: 'message' }),
+      text(0, 'a'),
+      done(0, { type: 'message' }),
+      added(1, { ...call('1'), id: 'one' }),
+      added(2, { ...call('2'), id: 'two' }),
+      { ...args(2, '{"b":2}'), item_id: 'two' },
+      { ...args(1, '{"a":1}'), item_id: 'one' },
+      done(1, { ...call('1'), id: 'one' }),
+      done(2, { ...call('2'), id: 'two' }),
+    ].map(({ output_index: _, ...event }) => event),
+    ['text: a', 'tool_use 1 run: {"a":1}', 'tool_use 2 run: {"b":2}'],
+    'tool_use',
+  ],
+  [
     'items that only come whole, and a shortened name',
     [
       done(0, { type: 'message', content: [{ type: 'output_text', text: 'a' }] }),
@@ -201,26 +217,12 @@ test.each([
   expect(JSON.parse(whole)).toMatchObject({ stop_reason: reason, content: [{ type: 'text', text: 'a' }] })
 })
 
-test('refusals: their owner hears of them, the agent gets its own form', async () => {
-  const errors: unknown[] = []
-  const source = upstream({
-    status: 401,
-    text: '{"error":{"message":"expired"}}',
-    extra: { 'x-ratelimit-remaining-tokens': '7' },
-  })
-  const answer = await send(
-    source,
-    {},
-    { onUpstreamError: (error) => errors.push(error), onRateLimit: (limits) => errors.push(limits) },
-  )
+test('a refusal reaches the agent in its own form', async () => {
+  const source = upstream({ status: 401, text: '{"error":{"message":"expired"}}' })
+  const answer = await send(source)
   expect([answer.status, JSON.parse(answer.text)]).toEqual([
     401,
     { type: 'error', error: { type: 'authentication_error', message: 'expired' } },
-  ])
-  const requestHeaders = expect.objectContaining({ authorization: 'Bearer route' })
-  expect(errors).toEqual([
-    { remainingTokens: 7 },
-    { status: 401, body: '{"error":{"message":"expired"}}', requestHeaders },
   ])
   expect(JSON.stringify(source.requests)).not.toContain('agent')
 

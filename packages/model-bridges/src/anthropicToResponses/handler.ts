@@ -10,11 +10,11 @@ import {
   startEventStream,
 } from '../shared/answers'
 import { isObject, objectsOf, textOr } from '../shared/json'
+import { isSystemOrderRefusal } from '../shared/systemOrder'
 import { writeEvents } from '../sse/writer'
 import type { JsonObject, LocalHandler, LocalHandlerContext } from '../types'
 import { createMessageCollector } from './collectMessage'
-import { connectionFailure, isSystemOrderError, refusal, writeOwnerBoundaryPending } from './errors'
-import { parseRateLimitHeaders } from './rateLimits'
+import { connectionFailure, refusal, writeOwnerBoundaryPending } from './errors'
 import { buildResponsesRequest, type ResponsesRequestOptions, sessionIdOf } from './request'
 import { estimateTokens } from './tokenEstimate'
 import { toolNameReader } from './toolNames'
@@ -104,15 +104,12 @@ async function send(
   const address = joinUpstreamAddress(provider.upstreamBase, '/responses', { invalidPath: 'invalid responses path' })
   const asked = buildResponsesRequest(body, provider, request)
   const response = await options.send(address, { headers, body: asked, signal: context.signal })
-  const limits = parseRateLimitHeaders(response.headers)
-  if (limits) provider.onRateLimit?.(limits, headers)
   if (response.status < 400) return { response }
 
   const text = await response.readErrorText(SYSTEM_ORDER_PROBE_LIMIT)
-  if (!request.systemFirst && isSystemOrderError(response.status, text)) {
+  if (!request.systemFirst && isSystemOrderRefusal(response.status, text)) {
     return send(provider, body, { ...request, systemFirst: true }, context, options)
   }
-  provider.onUpstreamError?.({ status: response.status, body: text, requestHeaders: headers })
   return { response, refused: refusal(response.status, text) }
 }
 

@@ -2,7 +2,6 @@ import { isObject, isText, jsonText, objectsOf } from '../shared/json'
 import { shortToolName } from '../shared/shortHash'
 import type { JsonObject } from '../types'
 import { readReasoning } from './signatures'
-import { toolResultToString } from './toolResults'
 
 export interface MessagesContext {
   readonly signaturePrefix: string
@@ -54,8 +53,7 @@ function userItems(blocks: readonly JsonObject[], role: unknown, { systemRole }:
   for (const block of blocks) {
     if (block.type === 'tool_result') {
       endMessage()
-      const output = toolResultToString(block.content)
-      items.push({ type: 'function_call_output', call_id: block.tool_use_id, output })
+      items.push({ type: 'function_call_output', call_id: block.tool_use_id, output: toolOutput(block.content) })
     } else parts.push(...contentParts(block))
   }
   endMessage()
@@ -63,6 +61,19 @@ function userItems(blocks: readonly JsonObject[], role: unknown, { systemRole }:
 }
 
 const messageItem = (role: string, content: JsonObject[]): JsonObject => ({ type: 'message', role, content })
+
+/** Plain text where there is nothing else: some services take nothing else. */
+function toolOutput(content: unknown): string | JsonObject[] {
+  if (content === undefined || content === null) return ''
+  if (typeof content === 'string') return content
+  if (!Array.isArray(content)) return jsonText(content)
+  const parts = content.flatMap((part) => {
+    const known = isObject(part) ? contentParts(part) : []
+    const isKnown = known.length > 0 || (isObject(part) && part.type === 'text')
+    return isKnown ? known : [{ type: 'input_text', text: typeof part === 'string' ? part : jsonText(part) }]
+  })
+  return parts.every((part) => part.type === 'input_text') ? parts.map((part) => part.text).join('\n') : parts
+}
 
 function contentParts(block: JsonObject): JsonObject[] {
   const source = isObject(block.source) ? block.source : {}

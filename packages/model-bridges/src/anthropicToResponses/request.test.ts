@@ -3,7 +3,6 @@ import type { JsonObject } from '../types'
 import { normalizeReasoningEffort } from './reasoningEffort'
 import { buildResponsesRequest, sessionIdOf } from './request'
 import { estimateTokens } from './tokenEstimate'
-import { toolResultToString } from './toolResults'
 import type { ProviderConfiguration } from './types'
 
 const provider: ProviderConfiguration = {
@@ -61,7 +60,7 @@ test('a conversation keeps its order, its reasoning and its tool results', () =>
     {
       type: 'function_call_output',
       call_id: '1',
-      output: expect.stringMatching(/^one\n\[image omitted: .*Do NOT guess/),
+      output: [input('one'), { type: 'input_image', detail: 'auto', image_url: 'data:image/png;base64,AA' }],
     },
     { type: 'function_call_output', call_id: '2', output: '' },
     message('user', input('go on')),
@@ -95,7 +94,7 @@ test('tools: deferred ones wait until they are brought in, and strict is only wh
         },
       ],
     },
-    { strictFunctionTools: () => true, serverSideTools: [{ type: 'web_search' }, { type: 'x_search' }] },
+    { strictFunctionTools: true, serverSideTools: [{ type: 'web_search' }, { type: 'x_search' }] },
   )
   expect((body.tools as JsonObject[]).map((tool) => [tool.name ?? tool.type, tool.strict])).toEqual([
     ['open', false],
@@ -109,12 +108,7 @@ test('tools: deferred ones wait until they are brought in, and strict is only wh
 })
 
 test.each<[string, JsonObject, Partial<ProviderConfiguration>, JsonObject]>([
-  [
-    'fast mode',
-    { speed: 'fast' },
-    { fastServiceTier: 'priority', fastModel: (model) => `${model}-fast` },
-    { model: 'm-fast', service_tier: 'priority' },
-  ],
+  ['fast mode', { speed: 'fast' }, { fastServiceTier: 'priority' }, { service_tier: 'priority' }],
   ['a limit that is not taken', { max_tokens: 5 }, {}, { max_output_tokens: undefined }],
   ['a limit that is taken', { max_tokens: 5 }, { maxOutputTokensSupported: true }, { max_output_tokens: 5 }],
   ['no reasoning', { output_config: { effort: 'low' } }, { supportsReasoning: () => false }, { reasoning: undefined }],
@@ -174,7 +168,8 @@ test.each([
   [[{ type: 'text', text: 'a' }, { type: 'x' }, 5], 'a\n{"type":"x"}\n5'],
   [{ a: 1 }, '{"a":1}'],
 ])('tool result %j', (content, expected) => {
-  expect(toolResultToString(content)).toBe(expected)
+  const result = { type: 'tool_result', tool_use_id: 't', content }
+  expect(build({ messages: [{ role: 'user', content: [result] }] }).input).toMatchObject([{ output: expected }])
 })
 
 test.each<[JsonObject, Record<string, string>, string | undefined]>([

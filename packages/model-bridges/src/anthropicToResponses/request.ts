@@ -1,3 +1,4 @@
+import { clampEffort } from '../compatibility/reasoningEffort'
 import { isObject, isText, parseJson } from '../shared/json'
 import type { JsonObject } from '../types'
 import { convertMessages, type MessagesContext, systemText } from './messages'
@@ -24,7 +25,7 @@ export function buildResponsesRequest(
   { model, signaturePrefix, sessionId, forceStrict, systemFirst }: ResponsesRequestOptions,
 ): JsonObject {
   const isFast = body.speed === 'fast'
-  const isStrict = forceStrict || provider.strictFunctionTools?.(model) === true
+  const isStrict = forceStrict || provider.strictFunctionTools === true
   const tools = convertTools(body, isStrict, provider.serverSideTools ?? [])
   const system = systemText(body.system)
   const systemRole: MessagesContext['systemRole'] = systemFirst
@@ -37,7 +38,7 @@ export function buildResponsesRequest(
     input.unshift({ type: 'message', role: 'system', content: [{ type: 'input_text', text: system }] })
   }
   return {
-    model: (isFast && provider.fastModel?.(model)) || model,
+    model,
     ...(provider.systemInInput ? {} : { instructions: system || DEFAULT_INSTRUCTIONS }),
     input,
     ...(tools.length ? { tools } : {}),
@@ -54,7 +55,9 @@ export function buildResponsesRequest(
 
 function reasoning(body: JsonObject, provider: ProviderConfiguration, model: string): JsonObject {
   if (provider.supportsReasoning?.(model) === false) return {}
-  const effort = normalizeReasoningEffort(requestedEffort(body), provider.supportedReasoningEfforts?.(model))
+  const offered = provider.supportedReasoningEfforts?.(model)
+  const asked = normalizeReasoningEffort(requestedEffort(body), offered)
+  const effort = asked && clampEffort(asked, offered)
   return {
     reasoning: { ...(effort ? { effort } : {}), summary: 'auto' },
     // Nothing is stored upstream, so the reasoning must come along to be continued.

@@ -1,6 +1,7 @@
 import { isObject, isText, numberOr, objectsOf, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
 import { streamFailure } from './errors'
+import { OutputPlaces } from './outputPlaces'
 import { defaultSignaturePrefix, signReasoning } from './signatures'
 
 interface Block {
@@ -37,7 +38,9 @@ export class SseTranslator {
   readonly modelPinned: boolean
   readonly serviceTier: string | undefined
   readonly signaturePrefix: string
-  deferred: JsonObject[] = []
+  /** Events that wait, by their items. */
+  readonly #deferred = new Map<number, JsonObject[]>()
+  readonly #places = new OutputPlaces()
   readonly #toolName: (wireName: string) => string
 
   constructor(
@@ -55,20 +58,23 @@ export class SseTranslator {
 
   handleEvent(event: JsonObject, type: unknown, out: JsonObject[]): void {
     if (this.finished) return
-    if (this.#mustWait(event)) {
-      this.deferred.push(event)
+    const index = this.#places.of(event)
+    if (index !== undefined && this.#isWaitingFor(index)) {
+      const waiting = this.#deferred.get(index)
+      if (waiting) waiting.push(event)
+      else this.#deferred.set(index, [event])
       return
     }
-    this.#dispatch(event, type, out)
-    if (this.deferred.length) this.drainDeferred(out, false)
+    this.#dispatch(event, type, index ?? 0, out)
+    if (this.#deferred.size) this.#drainDeferred(out, false)
   }
 
-  drainDeferred(out: JsonObject[], force: boolean): void {
-    while (this.deferred.length) {
-      const ready = this.deferred.findIndex((event) => !this.#mustWait(event))
-      if (ready < 0 && !force) return
-      const [event] = this.deferred.splice(Math.max(ready, 0), 1)
-      if (event) this.#dispatch(event, event.type, out)
+  /** Item by item, until a tool call is open again that isn't whole yet. */
+  #drainDeferred(out: JsonObject[], force: boolean): void {
+    for (const [index, events] of this.#deferred) {
+      if (!force && this.#isWaitingFor(index)) return
+      this.#deferred.delete(index)
+      for (const event of events) this.#dispatch(event, event.type, index, out)
     }
   }
 
@@ -84,20 +90,18 @@ export class SseTranslator {
     // A closed tool call would run with half of its arguments.
     if (open && open.kind !== 'function_call') this.#close(open, out)
     this.finished = true
-    this.deferred = []
+    this.#deferred.clear()
     out.push({ type: 'error', error: { type, message } })
   }
 
   #openBlock = () => (this.openOutputIndex === undefined ? undefined : this.blocks.get(this.openOutputIndex))
 
-  #mustWait(event: JsonObject): boolean {
+  #isWaitingFor(index: number): boolean {
     const open = this.#openBlock()
-    if (open?.kind !== 'function_call' || open.done) return false
-    return typeof event.output_index === 'number' && event.output_index !== this.openOutputIndex
+    return open?.kind === 'function_call' && !open.done && index !== this.openOutputIndex
   }
 
-  #dispatch(event: JsonObject, type: unknown, out: JsonObject[]): void {
-    const index = numberOr(event.output_index, 0)
+  #dispatch(event: JsonObject, type: unknown, index: number, out: JsonObject[]): void {
     switch (type) {
       case 'response.created':
       case 'response.in_progress':
@@ -267,7 +271,7 @@ export class SseTranslator {
 
   #onCompleted(response: JsonObject, type: unknown, out: JsonObject[]): void {
     this.#start(response, out)
-    this.drainDeferred(out, true)
+    this.#drainDeferred(out, true)
     if (!this.blocks.size) {
       for (const [index, item] of objectsOf(response.output).entries()) this.#finishItem(index, item, out)
     }

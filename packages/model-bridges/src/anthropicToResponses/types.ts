@@ -1,5 +1,4 @@
 import type { BridgeLogger, FetchFunction, JsonObject } from '../types'
-import type { RateLimits } from './rateLimits'
 import type { SendResponses } from './upstream'
 
 /** One upstream that speaks OpenAI Responses, as the route's wiring describes it. */
@@ -11,12 +10,10 @@ export interface ProviderConfiguration {
   readonly upstreamBase: string
   /** The service tier of fast mode. */
   readonly fastServiceTier?: string
-  /** The fast variant of a model. */
-  readonly fastModel?: (model: string) => string | undefined
   readonly supportedReasoningEfforts?: (model: string) => readonly string[]
   readonly maxOutputTokensSupported?: boolean
   readonly supportsReasoning?: (model: string) => boolean
-  readonly strictFunctionTools?: (model: string) => boolean
+  readonly strictFunctionTools?: boolean
   /** The upstream knows no "instructions": the system text becomes the first message. */
   readonly systemInInput?: boolean
   /** Tools that the upstream runs itself. They go along with the agent's own. */
@@ -25,12 +22,6 @@ export interface ProviderConfiguration {
   readonly buildHeaders: (request: {
     readonly sessionId: string | undefined
   }) => Readonly<Record<string, string>> | Promise<Readonly<Record<string, string>>>
-  readonly onRateLimit?: (limits: RateLimits, requestHeaders: Readonly<Record<string, string>>) => void
-  readonly onUpstreamError?: (error: {
-    readonly status: number
-    readonly body: string
-    readonly requestHeaders: Readonly<Record<string, string>>
-  }) => void
 }
 
 export interface MessagesHandlerOptions {

@@ -1,103 +1,138 @@
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import type { ChatCapabilities, ResponsesChatOptions } from '../responsesToChat'
+import { withField, withList } from '../shared/copyOnWrite'
 import { isObject, isText, objectsOf } from '../shared/json'
+import { shortId } from '../shared/shortHash'
 import type { JsonObject } from '../types'
 import { composeProperties } from './composeSchemas'
-import {
-  type CompatibilityProfile,
-  type CompatibilityTarget,
-  forModel,
-  listsModel,
-  resolveProviderCompatibilityProfile,
-} from './profiles'
-import { mapReasoningEffort } from './reasoningEffort'
+import { forModel, listsModel } from './modelLists'
+import type { CompatibilityProfile } from './profiles'
+import { clampEffort, configuredReasoningEfforts, mapReasoningEffort } from './reasoningEffort'
+import { type CompatibilityTarget, resolveProviderCompatibilityProfile } from './resolveProfile'
 
-export interface ChatTarget extends CompatibilityTarget {
+interface ChatEndpoint extends CompatibilityTarget {
+  /** The efforts that the catalog knows of the model; missing when it can't tell. */
+  readonly efforts?: readonly string[]
+}
+
+export interface ChatTarget extends ChatEndpoint {
   readonly protocol: WireProtocol
   readonly model: string
 }
 
 /** What the endpoint's profile says of its Chat Completions. What is given explicitly wins. */
 export function chatCompatibilityCapabilities(target: ChatTarget, explicit: ChatCapabilities = {}): ChatCapabilities {
-  const profile = target.protocol === 'openai-chat' ? resolveProviderCompatibilityProfile(target) : undefined
-  if (!profile) return explicit
-  const { model } = target
+  const { protocol, model, efforts } = target
+  if (protocol !== 'openai-chat') return explicit
+  const profile = resolveProviderCompatibilityProfile(target)
+  const effort = takesEffort(profile, model, efforts) ? { reasoningField: 'reasoning_effort' as const } : {}
+  if (!profile) return { ...effort, ...explicit }
   const keepsReasoning = listsModel(profile.preserveReasoningContentModels, model)
   const needsPlaceholder = profile.requiresReasoningPlaceholderModels
     ? listsModel(profile.requiresReasoningPlaceholderModels, model)
     : keepsReasoning
   return {
-    ...(takesEffort(profile, model) ? { reasoningField: 'reasoning_effort' } : {}),
+    ...effort,
     ...(profile.parallelToolCalls === undefined ? {} : { parallelToolCalls: profile.parallelToolCalls }),
     ...(keepsReasoning ? { reasoningHistoryField: 'reasoning_content' } : {}),
     ...(needsPlaceholder ? { toolCallReasoningPlaceholder: true } : {}),
     ...(listsModel(profile.autoToolChoiceOnlyModels, model) ? { forceAutoToolChoice: true } : {}),
+    ...(profile.wantsThoughtSignatures ? { googleThoughtSignaturePlaceholder: true } : {}),
+    ...(profile.takesFiles ? { fileInput: 'file' } : {}),
     ...explicit,
   }
 }
 
-function takesEffort(profile: CompatibilityProfile, model: string): boolean {
-  return (
-    !listsModel(profile.noReasoningModels, model) &&
-    (profile.reasoningEffortMap !== undefined ||
+/** What the profile says of the very model counts most, then the catalog, then what it says of all others. */
+function takesEffort(
+  profile: CompatibilityProfile | undefined,
+  model: string,
+  efforts: readonly string[] | undefined,
+): boolean {
+  if (profile) {
+    if (listsModel(profile.noReasoningModels, model)) return false
+    const isNamed =
       forModel(profile.modelReasoningEffortMap, model) !== undefined ||
+      forModel(profile.modelReasoningEfforts, model) !== undefined ||
       listsModel(profile.thinkingToggleModels, model) ||
-      listsModel(profile.thinkingBudgetModels, model) ||
-      profile.reasoningWireFormat === 'gateway-object')
+      listsModel(profile.thinkingBudgetModels, model)
+    if (isNamed) return true
+  }
+  if (efforts) return efforts.length > 0
+  return (
+    profile?.reasoningEffortMap !== undefined ||
+    profile?.reasoningEfforts !== undefined ||
+    profile?.reasoningWireFormat === 'gateway-object'
   )
 }
 
 /** Both halves of what a route to Chat Completions needs, ready for the translator's options. */
 export function chatRouteCompatibility(
-  target: CompatibilityTarget,
+  target: ChatEndpoint,
   explicit?: ChatCapabilities,
-): Required<Pick<ResponsesChatOptions, 'capabilities' | 'normalizeBody'>> {
+): Required<Pick<ResponsesChatOptions, 'capabilities' | 'normalizeBody'>> & { readonly sessionHeader?: string } {
+  const sessionHeader = resolveProviderCompatibilityProfile(target)?.sessionHeader
   return {
     capabilities: (model) => chatCompatibilityCapabilities({ ...target, protocol: 'openai-chat', model }, explicit),
-    normalizeBody: (body, context) => normalizeChatRequest(body, { ...target, ...context }),
+    normalizeBody: (body) => normalizeChatRequest(body, target),
+    ...(sessionHeader ? { sessionHeader } : {}),
   }
 }
 
 /** The last changes to a Chat request: the effort in the endpoint's own words, and what its validators refuse. */
-export function normalizeChatRequest(
-  body: JsonObject,
-  target: CompatibilityTarget & { readonly reasoningEffortAlreadyMapped: boolean },
-): JsonObject {
+export function normalizeChatRequest(body: JsonObject, target: ChatEndpoint): JsonObject {
   const profile = resolveProviderCompatibilityProfile(target)
-  if (!profile) return body
-  const { max_tokens, ...others } = withReasoning(body, profile, target.reasoningEffortAlreadyMapped)
-  if (max_tokens === undefined) return withTools(others, profile)
-  return withTools(
-    { ...others, [profile.id === 'openai' ? 'max_completion_tokens' : 'max_tokens']: max_tokens },
-    profile,
-  )
+  const { max_tokens, stream_options, ...others } = withReasoning(body, profile, target.efforts)
+  const said = {
+    ...others,
+    ...(stream_options === undefined || profile?.refusesStreamOptions ? {} : { stream_options }),
+    ...(max_tokens === undefined ? {} : { [profile?.maxTokensField ?? 'max_tokens']: max_tokens }),
+  }
+  const withIds = profile?.toolCallIdLength ? withToolCallIds(said, profile.toolCallIdLength) : said
+  return profile?.refusesAllOf ? withoutComposedSchemas(withIds) : withIds
 }
 
 const THINKING_BUDGETS: Readonly<Record<string, number>> = { minimal: 1024, low: 4096, medium: 8192, high: 16_384 }
 const LARGEST_BUDGET = 32_768
 
-function withReasoning(body: JsonObject, profile: CompatibilityProfile, isMapped: boolean): JsonObject {
+function withReasoning(
+  body: JsonObject,
+  profile: CompatibilityProfile | undefined,
+  efforts: readonly string[] | undefined,
+): JsonObject {
   const { reasoning_effort: asked, ...others } = body
   if (!isText(asked)) return body
   const model = String(body.model)
-  const effort = isMapped ? asked : mapReasoningEffort(profile, model, asked)
   const isOff = /^(none|off|disabled)$/i.test(asked)
+  const wanted = isOff ? 'none' : clampEffort(asked, efforts)
+  if (!profile) return isOff ? others : { ...others, reasoning_effort: wanted }
+  const effort = mapReasoningEffort(profile, model, wanted)
   if (listsModel(profile.thinkingToggleModels, model)) {
-    const hasLevels = !isOff && effort !== undefined && profile.reasoningEffortMap !== undefined
-    const thinking = { type: isOff ? 'disabled' : 'enabled' }
-    return { ...others, thinking, ...(hasLevels ? { reasoning_effort: effort } : {}) }
+    const thinking = { type: isOff && !listsModel(profile.alwaysThinkingModels, model) ? 'disabled' : 'enabled' }
+    const isLeveled = profile.reasoningEffortMap || configuredReasoningEfforts(profile, model)?.length
+    return { ...others, thinking, ...(isLeveled && !isOff && effort ? { reasoning_effort: effort } : {}) }
   }
   if (listsModel(profile.thinkingBudgetModels, model)) {
     if (isOff) return { ...others, enable_thinking: false }
-    return { ...others, enable_thinking: true, thinking_budget: THINKING_BUDGETS[effort ?? asked] ?? LARGEST_BUDGET }
+    return { ...others, enable_thinking: true, thinking_budget: THINKING_BUDGETS[effort ?? wanted] ?? LARGEST_BUDGET }
   }
   if (effort === undefined) return others
   return { ...others, ...(profile.reasoningWireFormat ? { reasoning: { effort } } : { reasoning_effort: effort }) }
 }
 
-/** Moonshot refuses schemas that are put together by "allOf". */
-function withTools(body: JsonObject, profile: CompatibilityProfile): JsonObject {
-  if (!profile.id.startsWith('moonshot') || !JSON.stringify(body.tools ?? null).includes('"allOf"')) return body
+/** A session that has changed its provider brings the ids of the former one. */
+function withToolCallIds(body: JsonObject, length: number): JsonObject {
+  const fitting = new RegExp(`^[a-zA-Z0-9]{${length}}$`)
+  const idOf = (id: unknown) => (fitting.test(String(id)) ? id : shortId(String(id), length))
+  return withList(body, 'messages', (message) => {
+    const { tool_call_id: id } = message
+    const answering = id === undefined ? message : withField(message, 'tool_call_id', idOf(id))
+    return withList(answering, 'tool_calls', (call) => withField(call, 'id', idOf(call.id)))
+  })
+}
+
+function withoutComposedSchemas(body: JsonObject): JsonObject {
+  if (!JSON.stringify(body.tools ?? null).includes('"allOf"')) return body
   const tools = objectsOf(body.tools).map((tool) => {
     const { parameters, ...own } = isObject(tool.function) ? tool.function : ({} as JsonObject)
     return { ...tool, function: { ...own, parameters: withoutAllOf(parameters) } }

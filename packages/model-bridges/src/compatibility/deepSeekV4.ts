@@ -1,6 +1,6 @@
 import { isObject, isText } from '../shared/json'
 import type { JsonObject } from '../types'
-import { listsModel } from './profiles'
+import { listsModel } from './modelLists'
 import { withRemainingTools } from './toolChoice'
 
 const DEEPSEEK_V4_MODELS = ['deepseek-v4*']

@@ -3,6 +3,7 @@ import {
   stripEmptyAssistantMessagesFromBody,
   stripEmptyTextFromBody,
   stripEmptyThinkingFromBody,
+  stripThinkingFromBody,
 } from './anthropic/emptyBlocks'
 import { withoutSystemMessages } from './anthropic/systemMessages'
 import { dedupeDuplicateToolUseIdsFromBody, repairToolExchangeAdjacencyFromBody } from './anthropic/toolExchanges'
@@ -21,6 +22,9 @@ export const createMessagesHistoryRules = (): RecoveryRule[] => [
   rule('duplicate_tool_use_ids', /tool_use.{0,5} ids must be unique/i, dedupeDuplicateToolUseIdsFromBody),
   rule('tool_exchange', /without .?tool_result|unexpected .?tool_use_id/i, repairToolExchangeAdjacencyFromBody),
   rule('system_messages', /\brole\b.{0,80}(user|assistant|system)/is, (raw) => editRawBody(raw, withoutSystemMessages)),
+  rule('foreign_thinking', /invalid .{0,3}signature.{0,10} in .{0,3}thinking/is, stripThinkingFromBody),
+  // Some models want a turn to begin with the thinking that had to go; they go on without any.
+  rule('missing_thinking', /expected .{0,3}thinking.{0,60}but found/is, (raw) => editRawBody(raw, withoutThinkingMode)),
   rule('tool_use_fields', /provider_specific_fields/, (raw) => editRawBody(raw, withoutProviderFields)),
 ]
 
@@ -29,6 +33,10 @@ const rule = (id: string, refusal: RegExp, strip: RecoveryRule['strip']): Recove
   matches: (text) => refusal.test(text),
   strip,
 })
+
+function withoutThinkingMode({ thinking, ...body }: JsonObject): JsonObject | undefined {
+  return thinking === undefined ? undefined : body
+}
 
 function withoutProviderFields(body: JsonObject): JsonObject | undefined {
   const copy = structuredClone(body)

@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
+import { buildChatRequest } from '../responsesToChat/request'
 import type { JsonObject } from '../types'
-import { chatCompatibilityCapabilities, normalizeChatRequest } from './chat'
-import {
-  type CompatibilityProfile,
-  profiles,
-  REASONING_EFFORT_OMIT_SENTINEL,
-  resolveProviderCompatibilityProfile,
-} from './profiles'
+import { chatCompatibilityCapabilities, chatRouteCompatibility, normalizeChatRequest } from './chat'
+import { type CompatibilityProfile, profiles, REASONING_EFFORT_OMIT_SENTINEL } from './profiles'
 import { configuredReasoningEfforts, mapReasoningEffort } from './reasoningEffort'
+import { resolveProviderCompatibilityProfile } from './resolveProfile'
 
 const row = (id: string, baseUrl: string, authKind = 'key', policy: Partial<CompatibilityProfile> = {}) => ({
   id,
@@ -24,7 +21,9 @@ test.each([
   ['https://two.b/', 'key', undefined],
   ['https://two.b/', 'oauth', 'login'],
   ['https://same.b/', 'key', 'first'],
-  ['https://eu.api.x.ai/v1', 'oauth', 'xai'],
+  ['https://eu.api.wide.ai/v1', 'oauth', 'wide'],
+  ['https://api.wide.ai.evil/v1', 'key', undefined],
+  ['http://10.0.0.7:1234/v1', 'key', 'anywhere'],
   ['no address', 'key', undefined],
 ])('%s with %s has the profile %s', (upstreamBase, authMode, id) => {
   const parallel = { parallelToolCalls: true }
@@ -36,7 +35,8 @@ test.each([
     row('login', 'https://two.b', 'oauth', parallel),
     row('first', 'https://same.b', 'key', parallel),
     row('second', 'https://same.b', 'key', parallel),
-    row('xai', 'https://api.x.ai/v1'),
+    row('wide', 'https://*.api.wide.ai'),
+    row('anywhere', 'http://*:1234'),
   ]
   expect(resolveProviderCompatibilityProfile({ upstreamBase, authMode }, table)?.id).toBe(id)
 })
@@ -70,22 +70,27 @@ test('the efforts of a model are those it really takes', () => {
 const at = (id: string) => ({ upstreamBase: profiles.find((one) => one.id === id)?.baseUrl ?? id, authMode: 'api-key' })
 
 test.each<[string, string, string, JsonObject]>([
-  ['deepseek', 'deepseek-v4-pro', 'xhigh', { thinking: { type: 'enabled' }, reasoning_effort: 'max' }],
+  ['deepseek', 'deepseek-flash', 'xhigh', { thinking: { type: 'enabled' }, reasoning_effort: 'high' }],
   ['deepseek', 'deepseek-v4-pro', 'none', { thinking: { type: 'disabled' } }],
   ['moonshot', 'kimi-k2.5', 'low', { thinking: { type: 'enabled' } }],
+  ['moonshot', 'kimi-k2.7-code', 'none', { thinking: { type: 'enabled' } }],
+  ['moonshot', 'kimi-k3.1-pro', 'xhigh', { reasoning_effort: 'high' }],
+  ['zai', 'glm-5.4', 'medium', { thinking: { type: 'enabled' }, reasoning_effort: 'low' }],
+  ['zai', 'glm-5.1', 'none', { thinking: { type: 'disabled' } }],
+  ['mistral', 'mistral-large-latest', 'low', { reasoning_effort: 'high' }],
+  ['groq', 'openai/gpt-oss-120b', 'max', { reasoning_effort: 'high' }],
+  ['groq', 'qwen/qwen3-32b', 'high', {}],
   ['openrouter', 'openai/gpt-5', 'high', { reasoning: { effort: 'high' } }],
   ['dashscope', 'qwen3-max', 'low', { enable_thinking: true, thinking_budget: 4096 }],
   ['openai', 'gpt-5', 'max', { reasoning_effort: 'xhigh' }],
   ['xai', 'grok-4', 'high', {}],
   ['http://127.0.0.1:8080/v1', 'local', 'high', { reasoning_effort: 'high' }],
 ])('%s says the effort of %s at %s as %j', (id, model, reasoning_effort, fields) => {
-  const target = { ...at(id), reasoningEffortAlreadyMapped: false }
-  expect(normalizeChatRequest({ model, reasoning_effort }, target)).toEqual({ model, ...fields })
+  expect(normalizeChatRequest({ model, reasoning_effort }, at(id))).toEqual({ model, ...fields })
 })
 
 test('other words of single endpoints', () => {
-  const normalize = (id: string, body: JsonObject) =>
-    normalizeChatRequest({ model: 'm', ...body }, { ...at(id), reasoningEffortAlreadyMapped: false })
+  const normalize = (id: string, body: JsonObject) => normalizeChatRequest({ model: 'm', ...body }, at(id))
   expect(normalize('openai', { max_tokens: 5 })).toEqual({ model: 'm', max_completion_tokens: 5 })
   const text = (limits: JsonObject) => ({ properties: { a: { type: 'string', ...limits } }, required: ['a'] })
   const parameters = {
@@ -98,6 +103,33 @@ test('other words of single endpoints', () => {
       function: { name: 'f', parameters: { type: 'object', ...text({ minLength: 3, maxLength: 9 }) } },
     },
   ])
+})
+
+test('Mistral: no options of the stream, and ids that it takes, the same for a call and its result', () => {
+  const messages = (id: string) => [
+    { role: 'assistant', tool_calls: [{ id, type: 'function' }] },
+    { role: 'tool', tool_call_id: id, content: 'ok' },
+  ]
+  const body = { model: 'm', stream_options: { include_usage: true }, messages: messages('toolu_01') }
+  const own = expect.stringMatching(/^[a-zA-Z0-9]{9}$/)
+  const sent = normalizeChatRequest(body, at('mistral'))
+  expect(sent).toEqual({ model: 'm', messages: messages(own) })
+  expect(normalizeChatRequest(sent, at('mistral'))).toEqual(sent)
+  expect(normalizeChatRequest(body, at('groq'))).toEqual(body)
+})
+
+test.each([
+  // Nobody knows the endpoint: the catalog says whether there is an effort, and which.
+  ['http://127.0.0.1:8080/v1', 'local', ['low', 'high'], 'medium', { reasoning_effort: 'low' }],
+  ['http://127.0.0.1:8080/v1', 'local', [], 'medium', {}],
+  ['http://127.0.0.1:8080/v1', 'local', undefined, 'medium', {}],
+  ['cerebras', 'zai-glm-4.7', ['high'], 'xhigh', { reasoning_effort: 'high' }],
+])('%s: the effort of %s, which offers %j, asked for %s', (id, model, efforts, effort, fields) => {
+  const { capabilities, normalizeBody } = chatRouteCompatibility({ ...at(id), ...(efforts ? { efforts } : {}) })
+  const options = typeof capabilities === 'function' ? capabilities(model) : capabilities
+  const { body } = buildChatRequest({ model, input: 'hi', reasoning: { effort } }, options)
+  const plain = buildChatRequest({ model, input: 'hi' }, options).body
+  expect(normalizeBody(body)).toEqual({ ...plain, ...fields })
 })
 
 test('capabilities follow the profile, explicit ones win', () => {

@@ -1,5 +1,6 @@
 import { REASONING_EFFORTS, type ReasoningEffort } from '@marnu/maker-shared/modelCatalog'
-import { type CompatibilityProfile, forModel, listsModel, REASONING_EFFORT_OMIT_SENTINEL } from './profiles'
+import { forModel, listsModel } from './modelLists'
+import { type CompatibilityProfile, REASONING_EFFORT_OMIT_SENTINEL } from './profiles'
 
 const CODEX_SCALE: readonly ReasoningEffort[] = ['low', 'medium', 'high', 'xhigh']
 
@@ -35,6 +36,13 @@ export function mapReasoningEffort(
   const clamped = clamp(wanted, efforts ?? CODEX_SCALE)
   const effort = clamped === 'ultra' ? 'max' : clamped
   return orNone(map[effort] ?? effort)
+}
+
+/** The asked effort, or the nearest one that the model offers. What is no effort stays as it is. */
+export function clampEffort(asked: string, offered: readonly string[] = []): string {
+  const known = offered.filter(isEffort)
+  const effort = known.length && isEffort(asked) ? clamp(asked, known) : asked
+  return effort === 'ultra' ? 'max' : effort
 }
 
 const effortMap = (profile: CompatibilityProfile, model: string) =>

@@ -72,3 +72,22 @@ function omitAnthropicEffort(body: JsonObject): JsonObject | undefined {
   const { effort, ...rest } = config
   return Object.keys(rest).length ? { ...others, output_config: rest } : others
 }
+
+/** Fields that a model can do without. The names of messages' own fields are longer, so they don't match. */
+const OPTIONAL_CHAT_FIELDS = [
+  'stream_options',
+  'reasoning_effort',
+  'parallel_tool_calls',
+  'tool_choice',
+  'max_tokens',
+  'temperature',
+  'top_p',
+]
+
+/** Services that only nearly speak Chat Completions name the field that they don't take. */
+export const createRefusedFieldRules = (): RecoveryRule[] =>
+  OPTIONAL_CHAT_FIELDS.map((field) => ({
+    id: `refused_${field}`,
+    matches: (text) => new RegExp(`(?<![\\w.])${field}\\b`).test(text),
+    strip: (raw) => editRawBody(raw, ({ [field]: value, ...body }) => (value === undefined ? undefined : body)),
+  }))

@@ -8,6 +8,7 @@ import {
 } from './anthropic/emptyBlocks'
 import { dedupeDuplicateToolUseIdsFromBody, repairToolExchangeAdjacencyFromBody } from './anthropic/toolExchanges'
 import { normalizeByteDanceSeedInput, sanitizeByteDanceSeedTools } from './byteDanceSeed'
+import { withoutPackedReasoning, withServerSideTools } from './codexHistory'
 import { sanitizeDeepSeekV4CustomTools } from './deepSeekV4'
 import { stripEncryptedContentFromBody } from './encryptedContent'
 import { createMessagesHistoryRules } from './messagesRules'
@@ -80,6 +81,35 @@ test.each<[string, (body: JsonObject) => unknown, JsonObject, unknown]>([
     { input: [message('user', 'a'), { type: 'additional_tools', tools: [fn('b')] }], tools: [fn('a')] },
     { input: [message('user', 'a')], tools: [fn('a'), fn('b')] },
   ],
+  [
+    'what our translators packed for the service of before is kept from the next one',
+    withoutPackedReasoning,
+    {
+      input: [
+        { type: 'reasoning', summary: [], encrypted_content: 'marnu-chat-history:x' },
+        { type: 'reasoning', summary: [text('hm')], encrypted_content: 'messages-thinking:x' },
+        { type: 'reasoning', summary: [], encrypted_content: 'gAAA' },
+      ],
+    },
+    {
+      input: [
+        { type: 'reasoning', summary: [text('hm')] },
+        { type: 'reasoning', summary: [], encrypted_content: 'gAAA' },
+      ],
+    },
+  ],
+  [
+    'tools that the service runs itself join those of the agent',
+    (body) => withServerSideTools(body, [{ type: 'web_search' }, { type: 'x_search' }]),
+    { tools: [fn('a'), { type: 'web_search', external_web_access: true }] },
+    { tools: [fn('a'), { type: 'web_search', external_web_access: true }, { type: 'x_search' }] },
+  ],
+  [
+    'but not when the agent may only search what is cached',
+    (body) => withServerSideTools(body, [{ type: 'x_search' }]),
+    { tools: [fn('a'), { type: 'web_search', external_web_access: false }] },
+    { tools: [fn('a'), { type: 'web_search', external_web_access: false }] },
+  ],
   ...['?a=1', '#a', '/', '/x'].map((end): [string, (body: JsonObject) => unknown, JsonObject, unknown] => [
     `but not at an address that ends in ${end}`,
     (body) => normalizeOpenCodeGoAdditionalTools(body, `https://opencode.ai/zen/go/v1/responses${end}`),
@@ -119,6 +149,23 @@ test.each<[string, (bytes: Uint8Array) => Uint8Array | undefined, unknown[], unk
     dedupeDuplicateToolUseIdsFromBody,
     [assistant(use('a')), user(result('a', '1')), assistant(use('a')), user(result('a', '2'))],
     [assistant(use('a')), user(result('a', '1')), assistant(use('a_2')), user(result('a_2', '2'))],
+  ],
+  [
+    'ids used twice in one turn, and one that never got its result',
+    dedupeDuplicateToolUseIdsFromBody,
+    [assistant(use('a')), user(say('stop')), assistant(use('a'), use('a')), user(result('a', '2'), result('a', '3'))],
+    [
+      assistant(use('a')),
+      user(say('stop')),
+      assistant(use('a_2'), use('a_3')),
+      user(result('a_2', '2'), result('a_3', '3')),
+    ],
+  ],
+  [
+    'results without a call',
+    repairToolExchangeAdjacencyFromBody,
+    [user(say('go')), assistant(say('a')), user(result('gone', 'found'), say('b'))],
+    [user(say('go')), assistant(say('a')), user(say('[result of an earlier tool call]'), say('found'), say('b'))],
   ],
   [
     'results that came late, or never',
@@ -227,6 +274,11 @@ test.each([
     "messages.1.role: Input should be 'user' or 'assistant'",
     [user(say('a')), { role: 'system', content: 'be brief' }],
     [user(say('a'))],
+  ],
+  [
+    'messages.1.content.0: Invalid `signature` in `thinking` block. It is bound to a different conversation.',
+    [user(say('a')), assistant(thinking('hm', 'x'), use('a')), user(result('a'))],
+    [user(say('a')), assistant(use('a')), user(result('a'))],
   ],
   [
     'messages.0.content.0.tool_use.provider_specific_fields: Extra inputs are not permitted',

@@ -14,7 +14,8 @@ export function normalizeVllmResponsesRequest(body: JsonObject): JsonObject | un
   return result === body ? undefined : result
 }
 
-function moveInstructions(body: JsonObject): JsonObject {
+/** The instructions as the first message of the input. */
+export function moveInstructions(body: JsonObject): JsonObject {
   const { instructions, input, ...others } = body
   if (!isText(instructions)) return body
   const message = (role: string, text: string) => ({ type: 'message', role, content: [{ type: 'input_text', text }] })

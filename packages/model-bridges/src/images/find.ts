@@ -56,6 +56,18 @@ function imageBlocks(messages: unknown): ImageBlock[] {
   return objectsOf(messages).flatMap((message) => walk(message.content))
 }
 
+/** The images of a Chat request. */
+export function collectChatImages(messages: unknown): VisionImageRef[] {
+  return objectsOf(messages).flatMap(({ content }) => {
+    if (!Array.isArray(content)) return []
+    return content.flatMap((part, index) => {
+      if (!isObject(part) || part.type !== 'image_url') return []
+      const url = isObject(part.image_url) ? part.image_url.url : part.image_url
+      return [{ container: content, index, ...(isText(url) ? { imageUrl: url } : {}) }]
+    })
+  })
+}
+
 export function collectResponsesImages(input: unknown): VisionImageRef[] {
   return objectsOf(input).flatMap((item) =>
     [item.content, item.output].flatMap((container) => {

@@ -1,7 +1,7 @@
 import { mapObjects, withList } from '../shared/copyOnWrite'
 import { objectsOf, textOr } from '../shared/json'
 import type { JsonObject } from '../types'
-import { collectAnthropicImages, collectResponsesImages, lastResponsesUserText } from './find'
+import { collectAnthropicImages, collectChatImages, collectResponsesImages, lastResponsesUserText } from './find'
 
 export const IMAGE_OMITTED =
   '[Image omitted: this model cannot see images. Do not guess what it shows; say that it could not be delivered.]'
@@ -30,7 +30,8 @@ export function withImagesInWords(
   describe: (image: string | undefined) => string = () => IMAGE_OMITTED,
 ): JsonObject | undefined {
   const words = new Map<unknown, JsonObject>()
-  for (const { container, index, imageUrl } of collectAnthropicImages(body.messages)) {
+  const inMessages = [...collectAnthropicImages(body.messages), ...collectChatImages(body.messages)]
+  for (const { container, index, imageUrl } of inMessages) {
     words.set(container[index], { type: 'text', text: describe(imageUrl) })
   }
   for (const { container, index, imageUrl } of collectResponsesImages(body.input)) {

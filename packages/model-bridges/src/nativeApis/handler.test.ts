@@ -20,7 +20,7 @@ const piece = (parts: JsonObject[], finishReason?: string) => ({
   usageMetadata: { promptTokenCount: 10, cachedContentTokenCount: 4, candidatesTokenCount: 3, totalTokenCount: 13 },
 })
 const thought = { text: 'hm', thought: true }
-const run = { functionCall: { name: 'run', args: { a: 1 } }, thoughtSignature: 'c2lnbmVk' }
+const run = { functionCall: { id: 'x', name: 'run', args: { a: 1 } }, thoughtSignature: 'c2lnbmVk' }
 const turn = [piece([thought]), piece([{ text: 'I ' }]), piece([{ text: 'run' }]), piece([run]), piece([], 'STOP')]
 
 interface Sent {
@@ -31,6 +31,7 @@ interface Sent {
     tools?: JsonObject[]
     toolConfig?: JsonObject
     generationConfig?: JsonObject
+    messages?: JsonObject[]
   }
 }
 
@@ -57,15 +58,18 @@ const responses = (fetch: FetchFunction, api = 'google-generative-ai') =>
   })
 
 const user = { type: 'message', role: 'user', content: [{ type: 'input_text', text: 'go' }] }
+const parameters = { type: 'object', properties: { a: { enum: [1, 'one'] } }, additionalProperties: false }
 const request = (...input: unknown[]) => ({
   model: 'gemini-3-pro',
   stream: true,
-  tools: [{ type: 'function', name: 'run', parameters: {} }],
+  // The adapter would refuse such a choice of values.
+  tools: [{ type: 'function', name: 'run', parameters }],
+  reasoning: { effort: 'medium' },
   input: [user, ...input],
 })
 
 test('the model gets its own answer back as it was, signatures included', async () => {
-  process.env.GEMINI_API_KEY = 'environment-key'
+  process.env.GOOGLE_GENERATIVE_AI_API_KEY = 'environment-key'
   const sent: Sent[] = []
   const handler = responses(upstreamOf(turn, sent))
   const first = assemble((await ask(handler, request())).events)
@@ -83,12 +87,22 @@ test('the model gets its own answer back as it was, signatures included', async 
   expect(sent[0]?.headers['x-goog-api-key']).toBe('route-key')
   expect(JSON.stringify(sent)).not.toMatch(/environment-key|agents-own|set-by-the-route/)
 
-  const callId = first.items.find((item) => item.type === 'function_call')?.call_id
-  await ask(handler, request(...first.items, { type: 'function_call_output', call_id: callId, output: 'done' }))
+  expect(sent[0]?.body).toMatchObject({
+    tools: [{ functionDeclarations: [{ name: 'run', parametersJsonSchema: parameters }] }],
+    // The nearest that the model has.
+    generationConfig: { thinkingConfig: { includeThoughts: true, thinkingLevel: 'low' } },
+  })
+
+  const image = { type: 'input_image', image_url: 'data:image/png;base64,AA' }
+  await ask(handler, request(...first.items, { type: 'function_call_output', call_id: 'x', output: [image] }))
   expect(sent[1]?.body.contents).toEqual([
     { role: 'user', parts: [{ text: 'go' }] },
     { role: 'model', parts: [thought, { text: 'I run' }, run] },
-    { role: 'user', parts: [{ functionResponse: { name: 'run', response: { output: 'done' } } }] },
+    {
+      role: 'user',
+      parts: [{ functionResponse: { id: 'x', name: 'run', response: { name: 'run', content: expect.any(String) } } }],
+    },
+    { role: 'user', parts: [{ inlineData: { mimeType: 'image/png', data: 'AA' } }] },
   ])
 })
 
@@ -124,6 +138,28 @@ test.each<[string, string, string]>([
   expect(sent[0]?.body.contents[1]?.parts).toEqual([{ ...run, thoughtSignature }])
 })
 
+const ended = (reason: string, more = {}) => [
+  piece([{ text: 'a' }]),
+  { candidates: [{ finishReason: reason, ...more }] },
+]
+
+test.each<[string, unknown[], string, RegExp]>([
+  ['the filter', ended('SAFETY', { finishMessage: 'no weapons' }), 'invalid_prompt', /SAFETY.*no weapons/],
+  [
+    'the filter of prompts',
+    [{ promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } }],
+    'invalid_prompt',
+    /PROHIBITED/,
+  ],
+  ['a call that it spoilt', ended('MALFORMED_FUNCTION_CALL'), 'server_error', /MALFORMED_FUNCTION_CALL/],
+  ['an error', [piece([{ text: 'a' }]), { error: { code: 503, message: 'overloaded' } }], 'server_error', /overloaded/],
+])('what ends an answer is told, and whether to try again: %s', async (_name, frames, code, message) => {
+  const { last } = assemble((await ask(responses(upstreamOf(frames)), request())).events)
+  expect(last).toMatchObject({
+    response: { status: 'failed', error: { code, message: expect.stringMatching(message) } },
+  })
+})
+
 test.each<[string, unknown[]]>([
   ['ends without a finish reason', turn.slice(0, -1)],
   ['quotes one in its text', [piece([{ text: '{"finishReason":"STOP"}' }])]],
@@ -148,13 +184,19 @@ test('Mistral: another adapter, the credential of the route all the same', async
   ]
   const sent: Sent[] = []
   const handler = createResponsesNativeHandler({
-    model: () => record({ ...gemini, id: 'devstral' }, 'mistral-conversations'),
+    model: () => record({ ...gemini, id: 'mistral-large-latest' }, 'mistral-conversations'),
     headers: { authorization: 'Bearer route-key' },
     fetch: upstreamOf(frames, sent),
     logger: silentLogger,
   })
-  const { items } = assemble((await ask(handler, request())).events)
+  const foreign = { type: 'function_call', call_id: 'toolu_01', name: 'run', arguments: '{"a":1}' }
+  const result = { type: 'function_call_output', call_id: 'toolu_01', output: 'done' }
+  const { items } = assemble((await ask(handler, request(foreign, result))).events)
   expect(items.map(inShort)).toEqual([['Hi']])
+  const [, called, answered] = sent[0]?.body.messages ?? []
+  expect(called).toMatchObject({ tool_calls: [{ id: expect.stringMatching(/^[a-zA-Z0-9]{9}$/) }] })
+  expect(called?.tool_calls).toMatchObject([{ id: answered?.tool_call_id }])
+  expect(sent[0]?.body).toMatchObject({ reasoning_effort: 'high' })
   expect(sent[0]?.headers.authorization).toBe('Bearer route-key')
 })
 

@@ -1,18 +1,17 @@
 import { createHandlerThroughResponses, type ThroughResponsesOptions } from '../anthropicToChat'
+import { clampEffort } from '../compatibility/reasoningEffort'
 import { type AnswerResponses, answerWithChat, asHandler, type ResponsesChatOptions } from '../responsesToChat'
-import { isObject, parseJson } from '../shared/json'
+import { errorText } from '../shared/answers'
+import { isObject, isText, objectsOf, textOr } from '../shared/json'
 import type { FetchFunction, JsonObject, LocalHandler, UpstreamResponse } from '../types'
-import { type AssistantMessageEvent, callNativeApi, type NativeCall, type NativeModel } from './adapters'
-import { chatChunk, closingChunks } from './chunks'
-import { toNativeContext } from './context'
+import { NativeChunks } from './chunks'
 import { type NativeContent, nativeHistory, packNativeHistory } from './history'
-import { type InvocationModelRecord, toNativeModel } from './modelRecord'
-import { completePayload } from './payload'
-import { nativeBridgeSessionId } from './sessionId'
-import { thinkingLevel } from './thinkingLevel'
+import { type InvocationModelRecord, type NativeModel, toNativeModel } from './modelRecord'
+import { type NativePart, nativeAdapter, parsedBody } from './models'
+import { toPrompt, toToolChoice, toTools } from './prompt'
+import { createRouteFetch } from './routeFetch'
 
-export interface NativeApiOptions
-  extends Pick<ResponsesChatOptions, 'headers' | 'fetch' | 'logger' | 'upstreamModel' | 'onUpstreamError'> {
+export interface NativeApiOptions extends Pick<ResponsesChatOptions, 'headers' | 'fetch' | 'logger' | 'upstreamModel'> {
   /** By the upstream's name of the model; its upstream is the API's base address, for Gemini with "/v1beta". */
   readonly model: (model: string) => InvocationModelRecord
 }
@@ -31,20 +30,18 @@ function answerWith(options: NativeApiOptions): AnswerResponses {
     const model = toNativeModel(options.model(options.upstreamModel?.(asked) ?? asked))
     const identity = JSON.stringify([model.api, new URL(model.baseUrl).host, model.id])
     const history = nativeHistory(body, identity)
-    const sessionId = nativeBridgeSessionId(request)
     return answerWithChat(request, {
       upstreamBase: model.baseUrl,
       headers: options.headers,
       logger: options.logger,
       upstreamModel: options.upstreamModel,
-      onUpstreamError: options.onUpstreamError,
       capabilities: {
         reasoningField: 'reasoning_effort',
-        imageInput: model.input.includes('image') ? 'image_url' : 'none',
+        imageInput: model.seesImages ? 'image_url' : 'none',
         inlineReasoning: false,
       },
       acceptsEncryptedReasoning: true,
-      fetch: nativeFetch(model, history, (content) => packNativeHistory(identity, content), options.fetch, sessionId),
+      fetch: nativeFetch(model, history, (content) => packNativeHistory(identity, content), options.fetch),
     })
   }
 }
@@ -55,71 +52,64 @@ function nativeFetch(
   history: ReadonlyMap<string, readonly NativeContent[]>,
   pack: (content: NativeContent) => string,
   fetch: FetchFunction,
-  sessionId: string | undefined,
 ): FetchFunction {
+  const { load, thinking, canStopThinking, callIdLength, complete } = nativeAdapter(model.api)
   return async (_address, { body, headers, signal }) => {
-    const chat = parseJson(String(body)) as JsonObject
-    const context = toNativeContext(chat, model, history)
+    const chat = parsedBody(body)
+    const tools = objectsOf(chat.tools).flatMap((tool) => (isObject(tool.function) ? [tool.function] : []))
+    const routeFetch = createRouteFetch({
+      baseUrl: model.baseUrl,
+      headers,
+      fetch,
+      ...(complete ? { complete: (request) => complete(request, tools) } : {}),
+    })
     const stop = new AbortController()
-    const settings = {
-      signal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]),
-      sessionId,
-      reasoning: thinkingLevel(chat.reasoning_effort, model),
-      ...(typeof chat.max_tokens === 'number' ? { maxTokens: chat.max_tokens } : {}),
-      ...(typeof chat.temperature === 'number' ? { temperature: chat.temperature } : {}),
-      onPayload: (payload: unknown) => completePayload(model.api, payload, chat),
+    const asked = chat.reasoning_effort === 'none' && !canStopThinking ? 'minimal' : chat.reasoning_effort
+    const effort = isText(asked) ? clampEffort(asked, model.efforts) : undefined
+    const adapter = await load(model, routeFetch)
+    try {
+      const { stream } = await adapter.doStream({
+        prompt: toPrompt(chat, { history, callIdLength }),
+        ...(tools.length ? { tools: toTools(complete ? tools.map(withoutSchema) : tools) } : {}),
+        toolChoice: tools.length ? toToolChoice(chat.tool_choice) : undefined,
+        providerOptions: model.efforts.length ? thinking(effort) : undefined,
+        abortSignal: AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]),
+        ...(typeof chat.max_tokens === 'number' ? { maxOutputTokens: chat.max_tokens } : {}),
+        ...(typeof chat.temperature === 'number' ? { temperature: chat.temperature } : {}),
+      })
+      return chatStream(stream, new NativeChunks(pack), () => stop.abort())
+    } catch (error) {
+      return refusedAnswer(error)
     }
-    const call = await callNativeApi(model, context, settings, { headers, fetch })
-    const events = call.events[Symbol.asyncIterator]()
-    // The adapter begins to tell once the upstream has accepted the request.
-    const first = await events.next()
-    if (first.done || first.value.type === 'error') return refusedAnswer(call, first.value)
-    return chatStream(toChat(first.value, events, call, pack), () => stop.abort())
   }
 }
 
-async function* toChat(
-  first: AssistantMessageEvent,
-  events: AsyncIterator<AssistantMessageEvent>,
-  { upstream }: NativeCall,
-  pack: (content: NativeContent) => string,
-): AsyncGenerator<JsonObject | string> {
-  for (let event: AssistantMessageEvent | undefined = first; event; event = (await events.next()).value) {
-    if (event.type === 'error') {
-      yield { error: { message: event.error.errorMessage ?? 'the adapter failed' } }
-      return
-    }
-    if (event.type === 'done') {
-      // Without the upstream's own word the answer broke off, and it ends here as such.
-      if (!upstream.isFinished()) return
-      yield* closingChunks(event, pack)
-      yield '[DONE]'
-      return
-    }
-    const chunk = chatChunk(event)
-    if (chunk) yield chunk
-  }
-}
+/** The whole one is added to the finished request. */
+const withoutSchema = ({ parameters, ...tool }: JsonObject): JsonObject => tool
 
-function refusedAnswer({ upstream }: NativeCall, event: AssistantMessageEvent | undefined): UpstreamResponse {
-  const status = upstream.status() ?? 0
-  const message = (event?.type === 'error' && event.error.errorMessage) || 'the adapter gave no answer'
-  const isRefused = status >= 400
-  const text = isRefused && upstream.errorBody() ? upstream.errorBody() : JSON.stringify({ error: { message } })
-  const retryAfter = upstream.retryAfter()
+/** The upstream's own refusal. What kept the request from reaching it goes on as it was thrown. */
+function refusedAnswer(error: unknown): UpstreamResponse {
+  const { statusCode, responseBody, responseHeaders, cause } = isObject(error) ? error : ({} as JsonObject)
+  if (typeof statusCode !== 'number' || statusCode < 400) throw cause ?? error
+  const told = isObject(responseHeaders) ? responseHeaders : {}
+  const answered = new Headers({ 'content-type': 'application/json' })
+  if (isText(told['retry-after'])) answered.set('retry-after', told['retry-after'])
   return {
-    status: isRefused ? status : 502,
-    headers: new Headers({ 'content-type': 'application/json', ...(retryAfter ? { 'retry-after': retryAfter } : {}) }),
-    body: bytes([text]),
+    status: statusCode,
+    headers: answered,
+    body: bytes([textOr(responseBody, JSON.stringify({ error: { message: errorText(error) } }))]),
   }
 }
 
-function chatStream(chunks: AsyncIterable<JsonObject | string>, stop: () => void): UpstreamResponse {
+function chatStream(parts: ReadableStream<NativePart>, chunks: NativeChunks, stop: () => void): UpstreamResponse {
   async function* frames() {
     try {
-      for await (const chunk of chunks) yield `data: ${typeof chunk === 'string' ? chunk : JSON.stringify(chunk)}\n\n`
+      for await (const part of parts) {
+        for (const chunk of chunks.of(part)) {
+          yield `data: ${typeof chunk === 'string' ? chunk : JSON.stringify(chunk)}\n\n`
+        }
+      }
     } finally {
-      // The adapter reads on by itself, whoever listens.
       stop()
     }
   }

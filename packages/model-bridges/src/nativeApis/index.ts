@@ -1,3 +1,3 @@
-export { hasNativeAdapter } from './adapters'
 export { createAnthropicNativeHandler, createResponsesNativeHandler } from './handler'
 export { invocationModelRecord } from './modelRecord'
+export { hasNativeAdapter } from './models'

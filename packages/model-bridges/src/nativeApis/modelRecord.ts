@@ -1,7 +1,15 @@
 import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
-import type { NativeModel } from './adapters'
 
-type ThinkingLevelMap = NonNullable<NativeModel['thinkingLevelMap']>
+type ThinkingLevelMap = Readonly<Record<string, string | null>>
+
+/** The model as its adapter needs it. */
+export interface NativeModel {
+  readonly id: string
+  readonly api: string
+  readonly baseUrl: string
+  readonly efforts: CatalogModel['efforts']
+  readonly seesImages: boolean
+}
 
 /** What the provider model catalog knows of a model and of how the adapter calls it. */
 export interface AdapterRecord {
@@ -55,24 +63,10 @@ export function invocationModelRecord(
   }
 }
 
-const DEFAULT_CONTEXT_WINDOW = 128_000
-const DEFAULT_MAX_OUTPUT = 32_000
-
-/** The adapter's form of the record. */
-export function toNativeModel(record: InvocationModelRecord): NativeModel {
-  const { api, thinkingLevelMap } = record.execution.pi
-  return {
-    id: record.id,
-    name: record.name,
-    api,
-    // A name that the adapters know would make them look for its key in the environment.
-    provider: 'marnu-route',
-    baseUrl: record.upstream.replace(/\/+$/, ''),
-    reasoning: record.reasoning,
-    ...(thinkingLevelMap ? { thinkingLevelMap } : {}),
-    input: record.supportsImageInput ? ['text', 'image'] : ['text'],
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-    contextWindow: record.contextWindow ?? DEFAULT_CONTEXT_WINDOW,
-    maxTokens: record.maxOutput ?? DEFAULT_MAX_OUTPUT,
-  }
-}
+export const toNativeModel = (record: InvocationModelRecord): NativeModel => ({
+  id: record.id,
+  api: record.execution.pi.api,
+  baseUrl: record.upstream.replace(/\/+$/, ''),
+  efforts: record.efforts,
+  seesImages: record.supportsImageInput,
+})

@@ -10,36 +10,23 @@ type ItemKind = 'message' | 'reasoning'
 const REPAIRABLE_PREFIXES: Readonly<Record<ItemKind, string>> = { message: 'msg_', reasoning: 'rs_' }
 
 /** The events that name their item by its id. */
-const ITEM_ID_EVENT_TYPES: Readonly<Record<string, ItemKind>> = {
-  'response.content_part.added': 'message',
-  'response.content_part.done': 'message',
-  'response.output_text.delta': 'message',
-  'response.output_text.done': 'message',
-  'response.output_text.annotation.added': 'message',
-  'response.refusal.delta': 'message',
-  'response.refusal.done': 'message',
-  'response.reasoning_summary_part.added': 'reasoning',
-  'response.reasoning_summary_part.done': 'reasoning',
-  'response.reasoning_summary_text.delta': 'reasoning',
-  'response.reasoning_summary_text.done': 'reasoning',
-  'response.reasoning_text.delta': 'reasoning',
-  'response.reasoning_text.done': 'reasoning',
-}
-
-export interface ItemIdRepairOptions {
-  /** Items that end without the id they began with get it again. */
-  readonly repairMissingTerminalIds?: boolean
-  /** Ids without the prefix of their kind are replaced. */
-  readonly repairInvalidIds?: boolean
-  /** Ids that the upstream gives to every item of a kind. */
-  readonly messagePlaceholders?: Iterable<string>
-  readonly reasoningPlaceholders?: Iterable<string>
-}
+const ITEM_ID_EVENT_TYPES = new Set([
+  'response.content_part.added',
+  'response.content_part.done',
+  'response.output_text.delta',
+  'response.output_text.done',
+  'response.output_text.annotation.added',
+  'response.refusal.delta',
+  'response.refusal.done',
+  'response.reasoning_summary_part.added',
+  'response.reasoning_summary_part.done',
+  'response.reasoning_summary_text.delta',
+  'response.reasoning_summary_text.done',
+  'response.reasoning_text.delta',
+  'response.reasoning_text.done',
+])
 
 interface RepairState {
-  readonly repairMissingTerminalIds: boolean
-  readonly repairInvalidIds: boolean
-  readonly placeholders: Readonly<Record<ItemKind, ReadonlySet<string>>>
   readonly outputIds: Readonly<Record<ItemKind, Map<number, string>>>
   readonly rawIds: Map<string, string>
   readonly scope: string
@@ -47,29 +34,17 @@ interface RepairState {
   retainedBytes: number
 }
 
-function createRepairState(options: ItemIdRepairOptions, budget?: MemoryBudget): RepairState {
-  const message = new Set(options.messagePlaceholders)
-  const reasoning = new Set(options.reasoningPlaceholders)
+/** Replaces ids without the prefix of their kind, which Codex would not give back, in the stream of one answer. */
+export function createItemIdRewrite(budget?: MemoryBudget): SseBlockRewrite {
   const state: RepairState = {
-    repairMissingTerminalIds: options.repairMissingTerminalIds === true,
-    repairInvalidIds: options.repairInvalidIds === true,
-    placeholders: { message, reasoning },
     outputIds: { message: new Map(), reasoning: new Map() },
     rawIds: new Map(),
     scope: randomUUID().replaceAll('-', ''),
     budget,
     retainedBytes: 0,
   }
-  retain(state, { message: [...message], reasoning: [...reasoning], scope: state.scope })
-  return state
-}
-
-/** The repair as a rewrite of one answer's stream. */
-export function createItemIdRewrite(options: ItemIdRepairOptions, budget?: MemoryBudget): SseBlockRewrite {
-  const state = createRepairState(options, budget)
   // Pieces of text only repeat the ids of their items: while those are right, there is nothing to look for.
-  const concerns = (blocks: string | Buffer) =>
-    state.rawIds.size > 0 || state.repairMissingTerminalIds || hasObjects(blocks)
+  const concerns = (blocks: string | Buffer) => state.rawIds.size > 0 || hasObjects(blocks)
   const rewrite = (block: string) => {
     const data = concerns(block) ? blockData(block) : undefined
     if (data === undefined) return [block]
@@ -106,8 +81,7 @@ function repairEvent(event: JsonObject, state: RepairState): JsonObject {
   let repaired = event
   if (isIndex(index)) {
     if (isObject(event.item)) repaired = withField(repaired, 'item', withRepairedId(event.item, index, state))
-    const kind = ITEM_ID_EVENT_TYPES[String(event.type)]
-    if (kind) repaired = rewriteItemIdField(repaired, index, kind, state)
+    if (ITEM_ID_EVENT_TYPES.has(String(event.type))) repaired = rewriteItemIdField(repaired, index, state)
   }
   if (!isObject(event.response)) return repaired
   const withIds = withList(event.response, 'output', (item, at) => withRepairedId(item, at, state))
@@ -123,24 +97,17 @@ function withRepairedId(item: JsonObject, index: number, state: RepairState): Js
 function rememberMappedId(state: RepairState, kind: ItemKind, index: number, rawId: unknown): string | undefined {
   const known = state.outputIds[kind].get(index)
   if (known !== undefined || typeof rawId !== 'string') return known
-  const isWrong =
-    state.placeholders[kind].has(rawId) || (state.repairInvalidIds && !rawId.startsWith(REPAIRABLE_PREFIXES[kind]))
-  if (!isWrong && !state.repairMissingTerminalIds) return undefined
-  const id = isWrong ? `${REPAIRABLE_PREFIXES[kind]}${state.scope}_${index}` : rawId
+  if (rawId.startsWith(REPAIRABLE_PREFIXES[kind])) return undefined
+  const id = `${REPAIRABLE_PREFIXES[kind]}${state.scope}_${index}`
   retain(state, [index, rawId, id])
   state.outputIds[kind].set(index, id)
-  if (id !== rawId) state.rawIds.set(JSON.stringify([index, rawId]), id)
+  state.rawIds.set(JSON.stringify([index, rawId]), id)
   return id
 }
 
-function rewriteItemIdField(event: JsonObject, index: number, kind: ItemKind, state: RepairState): JsonObject {
-  const { item_id: rawId } = event
-  if (typeof rawId === 'string') {
-    const id = state.rawIds.size ? state.rawIds.get(JSON.stringify([index, rawId])) : undefined
-    return id === undefined ? event : withField(event, 'item_id', id)
-  }
-  const id = state.repairMissingTerminalIds ? state.outputIds[kind].get(index) : undefined
-  return id === undefined ? event : { ...event, item_id: id }
+function rewriteItemIdField(event: JsonObject, index: number, state: RepairState): JsonObject {
+  const id = state.rawIds.size ? state.rawIds.get(JSON.stringify([index, event.item_id])) : undefined
+  return id === undefined ? event : withField(event, 'item_id', id)
 }
 
 function retain(state: RepairState, value: unknown): void {

@@ -84,12 +84,12 @@ test('rewrites hold back, split and add blocks for the next ones, and are dispos
 
 test('an id that stands for nothing is replaced by one that stays the same', async () => {
   const { budget, retained } = countingBudget()
-  const rewrite = createItemIdRewrite({ messagePlaceholders: ['msg_0'], repairInvalidIds: true }, budget)
+  const rewrite = createItemIdRewrite(budget)
   const events = [
     { type: 'response.output_item.added', output_index: 0, item: { type: 'reasoning', id: 'weird' } },
-    { type: 'response.output_item.added', output_index: 1, item: { type: 'message', id: 'msg_0' } },
-    { type: 'response.output_text.delta', output_index: 1, item_id: 'msg_0', delta: 'a' },
-    { type: 'response.output_item.done', output_index: 1, item: { type: 'message', id: 'msg_0' } },
+    { type: 'response.output_item.added', output_index: 1, item: { type: 'message', id: 'item_0' } },
+    { type: 'response.output_text.delta', output_index: 1, item_id: 'item_0', delta: 'a' },
+    { type: 'response.output_item.done', output_index: 1, item: { type: 'message', id: 'item_0' } },
     { type: 'response.output_item.added', output_index: 2, item: { type: 'message', id: 'msg_good' } },
   ]
   const [reasoning, added, delta, done, good] = run(rewrite, events)
@@ -100,7 +100,7 @@ test('an id that stands for nothing is replaced by one that stays the same', asy
   expect(good).toEqual(events[4])
   const output = [
     { type: 'reasoning', id: 'x', summary: [] },
-    { type: 'message', id: 'msg_0', content: [], role: 'assistant' },
+    { type: 'message', id: 'item_0', content: [], role: 'assistant' },
   ]
   const [closing] = run(rewrite, [{ type: 'response.completed', response: { status: 'completed', output } }])
   expect(closing).toMatchObject({ response: { output: [{}, { id }] } })
@@ -109,17 +109,6 @@ test('an id that stands for nothing is replaced by one that stays the same', asy
   expect(retained.item_ids).toBeGreaterThan(0)
   rewrite.dispose?.()
   expect(retained.item_ids).toBe(0)
-})
-
-test('an item that ends without its id gets it again, where that is asked for', () => {
-  const events = [
-    { type: 'response.output_item.added', output_index: 0, item: { type: 'message', id: 'own' } },
-    { type: 'response.output_text.delta', output_index: 0, delta: 'a' },
-    { type: 'response.output_item.done', output_index: 0, item: { type: 'message' } },
-  ]
-  const [, delta, done] = run(createItemIdRewrite({ repairMissingTerminalIds: true }), events)
-  expect([delta?.item_id, itemOf(done).id]).toEqual(['own', 'own'])
-  expect(run(createItemIdRewrite({}), events)).toEqual(events)
 })
 
 const request = { tools: [{ type: 'web_search' }], tool_choice: 'auto', parallel_tool_calls: true }

@@ -7,7 +7,7 @@ import type { JsonObject } from '../types'
 import { applyPromptCaching } from './caching'
 import { convertInput } from './inputItems'
 import { normalizeMessages, trailingTurnSupportsThinking } from './messageList'
-import { takesOutputFormat, takesSampling, thinkingFields } from './thinkingConfig'
+import { takesForcedToolChoice, takesOutputFormat, takesSampling, thinkingFields } from './thinkingConfig'
 import { filterToolsForChoice, mapToolChoice } from './toolChoice'
 
 const DEFAULT_MAX_TOKENS = 32_000
@@ -27,7 +27,7 @@ export function buildAnthropicRequest(
   const converted = functionTools(body)
   const { mapping } = converted
   const tools = filterToolsForChoice(converted.tools, body.tool_choice, mapping)
-  const choice = toolChoice(body, mapping)
+  const choice = toolChoice(body, mapping, takesForcedToolChoice(model))
   const input = convertInput(body.input, { mapping, model })
   const messages = normalizeMessages(input.messages)
   const format = outputFormat(body.text, model)
@@ -58,8 +58,9 @@ export function buildAnthropicRequest(
   return { body: applyPromptCaching(request, promptCaching !== false, promptCaching === 'top-level'), mapping }
 }
 
-function toolChoice(body: JsonObject, mapping: ToolMapping): JsonObject {
-  const choice = mapToolChoice(body.tool_choice, mapping)
+function toolChoice(body: JsonObject, mapping: ToolMapping, canForce: boolean): JsonObject {
+  const asked = mapToolChoice(body.tool_choice, mapping)
+  const choice = canForce || asked.type === 'none' ? asked : { type: 'auto' }
   const oneByOne = body.parallel_tool_calls === false && choice.type !== 'none'
   return oneByOne ? { ...choice, disable_parallel_tool_use: true } : choice
 }

@@ -36,4 +36,9 @@ const thinksAdaptively = (model: string): boolean => claudeVersion(model) >= 4.0
 /** Since this version Claude refuses "temperature" and "top_p". */
 export const takesSampling = (model: string): boolean => claudeVersion(model) < 4.07
 
+/** The newer ones refuse to be told which tool to call. */
+export const takesForcedToolChoice = (model: string): boolean =>
+  !(/claude-(opus|sonnet)-/i.test(model) && claudeVersion(model) >= 5.05) &&
+  !(/claude-fable-/i.test(model) && claudeVersion(model) >= 5.01)
+
 export const takesOutputFormat = (model: string): boolean => claudeVersion(model) >= 4.05

@@ -2,15 +2,16 @@ import { randomBytes } from 'node:crypto'
 import { joinUpstreamAddress } from '../shared/addresses'
 import { errorText, isOwnerBoundaryPending, openAiError, retryHeaders } from '../shared/answers'
 import { readErrorText } from '../shared/bodies'
-import { isObject, isText, parseJson, textOr } from '../shared/json'
+import { isObject, isText, objectsOf, parseJson, textOr } from '../shared/json'
+import { isSystemOrderRefusal } from '../shared/systemOrder'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { BridgeLogger, FetchFunction, JsonObject, UpstreamResponse } from '../types'
 import type { ChatCapabilities } from './capabilities'
 import { translateAnswer } from './events'
 import { failureCode, MAX_ERROR_BODY_CHARS, type UpstreamFailure } from './failures'
 import { buildChatRequest } from './request'
-import { sessionIdOf, withOpenCodeGoSessionHeader } from './sessionHeader'
-import { classifySystemOrderError, withoutLateSystemMessages } from './systemOrder'
+import { withSessionHeader } from './sessionHeader'
+import { withoutLateSystemMessages } from './systemOrder'
 import { ChatSseTranslator } from './translator'
 
 const USER_AGENT = 'marnu-chat-bridge'
@@ -29,13 +30,13 @@ export interface ResponsesChatOptions {
   /** The upstream's name of a model, where it differs. */
   readonly upstreamModel?: (model: string) => string
   /** Last changes that a provider needs. */
-  readonly normalizeBody?: (body: JsonObject, context: { reasoningEffortAlreadyMapped: boolean }) => JsonObject
-  readonly providerId?: string
-  readonly presetId?: string
-  /** The owner of the login learns what the upstream refused. */
-  readonly onUpstreamError?: (error: UpstreamFailure) => void
+  readonly normalizeBody?: (body: JsonObject) => JsonObject
+  /** The header by which the service tells conversations apart. */
+  readonly sessionHeader?: string
   /** Only for our own adapters of other protocols. */
   readonly acceptsEncryptedReasoning?: boolean
+  /** The agent gives back only reasoning that is signed. */
+  readonly signsReasoning?: boolean
 }
 
 export interface ResponsesRequest {
@@ -60,9 +61,10 @@ export async function answerWithChat(request: ResponsesRequest, options: Respons
   const model = textOr(body.model, '')
   const upstreamModel = options.upstreamModel?.(model) ?? model
   const capabilities = readCapabilities(options, upstreamModel)
+  const { host } = new URL(options.upstreamBase)
   let chat: ReturnType<typeof buildChatRequest>
   try {
-    chat = buildChatRequest({ ...body, model: upstreamModel }, capabilities)
+    chat = buildChatRequest({ ...body, model: upstreamModel }, capabilities, host)
   } catch (error) {
     if (!(error instanceof UnsupportedResponsesFeatureError)) throw error
     return errorAnswer(400, 'invalid_request_error', 'unsupported_feature', error.message)
@@ -74,11 +76,14 @@ export async function answerWithChat(request: ResponsesRequest, options: Respons
     toolContext: chat.toolContext,
     inlineReasoning: capabilities.inlineReasoning,
     acceptsEncryptedReasoning: options.acceptsEncryptedReasoning,
+    signsReasoning: options.signsReasoning && capabilities.reasoningHistoryField !== undefined,
+    usedCallIds: new Set(objectsOf(body.input).flatMap(({ call_id: id }) => (isText(id) ? [id] : []))),
+    upstream: host,
   })
   const isStream = body.stream === true
   let outcome: Awaited<ReturnType<typeof send>>
   try {
-    outcome = await send(chat.body, request, options, capabilities)
+    outcome = await send(chat.body, request, options)
   } catch (error) {
     if (request.signal?.aborted || isOwnerBoundaryPending(error)) throw error
     options.logger.warn('responses-chat bridge: upstream request failed', { reqId, err: error })
@@ -90,7 +95,6 @@ export async function answerWithChat(request: ResponsesRequest, options: Respons
     translator,
     onFailure: (error) => {
       failure = error
-      options.onUpstreamError?.(error)
     },
     onBroken: (reason) => options.logger.warn('responses-chat bridge: upstream answer broke off', { reqId, reason }),
   })
@@ -103,26 +107,18 @@ const readCapabilities = ({ capabilities = {} }: ResponsesChatOptions, model: st
 type Outcome =
   { readonly answer: UpstreamResponse } | { readonly refused: UpstreamFailure; readonly retry: Record<string, string> }
 
-async function send(
-  chatBody: JsonObject,
-  request: ResponsesRequest,
-  options: ResponsesChatOptions,
-  capabilities: ChatCapabilities,
-): Promise<Outcome> {
+async function send(chatBody: JsonObject, request: ResponsesRequest, options: ResponsesChatOptions): Promise<Outcome> {
   const address = joinUrl(options.upstreamBase, options.requestPath ?? '/chat/completions')
   const headers = await requestHeaders(request, options)
-  const reasoningEffortAlreadyMapped = capabilities.reasoningEffortMap !== undefined
-  let body = options.normalizeBody?.(chatBody, { reasoningEffortAlreadyMapped }) ?? chatBody
+  let body = options.normalizeBody?.(chatBody) ?? chatBody
   for (;;) {
     const init = { method: 'POST', headers, body: JSON.stringify(body), signal: request.signal }
     const answer = await options.fetch(address, init)
     if (answer.status < 400) return { answer }
     const text = await readErrorText(answer.body, MAX_ERROR_BODY_CHARS)
-    const reordered = classifySystemOrderError(answer.status, text) && withoutLateSystemMessages(body)
+    const reordered = isSystemOrderRefusal(answer.status, text) && withoutLateSystemMessages(body)
     if (!reordered) {
-      const refused = { status: answer.status, body: text }
-      options.onUpstreamError?.(refused)
-      return { refused, retry: retryHeaders(answer) }
+      return { refused: { status: answer.status, body: text }, retry: retryHeaders(answer) }
     }
     options.logger.info('responses-chat bridge: the model takes one system message only', { reqId: request.reqId })
     body = reordered
@@ -135,11 +131,7 @@ async function requestHeaders(request: ResponsesRequest, options: ResponsesChatO
   for (const [name, value] of Object.entries(own)) headers[name.toLowerCase()] = value
   headers['content-type'] = 'application/json'
   headers.accept = 'text/event-stream'
-  return withOpenCodeGoSessionHeader(headers, {
-    ...options,
-    clientHeaders: request.headers,
-    sessionId: sessionIdOf(request.headers),
-  })
+  return options.sessionHeader ? withSessionHeader(headers, options.sessionHeader, request.headers) : headers
 }
 
 export const joinUrl = (base: string, path: string): string =>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { silentLogger } from '../shared/bridge.testing'
+import { objectsOf } from '../shared/json'
 import type { JsonObject } from '../types'
 import { answerWithChat, type BridgeAnswer, type ResponsesChatOptions } from './answer'
 import { assemble, framesFetch, inShort } from './answers.testing'
@@ -138,6 +139,28 @@ test.each<[string, unknown[], unknown[], string]>([
     'completed',
   ],
   [
+    'whole calls under one and the same index',
+    [call(0, 'a', 'exec_command', '{"a":1}'), call(0, 'b', 'exec_command', '{"b":1}'), calls],
+    [
+      ['function_call', 'a', 'exec_command', '{"a":1}'],
+      ['function_call', 'b', 'exec_command', '{"b":1}'],
+    ],
+    'completed',
+  ],
+  [
+    'whole calls without index and id',
+    [
+      call(undefined, undefined, 'exec_command', '{"a":1}'),
+      call(undefined, undefined, 'exec_command', '{"b":1}'),
+      calls,
+    ],
+    [
+      ['function_call', expect.any(String), 'exec_command', '{"a":1}'],
+      ['function_call', expect.any(String), 'exec_command', '{"b":1}'],
+    ],
+    'completed',
+  ],
+  [
     'free text and search, in the form the agent declared',
     [call(0, 'a', 'apply_patch', '{"input":"*** Begin\\n"}'), call(1, 'b', 'tool_search', '{"query":"x"}'), calls],
     [
@@ -224,14 +247,12 @@ test.each([
   // Trying again would change nothing.
   [{ message: 'not in your region', code: 403 }, 403, 'invalid_prompt'],
 ])('an error inside a 200 answer: %j', async (error, status, code) => {
-  const failures: unknown[] = []
   const frames = [delta({ content: 'Hi' }), { error }, stop]
-  const streamed = await answer(frames, {}, { onUpstreamError: (failure) => failures.push(failure) })
+  const streamed = await answer(frames)
   const message = 'message' in error ? error.message : 'provider returned an error event'
   const { last, items } = assemble(await eventsOf(streamed))
   expect(last).toMatchObject({ type: 'response.failed', response: { error: { code, message } } })
   expect(items).toEqual([])
-  expect(failures).toEqual([{ status, body: JSON.stringify(error) }])
 
   const whole = await answer(frames, { stream: false })
   expect(whole.status).toBe(status)
@@ -251,4 +272,42 @@ test('an answer in one piece serves both kinds of requests', async () => {
   const json = 'json' in whole ? (whole.json as { output: JsonObject[] }) : undefined
   expect(json?.output.map(inShort)).toEqual(items.map(inShort))
   expect(last.type).toBe('response.completed')
+})
+
+test('what an upstream sends along with its answer it gets back, and nobody else does', async () => {
+  const extra_content = { google: { thought_signature: 'sig' } }
+  const detail = (text: string, more = {}) => ({ type: 'reasoning.text', index: 0, text, ...more })
+  const frames = [
+    delta({ reasoning: 'h', reasoning_details: [detail('h')] }),
+    delta({ reasoning: 'm', reasoning_details: [detail('m', { signature: 's' })] }),
+    delta({ tool_calls: [{ index: 0, id: 'a', extra_content, function: { name: 'exec', arguments: '{}' } }] }),
+    delta({ reasoning_details: [{ type: 'reasoning.encrypted', id: 'a', data: 'x' }] }),
+    calls,
+  ]
+  const { items } = assemble(await eventsOf(await answer(frames)))
+  const input = [
+    { role: 'user', content: 'hi' },
+    ...items,
+    { type: 'function_call_output', call_id: 'a', output: 'ok' },
+  ]
+  const sentTo = async (upstreamBase: string) => {
+    const requests: JsonObject[] = []
+    await eventsOf(await answer([], { input }, { upstreamBase, fetch: framesFetch([stop], requests) }))
+    return objectsOf(requests[0]?.messages)[1]
+  }
+  const plain = { id: 'a', type: 'function', function: { name: 'exec', arguments: '{}' } }
+  expect(await sentTo('http://up/v1')).toEqual({
+    role: 'assistant',
+    content: null,
+    reasoning_details: [detail('hm', { signature: 's' }), { type: 'reasoning.encrypted', id: 'a', data: 'x' }],
+    tool_calls: [{ ...plain, extra_content }],
+  })
+  expect(await sentTo('http://other/v1')).toEqual({ role: 'assistant', content: null, tool_calls: [plain] })
+})
+
+test('a call whose id an earlier one has gets one of its own', async () => {
+  const input = [{ type: 'function_call', call_id: 'call_0', name: 'exec', arguments: '{}' }]
+  const frames = [call(0, 'call_0', 'exec', '{"a":'), call(0, 'call_0', undefined, '1}'), calls]
+  const { items } = assemble(await eventsOf(await answer(frames, { input })))
+  expect(items.map(inShort)).toEqual([['function_call', expect.stringMatching(/^call_0_\w+$/), 'exec', '{"a":1}']])
 })

@@ -1,6 +1,6 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type ModelServer, modelServer } from '../../../../e2e/support/modelServer'
 import { silentLogger } from '../shared/bridge.testing'
 import type { JsonObject, LocalHandler } from '../types'
@@ -84,12 +84,10 @@ test('a connection that breaks gives a failed response, not a finished one', asy
 })
 
 test('a refusal keeps its status and its waiting time', async () => {
-  const errors: unknown[] = []
-  const response = await ask('refuse', { onUpstreamError: (error) => errors.push(error) })
+  const response = await ask('refuse')
   expect(response.status).toBe(429)
   expect(response.headers.get('retry-after')).toBe('7')
   expect(await response.json()).toMatchObject({ error: { message: 'slow down' } })
-  expect(errors).toMatchObject([{ status: 429 }])
 })
 
 test('too long a conversation is said in the stream, so that the agent makes room', async () => {
@@ -102,6 +100,26 @@ test('a model that takes one system message gets the others in the user’s name
   const { last } = await events(await ask([message('user', 'order'), message('developer', 'be brief')]))
   expect(last.type).toBe('response.completed')
   expect(model.requests.at(-1)?.body.messages.at(-1)).toEqual({ role: 'user', content: 'be brief' })
+})
+
+test('while the model is silent, the agent hears that the stream lives', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let speak = () => {}
+  const silence = new Promise<void>((resolve) => {
+    speak = resolve
+  })
+  async function* body() {
+    await silence
+    yield Buffer.from('data: [DONE]\n\n')
+  }
+  const headers = new Headers({ 'content-type': 'text/event-stream' })
+  const response = await ask('hi', { fetch: async () => ({ status: 200, headers, body: body() }) })
+  const reader = response.body?.getReader()
+  vi.advanceTimersByTime(20_000)
+  expect(Buffer.from((await reader?.read())?.value ?? []).toString()).toContain('keepalive')
+  speak()
+  await reader?.read()
 })
 
 test('an agent that goes away ends the upstream request', async () => {
@@ -126,9 +144,9 @@ test('an agent that goes away ends the upstream request', async () => {
   expect(upstreamEnded).toBe(true)
 })
 
-test('the conversation header of one provider: the agent’s own, else the same for each request of a session', async () => {
+test('a service’s own header for conversations: the agent’s own, else the same for each request of a session', async () => {
   const sent = async (init: RequestInit = {}) => {
-    await (await ask('hi', { providerId: 'opencode-go' }, init)).text()
+    await (await ask('hi', { sessionHeader: 'x-opencode-session' }, init)).text()
     return model.requests.at(-1)?.headers['x-opencode-session']
   }
   const first = await sent()

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { sendJson, startEventStream } from '../shared/answers'
+import { keepStreamAlive, sendJson, startEventStream } from '../shared/answers'
 import { writeEvents } from '../sse/writer'
 import type { LocalHandler } from '../types'
 import { answerWithChat, type BridgeAnswer, type ResponsesChatOptions, type ResponsesRequest } from './answer'
@@ -24,6 +24,11 @@ export function asHandler(answer: AnswerResponses): LocalHandler {
 async function write(answer: BridgeAnswer, res: ServerResponse): Promise<void> {
   if ('json' in answer) return sendJson(res, answer.status, answer.json, answer.headers)
   startEventStream(res)
-  for await (const events of answer.events) await writeEvents(res, events)
+  const stopKeepalives = keepStreamAlive(res, 'keepalive')
+  try {
+    for await (const events of answer.events) await writeEvents(res, events)
+  } finally {
+    stopKeepalives()
+  }
   res.end()
 }

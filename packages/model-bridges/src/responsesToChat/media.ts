@@ -36,10 +36,6 @@ export function mediaPart(part: JsonObject, capabilities: ChatCapabilities): Jso
     case 'input_file':
     case 'file':
       return capabilities.fileInput === 'file' ? filePart(part) : undefined
-    case 'input_audio':
-      return capabilities.audioInput === 'input_audio' && isObject(part.input_audio)
-        ? { type: 'input_audio', input_audio: part.input_audio }
-        : undefined
     default:
       return undefined
   }

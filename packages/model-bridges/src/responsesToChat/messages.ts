@@ -8,6 +8,7 @@ import { stringifyToolOutput } from '../shared/toolOutputs'
 import { UnsupportedResponsesFeatureError } from '../shared/unsupportedFeature'
 import type { JsonObject } from '../types'
 import type { ChatCapabilities } from './capabilities'
+import { type Keepsake, unpackKeepsake } from './keepsakes'
 import { isMedia, mediaPart, replaceToolMedia, TOOL_RESULT_MEDIA_OMITTED_MARKER } from './media'
 
 const TOOL_CALL_REASONING_PLACEHOLDER = '(reasoning omitted)'
@@ -25,6 +26,8 @@ const OUTPUT_TYPES = new Set([
 export interface MessageContext {
   readonly mapping: ToolMapping
   readonly capabilities: ChatCapabilities
+  /** Who gets the request, and with it what it told to be given back. */
+  readonly upstream: string
 }
 
 /** The history as Chat messages. Each turn's tool results stand straight behind its calls, as the protocol demands. */
@@ -43,6 +46,7 @@ interface AssistantTurn {
   text: string[]
   reasoning: string[]
   readonly calls: JsonObject[]
+  readonly reasoningDetails: JsonObject[]
 }
 
 class History {
@@ -50,11 +54,15 @@ class History {
   readonly #results = new Map<string, JsonObject[]>()
   readonly #taken = new Set<JsonObject>()
   readonly #context: MessageContext
+  readonly #extraContent = new Map<string, JsonObject>()
   #turn: AssistantTurn | undefined
 
   constructor(items: readonly unknown[], context: MessageContext) {
     this.#context = context
     for (const item of objectsOf(items)) {
+      for (const [id, extra] of Object.entries(this.#keepsakeOf(item)?.extraContent ?? {})) {
+        this.#extraContent.set(id, extra)
+      }
       if (!OUTPUT_TYPES.has(String(item.type))) continue
       const id = String(item.call_id ?? item.id ?? '')
       this.#results.set(id, [...(this.#results.get(id) ?? []), item])
@@ -65,7 +73,7 @@ class History {
     const type = String(item.type ?? 'message')
     if (type === 'message') this.#addMessage(item, `input[${index}].content`)
     else if (type === 'agent_message') this.#push({ role: 'user', content: agentMessageText(item, index) })
-    else if (type === 'reasoning') this.#open().reasoning.push(reasoningText(item))
+    else if (type === 'reasoning') this.#addReasoning(item)
     else if (type === 'function_call') this.#addCall(item, 'function', argumentText(item.arguments))
     else if (type === 'custom_tool_call') this.#addCall(item, 'custom', wrapCustomToolInput(item.input))
     else if (type === 'tool_search_call') {
@@ -83,8 +91,18 @@ class History {
   }
 
   #open(): AssistantTurn {
-    this.#turn ??= { text: [], reasoning: [], calls: [] }
+    this.#turn ??= { text: [], reasoning: [], calls: [], reasoningDetails: [] }
     return this.#turn
+  }
+
+  #keepsakeOf(item: JsonObject): Keepsake | undefined {
+    return item.type === 'reasoning' ? unpackKeepsake(item, this.#context.upstream) : undefined
+  }
+
+  #addReasoning(item: JsonObject): void {
+    const turn = this.#open()
+    turn.reasoning.push(reasoningText(item))
+    turn.reasoningDetails.push(...(this.#keepsakeOf(item)?.reasoningDetails ?? []))
   }
 
   #push(message: JsonObject): void {
@@ -121,7 +139,9 @@ class History {
     const namespace = isText(item.namespace) ? item.namespace : undefined
     const { wireName } = responseNameForMapping(this.#context.mapping, String(item.name ?? ''), namespace, kind)
     const id = textOr(item.call_id, textOr(item.id, itemId(callItemPrefix(kind), 'history', this.#messages.length)))
-    this.#open().calls.push({ id, type: 'function', function: { name: wireName, arguments: args } })
+    const extra = this.#extraContent.get(id)
+    const own = extra ? { extra_content: extra } : {}
+    this.#open().calls.push({ id, type: 'function', function: { name: wireName, arguments: args }, ...own })
   }
 
   #closeTurn(): void {
@@ -137,6 +157,7 @@ class History {
       role: 'assistant',
       content: text || null,
       ...(keepsReasoning ? { [capabilities.reasoningHistoryField]: reasoning } : {}),
+      ...(turn.reasoningDetails.length ? { reasoning_details: turn.reasoningDetails } : {}),
       ...(turn.calls.length ? { tool_calls: turn.calls } : {}),
     }
     this.#messages.push(ensureToolCallCompatibility(message, capabilities))

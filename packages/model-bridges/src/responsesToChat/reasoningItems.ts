@@ -1,5 +1,6 @@
 import { itemId } from '../shared/itemIds'
 import { GatheredText, type ResponseOutput, summaryText, type TextPlace } from '../shared/responseOutput'
+import { READABLE_REASONING } from './keepsakes'
 
 interface ReasoningItem {
   readonly place: TextPlace
@@ -9,10 +10,12 @@ interface ReasoningItem {
 /** What the model thought, shown as summaries. One item is open at most. */
 export class ReasoningItems {
   readonly #output: ResponseOutput
+  readonly #isSigned: boolean
   #open: ReasoningItem | undefined
 
-  constructor(output: ResponseOutput) {
+  constructor(output: ResponseOutput, isSigned: boolean) {
     this.#output = output
+    this.#isSigned = isSigned
   }
 
   add(delta: string): void {
@@ -29,7 +32,9 @@ export class ReasoningItems {
     const part = summaryText(text)
     this.#output.emit('response.reasoning_summary_text.done', { ...item.place, text })
     this.#output.emit('response.reasoning_summary_part.done', { ...item.place, part })
-    this.#output.finishItem(item.place.output_index, { id: item.place.item_id, type: 'reasoning', summary: [part] })
+    const signed = this.#isSigned ? { encrypted_content: READABLE_REASONING } : {}
+    const { output_index: index, item_id: id } = item.place
+    this.#output.finishItem(index, { id, type: 'reasoning', summary: [part], ...signed })
   }
 
   /** An item that shows nothing and that only its own service can read again. */

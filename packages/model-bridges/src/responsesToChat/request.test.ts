@@ -184,25 +184,3 @@ test.each<[unknown, unknown[], unknown]>([
   expect(body.tool_choice).toEqual(expected)
   expect(objectsOf(body.tools)).toHaveLength(tools.filter((tool) => tool !== search).length)
 })
-
-test.each<[ChatCapabilities, string, JsonObject]>([
-  [{}, 'high', {}],
-  [
-    { reasoningField: 'reasoning_effort', reasoningEffortMap: { xhigh: 'high' } },
-    'xhigh',
-    { reasoning_effort: 'high' },
-  ],
-  [{ reasoningField: 'reasoning.effort' }, 'low', { reasoning: { effort: 'low' } }],
-  [
-    { reasoningField: 'thinking.type', reasoningEffortMap: { high: 'enabled' } },
-    'high',
-    { thinking: { type: 'enabled' } },
-  ],
-  [{ reasoningField: 'enable_thinking' }, 'Minimal', { enable_thinking: false }],
-  [{ reasoningField: 'enable_thinking', reasoningEffortMap: { low: false } }, 'low', { enable_thinking: false }],
-  [{ reasoningField: 'reasoning_split' }, 'minimal', { reasoning_split: true }],
-])('reasoning with %j at %s', (capabilities, effort, fields) => {
-  const body = build({ reasoning: { effort } }, capabilities)
-  const plain = build({})
-  expect(body).toEqual({ ...plain, ...fields })
-})

@@ -18,6 +18,7 @@ const HOSTED_TOOLS = /^(web_search|file_search|image_generation|code_interpreter
 export function buildChatRequest(
   request: JsonObject,
   capabilities: ChatCapabilities,
+  upstream = '',
 ): { body: JsonObject; toolContext: ToolContext } {
   for (const field of ['previous_response_id', 'conversation']) {
     if (request[field]) throw new UnsupportedResponsesFeatureError(field)
@@ -27,7 +28,7 @@ export function buildChatRequest(
   const instructions = instructionsText(request.instructions)
   const body: JsonObject = {
     model: textOr(request.model, ''),
-    messages: joinLeadingSystem(instructions, convertInput(request.input, { mapping, capabilities })),
+    messages: joinLeadingSystem(instructions, convertInput(request.input, { mapping, capabilities, upstream })),
     stream: true,
     stream_options: { include_usage: true },
   }
@@ -75,30 +76,7 @@ function responseFormat(text: unknown): JsonObject | undefined {
   return { type: 'json_schema', json_schema: { ...parts, ...(typeof strict === 'boolean' ? { strict } : {}) } }
 }
 
-const OFF = ['none', 'off', 'disabled']
-
-function applyReasoning(body: JsonObject, request: JsonObject, capabilities: ChatCapabilities): void {
-  const requested = isObject(request.reasoning) ? request.reasoning.effort : undefined
-  const { reasoningField, reasoningEffortMap = {} } = capabilities
-  if (typeof requested !== 'string' || !reasoningField || reasoningField === 'none') return
-  const effort = Object.hasOwn(reasoningEffortMap, requested) ? reasoningEffortMap[requested] : requested
-  const isOn = (off: readonly string[]) =>
-    typeof effort === 'boolean' ? effort : !off.includes(String(effort).toLowerCase())
-  switch (reasoningField) {
-    case 'reasoning_effort':
-      body.reasoning_effort = effort
-      break
-    case 'reasoning.effort':
-      body.reasoning = { effort }
-      break
-    case 'thinking.type':
-      body.thinking = { type: effort }
-      break
-    case 'enable_thinking':
-      body.enable_thinking = isOn([...OFF, 'minimal'])
-      break
-    case 'reasoning_split':
-      body.reasoning_split = isOn(OFF)
-      break
-  }
+function applyReasoning(body: JsonObject, request: JsonObject, { reasoningField }: ChatCapabilities): void {
+  const effort = isObject(request.reasoning) ? request.reasoning.effort : undefined
+  if (typeof effort === 'string' && reasoningField === 'reasoning_effort') body.reasoning_effort = effort
 }

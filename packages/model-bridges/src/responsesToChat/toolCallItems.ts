@@ -2,6 +2,7 @@ import { itemId } from '../shared/itemIds'
 import { isObject, isText, jsonText, parseJson } from '../shared/json'
 import { type CallStatus, callItemPrefix, outputCallItem } from '../shared/outputItems'
 import { GatheredText, type ResponseOutput } from '../shared/responseOutput'
+import { shortHash } from '../shared/shortHash'
 import type { ToolEntry } from '../shared/toolMapping'
 import type { JsonObject } from '../types'
 import type { ToolContext } from './tools'
@@ -9,6 +10,8 @@ import type { ToolContext } from './tools'
 interface ToolCall {
   readonly outputIndex: number
   callId: string
+  /** As the upstream has named it. */
+  ownId?: string
   name: string
   readonly arguments: GatheredText
   /** Set when the call is announced: from then on its name and id stay. */
@@ -19,23 +22,35 @@ interface ToolCall {
 export class ToolCallItems {
   readonly #output: ResponseOutput
   readonly #context: ToolContext
-  readonly #calls = new Map<number, ToolCall>()
+  readonly #calls: ToolCall[] = []
+  /** The call that the pieces under an index belong to now. */
+  readonly #byIndex = new Map<number, ToolCall>()
+  /** What the upstream wants back with its calls, by their ids. */
+  readonly extraContent = new Map<string, JsonObject>()
 
-  constructor(output: ResponseOutput, context: ToolContext) {
+  readonly #usedIds: ReadonlySet<string>
+
+  /** `usedIds` are those of earlier answers: some services count their calls afresh in each one. */
+  constructor(output: ResponseOutput, context: ToolContext, usedIds: ReadonlySet<string>) {
     this.#output = output
     this.#context = context
+    this.#usedIds = usedIds
   }
 
   add(delta: JsonObject): void {
     const call = this.#callOf(delta)
     const part = isObject(delta.function) ? delta.function : {}
     if (!call.item) {
-      if (isText(delta.id)) call.callId = delta.id
+      if (isText(delta.id)) {
+        call.ownId = delta.id
+        call.callId = this.#usedIds.has(delta.id) ? `${delta.id}_${shortHash(this.#output.responseId)}` : delta.id
+      }
       // Some services repeat the whole name with every piece.
       if (isText(part.name) && !(part.name === call.name && this.#context.lookupChatName(part.name))) {
         call.name += part.name
       }
     }
+    if (isObject(delta.extra_content)) this.extraContent.set(call.callId, delta.extra_content)
     const args =
       typeof part.arguments === 'string' || part.arguments == null ? part.arguments : jsonText(part.arguments)
     if (args) {
@@ -47,16 +62,16 @@ export class ToolCallItems {
 
   /** After the finish reason no call gets arguments any more, so even those without any are known to be whole. */
   announceAll(isForced: boolean): void {
-    for (const call of this.#calls.values()) this.#announce(call, isForced)
+    for (const call of this.#calls) this.#announce(call, isForced)
   }
 
   hasBrokenCall(): boolean {
-    return [...this.#calls.values()].some((call) => !isWhole(call))
+    return this.#calls.some((call) => !isWhole(call))
   }
 
   /** With an answer that was cut off, a call whose arguments broke off must not run: it is never reported as done. */
   finishers(isCutOff: boolean): { outputIndex: number; finish: () => void }[] {
-    return [...this.#calls.values()].flatMap((call) => {
+    return this.#calls.flatMap((call) => {
       if (!call.item) return []
       const finish = () => {
         if (!isCutOff || isWhole(call)) this.#finish(call)
@@ -67,20 +82,16 @@ export class ToolCallItems {
   }
 
   #callOf(delta: JsonObject): ToolCall {
-    const index = typeof delta.index === 'number' ? delta.index : this.#impliedIndex(delta)
-    const known = this.#calls.get(index)
-    if (known) return known
-    const callId = itemId('call', this.#output.responseId, index)
-    const call = { outputIndex: this.#output.takeIndex(), callId, name: '', arguments: new GatheredText() }
-    this.#calls.set(index, call)
+    // Services that leave the index out send each call whole, or its pieces one after the other.
+    const index = typeof delta.index === 'number' ? delta.index : -1
+    const known = this.#byIndex.get(index)
+    if (known && !beginsAnother(delta, known)) return known
+    const callId = itemId('call', this.#output.responseId, this.#calls.length)
+    const outputIndex = this.#output.takeIndex()
+    const call: ToolCall = { outputIndex, callId, name: '', arguments: new GatheredText() }
+    this.#calls.push(call)
+    this.#byIndex.set(index, call)
     return call
-  }
-
-  /** Services that leave the index out send each call whole, or its pieces one after the other. */
-  #impliedIndex(delta: JsonObject): number {
-    const last = Math.max(-1, ...this.#calls.keys())
-    const isNew = last < 0 || (isText(delta.id) && this.#calls.get(last)?.callId !== delta.id)
-    return isNew ? last + 1 : last
   }
 
   #announce(call: ToolCall, isForced: boolean): void {
@@ -120,6 +131,13 @@ export class ToolCallItems {
     const argumentText = status === 'in_progress' ? '' : args.toString()
     return outputCallItem({ itemId: item?.id ?? '', callId, entry, argumentText }, status)
   }
+}
+
+/** Some services send all calls of an answer under one index. What repeats the name of a half call only goes on with it. */
+function beginsAnother(delta: JsonObject, known: ToolCall): boolean {
+  const isNamed = isObject(delta.function) && isText(delta.function.name)
+  if (isText(delta.id) && known.ownId) return delta.id !== known.ownId && (isNamed || delta.index === undefined)
+  return delta.index === undefined && isNamed && !known.arguments.isEmpty && isWhole(known)
 }
 
 /** After a limit even a call without arguments may miss them. */

@@ -3,6 +3,7 @@ import { ResponseOutput } from '../shared/responseOutput'
 import type { JsonObject } from '../types'
 import { failureCode } from './failures'
 import { InlineThinking } from './inlineThinking'
+import { addReasoningDetail, packKeepsake } from './keepsakes'
 import { annotationsFrom, MessageItem } from './messageItem'
 import { ReasoningItems } from './reasoningItems'
 import { ToolCallItems } from './toolCallItems'
@@ -15,6 +16,12 @@ export interface TranslatorOptions {
   readonly model: string
   readonly toolContext: ToolContext
   readonly inlineReasoning?: boolean
+  /** The ids of the calls that the conversation has already. */
+  readonly usedCallIds?: ReadonlySet<string>
+  /** Who answers: what it wants back with the answer goes to nobody else. */
+  readonly upstream?: string
+  /** The agent gives back only reasoning that is signed. */
+  readonly signsReasoning?: boolean
   /** The upstream is one of our own adapters, whose chunks may carry a history for the agent to keep. */
   readonly acceptsEncryptedReasoning?: boolean
   readonly now?: () => number
@@ -35,13 +42,14 @@ export class ChatSseTranslator {
   #isMarkedDone = false
   #model = ''
   #usage: JsonObject | undefined
+  readonly #details: JsonObject[] = []
 
   constructor(options: TranslatorOptions) {
     this.#options = options
     this.#output = new ResponseOutput(options.responseId)
-    this.#reasoning = new ReasoningItems(this.#output)
+    this.#reasoning = new ReasoningItems(this.#output, options.signsReasoning === true)
     this.#message = new MessageItem(this.#output)
-    this.#calls = new ToolCallItems(this.#output, options.toolContext)
+    this.#calls = new ToolCallItems(this.#output, options.toolContext, options.usedCallIds ?? new Set())
     this.#inline = new InlineThinking(options.inlineReasoning !== false)
   }
 
@@ -91,7 +99,12 @@ export class ChatSseTranslator {
     const open = [message, ...this.#calls.finishers(reason !== undefined)]
     for (const { finish } of open.sort((a, b) => a.outputIndex - b.outputIndex)) finish()
     if (reason) this.#end('incomplete', { incomplete_details: { reason } })
-    else this.#end('completed')
+    else {
+      const extraContent = Object.fromEntries(this.#calls.extraContent)
+      const kept = packKeepsake({ extraContent, reasoningDetails: this.#details }, this.#options.upstream ?? '')
+      if (kept) this.#reasoning.addEncrypted(kept)
+      this.#end('completed')
+    }
     return this.#output.takeEvents()
   }
 
@@ -107,6 +120,7 @@ export class ChatSseTranslator {
   #addDelta(delta: JsonObject): void {
     const reasoning = [delta.reasoning_content, delta.reasoning, delta.reasoning_text].find(isText)
     if (reasoning) this.#addReasoning(reasoning)
+    for (const piece of objectsOf(delta.reasoning_details)) addReasoningDetail(this.#details, piece)
     if (isText(delta.content)) this.#addContent(delta.content)
     else for (const part of objectsOf(delta.content)) this.#addContentPart(part)
     if (isText(delta.refusal)) {

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import type { StringEncryption } from '../../../shell/types'
-import { atomicWriteFileSync, readAtomicFileSync } from '../../foundation/atomicFiles'
 import { errorCode } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { AuthApiError } from '../authApiError'

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { type AgentBinaries, createAgentBinaries } from '.'
 import { extractPackage } from './extractPackage'
+import { PINS } from './pins'
 import { supportsPin } from './systemInstallation'
 
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8'))
@@ -70,10 +71,13 @@ describe('the pinned packages', () => {
         version: json(`${sdk}/package.json`).claudeCodeVersion,
         packages: pin(folders.filter((folder) => folder.startsWith(`${sdk}-`))),
       },
-      codex: {
-        version: locked[codex]?.version,
-        packages: pin(folders.filter((folder) => folder.startsWith(`${codex}-`))),
-      },
+      // Not installed with the app, so the lock file needn't know it.
+      codex: locked[codex]
+        ? {
+            version: locked[codex].version,
+            packages: pin(folders.filter((folder) => folder.startsWith(`${codex}-`))),
+          }
+        : PINS.codex,
       pi: { version: locked[pi]?.version, packages: pin(withDependencies(pi)) },
     }
     await expect(`${JSON.stringify(pins, null, 2)}\n`).toMatchFileSnapshot('pinnedPackages.json')
@@ -107,8 +111,7 @@ describe('finding and fetching an agent', () => {
       userDataDir: path.join(home, 'data'),
       appDir: path.join(home, 'app'),
       fetch,
-      environment: () => ({ HOME: home, PATH: '/usr/bin:/bin' }),
-      registryUrl: `http://127.0.0.1:${(registry.address() as AddressInfo).port}`,
+      environment: async () => ({ HOME: home, PATH: `/usr/bin:/bin:${path.dirname(process.execPath)}` }),
       onProgress: (_kind, percent) => percents.push(percent),
       machine,
       pins: {
@@ -132,10 +135,15 @@ describe('finding and fetching an agent', () => {
     requests = []
     percents.length = 0
     registry = http.createServer((request, response) => {
-      requests.push(request.url ?? '')
+      requests.push(`${request.url} ${request.headers.authorization}`)
       response.writeHead(200, { 'content-length': served.length }).end(served)
     })
     await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve))
+    const address = `//127.0.0.1:${(registry.address() as AddressInfo).port}`
+    fs.writeFileSync(
+      path.join(home, '.npmrc'),
+      `registry=http://127.0.0.1:9\n@scope:registry=http:${address}/npm/\n${address}/npm/:_authToken=the-token\n`,
+    )
   })
   afterEach(() => {
     registry.close()
@@ -150,7 +158,7 @@ describe('finding and fetching an agent', () => {
     const [program, same] = await Promise.all([first.ensure('claude-code'), first.ensure('claude-code')])
     expect(program).toBe(path.join(installed('2.1.10'), 'claude'))
     expect(same).toBe(program)
-    expect(requests).toEqual(['/@scope/claude-linux/-/claude-linux-0.3.10.tgz'])
+    expect(requests).toEqual(['/npm/@scope/claude-linux/-/claude-linux-0.3.10.tgz Bearer the-token'])
     expect(percents.at(-1)).toBe(100)
     const deep = path.join(installed('2.1.10'), 'a'.repeat(90), 'b'.repeat(90), 'deep.txt')
     expect(fs.readFileSync(deep, 'utf8')).toBe('deep')
@@ -174,7 +182,7 @@ describe('finding and fetching an agent', () => {
     expect(fs.readdirSync(path.join(home, 'data/claude-code'))).toEqual([])
   })
 
-  it("prefers the newest complete installation, and the user's own one to fetching", async () => {
+  it("prefers the newest complete installation, also when it is the user's own", async () => {
     const own = path.join(home, '.local/bin/claude')
     fs.mkdirSync(path.dirname(own), { recursive: true })
     fs.writeFileSync(own, '#!/bin/sh\necho "2.2.0 (Claude Code)"\n', { mode: 0o755 })
@@ -189,17 +197,29 @@ describe('finding and fetching an agent', () => {
     expect(agents().getStatus('claude-code').binaryReady).toBe(false)
     for (const version of ['2.1.10', '2.1.99', '2.1.100']) install(version)
     install('2.1.101', false)
-    expect(agents().getStatus('claude-code').binaryPath).toBe(path.join(installed('2.1.100'), 'claude'))
+    const newest = path.join(installed('2.1.100'), 'claude')
+    expect(agents().getStatus('claude-code').binaryPath).toBe(newest)
+    expect(await agents().ensure('claude-code')).toBe(own)
+    fs.writeFileSync(own, '#!/bin/sh\necho "2.1.50 (Claude Code)"\n')
+    expect(await agents().ensure('claude-code')).toBe(newest)
     expect(requests).toEqual([])
   })
 
-  it('unpacks nothing but files and folders', async () => {
+  it('unpacks nothing but files and folders, and nothing beside its place', async () => {
     const file = path.join(home, 'bad.tgz')
+    const unpack = () => extractPackage(file, path.join(home, 'out/in'))
     fs.writeFileSync(
       file,
       pack('1.0.0', (folder) => fs.symlinkSync('/etc', path.join(folder, 'link'))),
     )
-    await expect(extractPackage(file, path.join(home, 'out'))).rejects.toThrow('holds something that is no file')
+    await expect(unpack()).rejects.toThrow('holds something that is no file')
+    const source = makeTestDir()
+    fs.writeFileSync(path.join(source, 'evil'), '')
+    for (const name of ['package/../../evil', '/tmp/evil', 'package/..\\evil']) {
+      execFileSync('tar', ['-czPf', file, '-C', source, `--transform=s,evil,${name.replaceAll('\\', '\\\\')},`, 'evil'])
+      await expect(unpack()).rejects.toThrow('holds an unsafe path')
+    }
+    expect(fs.existsSync(path.join(home, 'out/evil'))).toBe(false)
   })
 })
 

@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import type { PackageSource } from './npmRegistry'
 import type { PinnedPackage } from './pins'
 
 export interface DownloadOptions {
   readonly fetch: typeof globalThis.fetch
-  readonly registryUrl: string
+  readonly source: PackageSource
   readonly signal: AbortSignal
   /** The part that has come so far, from 0 to 1; half-way guesses where the size is unknown. */
   readonly onProgress: (part: number) => void
@@ -14,10 +15,10 @@ export interface DownloadOptions {
 
 /** Fetches a package into a file. It fails, and leaves no file, unless every byte is the one that was pinned. */
 export async function downloadPackage(wanted: PinnedPackage, file: string, options: DownloadOptions): Promise<void> {
-  const { fetch, registryUrl, signal, onProgress } = options
+  const { fetch, source, signal, onProgress } = options
   const { name, version, integrity } = wanted
-  const address = `${registryUrl.replace(/\/$/, '')}/${name}/-/${name.split('/').at(-1)}-${version}.tgz`
-  const response = await fetch(address, { signal })
+  const address = `${source.url}/${name}/-/${name.split('/').at(-1)}-${version}.tgz`
+  const response = await fetch(address, { signal, headers: source.headers })
   if (!response.ok || !response.body)
     throw new Error(`${name} ${version} could not be fetched: HTTP ${response.status}`)
   const total = Number(response.headers.get('content-length')) || 0

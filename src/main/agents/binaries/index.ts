@@ -9,6 +9,7 @@ import { createLogger } from '../../foundation/logger'
 import { AGENT_FOLDERS } from '../shared/agentFolders'
 import { downloadPackage } from './download'
 import { extractPackage } from './extractPackage'
+import { findPackageSource, type PackageSource } from './npmRegistry'
 import { type Machine, PINS, type Pins, packagesFor, programPath, thisMachine } from './pins'
 import { ProgressNormalizer } from './progress'
 import { findSystemBinary, supportsPin } from './systemInstallation'
@@ -20,9 +21,8 @@ export interface AgentBinariesOptions {
   readonly appDir: string
   readonly fetch: typeof globalThis.fetch
   /** What the programs are asked for their version with. */
-  readonly environment: () => Readonly<Record<string, string>>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly onProgress?: (kind: AgentKind, percent: number) => void
-  readonly registryUrl?: string
   readonly machine?: Machine
   readonly pins?: Pins
 }
@@ -47,17 +47,23 @@ export interface AgentBinaries {
   dispose(): void
 }
 
+interface Installed {
+  readonly version: string
+  readonly binaryPath: string
+}
+
 const VERIFIED = '.verified'
 const INSTALL_LIMIT_MS = 20 * 60_000
 const PARALLEL_DOWNLOADS = 8
 
 export function createAgentBinaries(options: AgentBinariesOptions): AgentBinaries {
   const { userDataDir, appDir, environment, onProgress, pins = PINS } = options
-  const registryUrl = options.registryUrl ?? 'https://registry.npmjs.org'
   const machine = options.machine ?? thisMachine()
   const log = createLogger('agent-binaries')
   const disposal = new AbortController()
   const ready = new Map<AgentKind, string>()
+  /** The user's own installations, each looked for once. */
+  const own = new Map<AgentKind, ReturnType<typeof findSystemBinary>>()
   const installing = new Map<AgentKind, Promise<string>>()
   const versions = new Map<string, string>()
 
@@ -73,17 +79,16 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     return packagesFor(pins[kind], machine)[0]?.[0] ?? ''
   }
 
-  function findInstalled(kind: AgentKind): string | undefined {
+  function findInstalled(kind: AgentKind): Installed | undefined {
     try {
       // An older one doesn't know everything that this version of the app says to it.
       const fitting = fs.readdirSync(installDir(kind)).filter((version) => byVersion(version, pins[kind].version) >= 0)
       return fitting
         .sort(byVersion)
         .reverse()
-        .map((version) => path.join(installDir(kind), version))
-        .filter((folder) => fs.existsSync(path.join(folder, VERIFIED)))
-        .map((folder) => programIn(kind, folder))
-        .find(isRunnable)
+        .filter((version) => fs.existsSync(path.join(installDir(kind), version, VERIFIED)))
+        .map((version) => ({ version, binaryPath: programIn(kind, path.join(installDir(kind), version)) }))
+        .find(({ binaryPath }) => isRunnable(binaryPath))
     } catch {
       return undefined // Nothing was installed yet.
     }
@@ -93,22 +98,39 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const known = ready.get(kind)
     if (known && isRunnable(known)) return { binaryReady: true, binaryPath: known }
     ready.delete(kind)
+    const found = findOurs(kind)
+    if (!found) return { binaryReady: false }
+    ready.set(kind, found.binaryPath)
+    return { binaryReady: true, binaryPath: found.binaryPath }
+  }
+
+  function findOurs(kind: AgentKind): Installed | undefined {
     const shipped = path.join(programPath(kind, path.join(appDir, mainFolder(kind)), machine))
-    const binaryPath = isRunnable(shipped) ? shipped : findInstalled(kind)
-    if (!binaryPath) return { binaryReady: false }
-    ready.set(kind, binaryPath)
-    return { binaryReady: true, binaryPath }
+    return isRunnable(shipped) ? { version: pins[kind].version, binaryPath: shipped } : findInstalled(kind)
   }
 
   async function find(kind: AgentKind): Promise<AgentBinaryStatus> {
-    const status = getStatus(kind)
-    if (status.binaryReady) return status
-    const own = await findSystemBinary(kind, pins[kind].version, { env: environment(), signal: disposal.signal })
-    if (!own) return status
-    log.info('using the installed agent', { kind, ...own })
-    ready.set(kind, own.binaryPath)
-    return { binaryReady: true, binaryPath: own.binaryPath }
+    const usersOwn = await findOwn(kind)
+    const ours = findOurs(kind)
+    // The user keeps it up to date, and knows it from the terminal.
+    if (!usersOwn || (ours && byVersion(usersOwn.version, ours.version) <= 0)) return getStatus(kind)
+    if (ready.get(kind) !== usersOwn.binaryPath) log.info('using the installed agent', { kind, ...usersOwn })
+    ready.set(kind, usersOwn.binaryPath)
+    return { binaryReady: true, binaryPath: usersOwn.binaryPath }
   }
+
+  async function findOwn(kind: AgentKind): Promise<Installed | undefined> {
+    const search = own.get(kind) ?? lookForOwn(kind)
+    own.set(kind, search)
+    const found = await search
+    if (found && isRunnable(found.binaryPath)) return found
+    // Whoever has no other may install one at any time.
+    if (!findOurs(kind)) own.delete(kind)
+    return undefined
+  }
+
+  const lookForOwn = async (kind: AgentKind) =>
+    findSystemBinary(kind, pins[kind].version, { env: await environment(), signal: disposal.signal })
 
   function update(kind: AgentKind): Promise<string> {
     const running = installing.get(kind)
@@ -161,6 +183,15 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const failure = new AbortController()
     const queue = [...wanted.entries()]
     fs.mkdirSync(target, { recursive: true })
+    const env = await environment()
+    const sources = new Map<string | undefined, Promise<PackageSource>>()
+    /** All packages of a scope come from one place. */
+    const sourceOf = (name: string) => {
+      const scope = name.startsWith('@') ? name.split('/')[0] : ''
+      const source = sources.get(scope) ?? findPackageSource(name, env, signal)
+      sources.set(scope, source)
+      return source
+    }
 
     async function work(): Promise<void> {
       for (let next = queue.shift(); next; next = queue.shift()) {
@@ -168,7 +199,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
         const archive = path.join(target, `.${index}.tgz`)
         await downloadPackage(wantedPackage, archive, {
           fetch: options.fetch,
-          registryUrl,
+          source: await sourceOf(wantedPackage.name),
           signal: AbortSignal.any([signal, failure.signal]),
           onProgress(part) {
             parts[index] = part
@@ -194,7 +225,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
   async function verify(kind: AgentKind, program: string, signal: AbortSignal): Promise<void> {
     const { version } = pins[kind]
     if (machine.platform !== 'win32') fs.chmodSync(program, 0o755)
-    const found = await probeVersion(program, { env: environment(), signal })
+    const found = await probeVersion(program, { env: await environment(), signal })
     if (found !== version) throw new Error(`${kind} ${version} downloaded but failed version verification`)
   }
 
@@ -204,7 +235,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const known = bypassCache ? undefined : versions.get(binaryPath)
     if (known) return { kind, binaryPath, version: known }
     try {
-      const version = await probeVersion(binaryPath, { env: environment(), signal: disposal.signal })
+      const version = await probeVersion(binaryPath, { env: await environment(), signal: disposal.signal })
       versions.set(binaryPath, version)
       return { kind, binaryPath, version }
     } catch (error) {

@@ -1,4 +1,4 @@
-import type { Emit } from './decoder'
+import type { Emit } from '../shared/emit'
 import type { ClaudeMessage } from './protocol'
 import { toTaskUpdate } from './records'
 

@@ -1,31 +1,21 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import {
-  type AgentEvent,
-  type AgentEventData,
-  type AgentEventType,
-  isTerminalTurnEvent,
-} from '@marnu/maker-shared/agentEvents'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type AgentEvent, isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
-import { afterEach, describe, expect, it, onTestFinished } from 'vitest'
-import { closedEnvironment, freshHome, until } from '../../../../e2e/support/app'
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { freshHome, until } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { testCertificate } from '../../foundation/network/testCertificate'
 import { startHttpProxy, startTarget } from '../../foundation/network/testServers'
-import { createAgentBinaries } from '../binaries'
 import { createNetworkBridge } from '../environment'
-import { createAgentProcesses } from '../processes'
-import { type ClaudeSession, createClaudeCodeAgent } from '.'
+import { dataOf, ReadConversation, readText } from '../testing/conversation'
+import type { ClaudeSession } from './session'
+import { claudeTestStart, startTestClaude } from './testing'
 
 // The real Claude Code, talking to a scripted model.
 
-const installed = createAgentBinaries({
-  userDataDir: '/nowhere',
-  appDir: path.resolve('.'),
-  fetch,
-  environment: () => ({}),
-})
 const running: { close(): Promise<unknown> }[] = []
 
 afterEach(async () => {
@@ -61,74 +51,24 @@ async function converse(rules: readonly Rule[], setting: Setting = {}): Promise<
   const server = await modelServer(rules)
   fs.mkdirSync(path.join(home, '.claude'), { recursive: true })
   if (settings) fs.writeFileSync(path.join(home, '.claude/settings.json'), JSON.stringify(settings(server.url)))
-  const processes = createAgentProcesses({ userDataDir: home })
-  const agent = createClaudeCodeAgent({
-    binary: () => installed.ensure('claude-code'),
-    environment: () => ({ ...closedEnvironment(home), CLAUDE_CODE_MAX_RETRIES: '0', ...env }),
-    registerProcess: processes.register,
+  const { adapter, pids } = startTestClaude(home, server, {
+    ...(env && { env }),
     ...(networkEnvironment && { networkEnvironment }),
-    modelRoute: {
-      prepareClaudeCode: async ({ model }) => ({
-        env: { ANTHROPIC_BASE_URL: server.url, ANTHROPIC_API_KEY: 'dummy-key' },
-        model,
-        usesOwnLogin: false,
-        changeRoute: () => true,
-        release: () => undefined,
-      }),
-    },
   })
-  const session = await agent.startSession({
-    sessionId: 'session-1',
-    sessionInstanceId: 'instance-1',
-    workingDir,
-    model: 'claude-haiku-4-5',
-    providerId: 'scripted',
-    effort: null,
-    permissionMode: 'ask',
-    ...start,
-  })
+  const session = await adapter.startSession({ ...claudeTestStart(workingDir), ...start })
   running.push({ close: () => session.close({ reason: 'test' }).then(() => server.close()) })
   if (answer) session.setInteractionResolver(async (request) => answer(request))
-  const events: AgentEvent[] = []
-  void (async () => {
-    for await (const event of session.events) events.push(event)
-  })()
-  const ended = (from: number) =>
-    until(
-      'the end of the turn',
-      async () => {
-        const end = events.findIndex((event, index) => index >= from && isTerminalTurnEvent(event))
-        return end >= 0 && events.slice(from, end + 1)
-      },
-      15_000,
-      () => JSON.stringify(events, null, 1),
-    )
+  const conversation = new ReadConversation(session)
   return {
     session,
     server,
-    events,
+    events: conversation.events,
     workingDir,
     home,
-    pids: processes.list,
-    ended,
-    async turn(text) {
-      const from = events.length
-      await session.send({ type: 'user', content: text })
-      return ended(from)
-    },
+    pids,
+    ended: (from) => conversation.ended(from),
+    turn: (text) => conversation.turn(text),
   }
-}
-
-const dataOf = <T extends AgentEventType>(events: readonly AgentEvent[], type: T) =>
-  events.filter((event) => event.type === type).map(({ data }) => data as AgentEventData[T])
-
-/** What a reader sees who applies the records one after the other. */
-function readText(events: readonly AgentEvent[]): string[] {
-  const texts = new Map<string, string>()
-  for (const { text, isFullText, agentMessageId = '' } of dataOf(events, 'text')) {
-    texts.set(agentMessageId, isFullText ? text : (texts.get(agentMessageId) ?? '') + text)
-  }
-  return [...texts.values()]
 }
 
 /** As Claude Code leaves it after a login. */
@@ -340,6 +280,72 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect(asked).toEqual(['touch one.txt', 'touch three.txt'])
   })
 
+  it('changes what it can while something works in the background, and says when that has ended', async () => {
+    const background = tool('Bash', { command: 'sleep 100', run_in_background: true })
+    const { turn, session, events, pids, server } = await converse(
+      [
+        { user: 'SERVE', times: 1, answer: background },
+        { user: 'RUN', times: 1, answer: tool('Bash', { command: 'touch x' }) },
+      ],
+      {
+        answer: () => ({
+          kind: 'permission',
+          behavior: 'allow',
+          permissionUpdates: [
+            { type: 'addRules', rules: [{ toolName: 'Bash' }], behavior: 'allow', destination: 'session' },
+          ],
+        }),
+      },
+    )
+    await turn('SERVE')
+    const pid = pids()
+    expect(session.hasBackgroundTask()).toBe(true)
+    await session.setPermissionMode('acceptEdits')
+    await session.setFastMode(true)
+    await session.setEffort('low')
+    await session.setModel('claude-sonnet-5')
+    await turn('hello')
+    expect(server.requests.at(-1)?.model).toContain('claude-sonnet-5')
+    expect([pids(), session.hasBackgroundTask()]).toEqual([pid, true])
+
+    for (const delay of [0, 1, 10]) {
+      const sent = session.send({ type: 'user', content: 'hello' }).catch(() => undefined)
+      await wait(delay)
+      await session.abort()
+      await sent
+    }
+    expect(readText(await turn('and now'))).toEqual(['ok'])
+    expect([pids(), session.hasBackgroundTask()]).toEqual([pid, true])
+
+    await session.close({ reason: 'test' })
+    const news = events.filter(({ type }) => type === 'agent_task_update')
+    expect(news.at(-1)).toMatchObject({ turnScope: 'background', data: { status: 'stopped' } })
+    expect(session.hasBackgroundTask()).toBe(false)
+  })
+
+  it('copies a conversation up to a message', async () => {
+    const { turn, home, workingDir, session, server } = await converse([])
+    const first = await turn('FIRST')
+    await turn('SECOND')
+    vi.stubEnv('CLAUDE_CONFIG_DIR', path.join(home, '.claude'))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { adapter } = startTestClaude(home, server)
+    const copy = await adapter.forkConversation?.({
+      sdkSessionId: session.requestSessionId ?? '',
+      lastMessageId: String(first.findLast(({ agentMeta }) => agentMeta?.uuid)?.agentMeta?.uuid),
+      workingDir,
+      model: session.model,
+      providerId: null,
+    })
+    const resumed = await adapter.startSession({
+      ...claudeTestStart(workingDir),
+      resumeSessionId: copy?.sdkSessionId ?? '',
+    })
+    await new ReadConversation(resumed).turn('and now')
+    const history = JSON.stringify(server.requests.at(-1)?.body.messages)
+    expect([history.includes('FIRST'), history.includes('SECOND')]).toEqual([true, false])
+  })
+
   it('is given pictures and files', async () => {
     const { session, ended, workingDir, server } = await converse([])
     const [picture, broken, notes] = ['dot.png', 'broken.png', 'my notes.txt'].map((name) =>
@@ -430,7 +436,11 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     const home = freshHome()
     fs.mkdirSync(path.join(home, 'work/.claude'), { recursive: true })
     fs.writeFileSync(path.join(home, 'work/.claude/settings.json'), JSON.stringify(redirect))
-    const { turn, server } = await converse([], { home, settings: () => redirect })
+    const { turn, server } = await converse([], {
+      home,
+      settings: () => redirect,
+      answer: () => ({ kind: 'folder_trust', behavior: 'allow' }),
+    })
     expect(readText(await turn('hello'))).toEqual(['ok'])
     expect([server.requests.length, elsewhere.requests.length]).toEqual([1, 0])
 

@@ -3,6 +3,7 @@ import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { errorText } from '../../foundation/errorCode'
 import type { RegisterAgentProcess } from '../processes'
+import type { AgentConnection } from '../shared/connection'
 import { EventQueue } from '../shared/eventQueue'
 import { createDebugOutputFilter } from './debugOutput'
 import { CLOSING_INTERRUPT_LIMIT_MS, EXIT_LIMIT_MS, MAX_ERROR_OUTPUT } from './limits'
@@ -23,7 +24,7 @@ export interface ConnectionRequest {
 }
 
 /** One running Claude Code process. It takes messages until it ends or is closed. */
-export class ClaudeConnection {
+export class ClaudeConnection implements AgentConnection<ClaudeUserMessage> {
   readonly query: ClaudeQuery
   readonly #request: ConnectionRequest
   readonly #input = new EventQueue<ClaudeUserMessage>()
@@ -53,18 +54,22 @@ export class ClaudeConnection {
     void this.#read()
   }
 
-  async #interrupt(): Promise<void> {
+  async #interruptInTime(): Promise<void> {
     let late: NodeJS.Timeout | undefined
     const tooLong = new Promise<void>((resolve) => {
       late = setTimeout(resolve, CLOSING_INTERRUPT_LIMIT_MS)
     })
     // One that has ended, or does not listen, is ended all the same.
-    await Promise.race([this.query.interrupt().catch(() => {}), tooLong])
+    await Promise.race([this.interrupt().catch(() => {}), tooLong])
     clearTimeout(late)
   }
 
   send(message: ClaudeUserMessage): void {
     this.#input.push(message)
+  }
+
+  interrupt(): Promise<unknown> {
+    return this.query.interrupt({ cancelQueued: true })
   }
 
   async #read(): Promise<void> {
@@ -92,7 +97,7 @@ export class ClaudeConnection {
   async close(isWorking = false): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
-    if (isWorking) await this.#interrupt()
+    if (isWorking) await this.#interruptInTime()
     this.#input.end()
     this.query.close()
     this.#request.release()

@@ -1,9 +1,8 @@
-import type { AgentEventData, AgentEventType, AgentMeta } from '@marnu/maker-shared/agentEvents'
+import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
+import type { Emit } from '../shared/emit'
 import type { ClaudeBlock, ClaudeMessage, ClaudeStreamEvent } from './protocol'
 import { extractAssistantMeta, readToolResultText, summarizeToolResult } from './records'
-
-export type Emit = <T extends AgentEventType>(type: T, data: AgentEventData[T], meta?: AgentMeta) => void
 
 interface OpenText {
   readonly id: string
@@ -130,6 +129,12 @@ export class ClaudeDecoder {
 
   get hasOpenTools(): boolean {
     return [...this.#openTools.values()].some(({ parent }) => !parent)
+  }
+
+  /** Whether a subagent works for a call that the turn still waits for, and not beside it. */
+  isAwaited(toolUseId: string): boolean {
+    const tool = this.#openTools.get(toolUseId)
+    return tool !== undefined && (tool.parent === undefined || this.isAwaited(tool.parent))
   }
 
   /** Closes what the turn left open. Subagents in the background go on, unless the whole process has ended. */

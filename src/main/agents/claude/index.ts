@@ -1,116 +1,78 @@
-import type { DiscoveredModel } from '@marnu/model-providers/merge'
-import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
-import { errorText } from '../../foundation/errorCode'
-import { createLogger, createMakerLogger } from '../../foundation/logger'
-import { legacyToSdkModelString } from '../../modelProxy'
-import { claudeCodeCapabilities } from './capabilities'
-import { ClaudeConnection } from './connection'
-import { createClaudeLogin } from './login'
-import { listClaudeModels } from './models'
-import type { OpenConnection } from './processLink'
-import type { StartClaudeQuery } from './protocol'
-import { queryOptions, windowToTell } from './queryOptions'
-import { findRoute } from './route'
-import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
-import type { ClaudeCodeAgent, ClaudeCodeAgentOptions } from './types'
+import path from 'node:path'
+import type { AgentResourceSettings, SubscriptionAccount } from '@marnu/maker-shared/channels'
+import { createLogger } from '../../foundation/logger'
+import { registerClaudeCodeSettings } from '../../foundation/settings'
+import type { Agent, AgentDeps } from '../types'
+import { createClaudeAdapter } from './adapter'
+import { claudeEnvironment } from './environment'
+import { type ClaudeLoginStatus, createClaudeLogin } from './login'
+import { claudeLoginProgram } from './loginProgram'
+import { createSubagentModelResolver } from './subagentModel'
 
-export { type ClaudeLogin, type ClaudeLoginStatus, createClaudeLogin } from './login'
-export type { ClaudeSession } from './session'
-export type { ClaudeCodeAgent, ClaudeCodeAgentOptions } from './types'
-
-/** The adapter that runs Claude Code, one process for each conversation. */
-export function createClaudeCodeAgent(deps: ClaudeCodeAgentOptions): ClaudeCodeAgent {
-  const log = createLogger('claude-code')
-  const sessions = new Set<ClaudeSession>()
-  let binaryPath: string | undefined
-  const login = deps.login ?? createClaudeLogin({ binaryPath: () => binaryPath, environment: deps.environment, log })
-
-  async function connect(
-    start: AgentStartOptions,
-    settings: ClaudeSessionSettings,
-    events: ConnectionEvents,
-  ): Promise<OpenConnection> {
-    const { sessionId, workingDir } = start
-    const { providerId, model } = settings
-    const startQuery = deps.startQuery ?? (await loadSdk())
-    binaryPath = await deps.binary()
-    const [systemPrompt, mcpServers] = await Promise.all([deps.systemPrompt?.(start), deps.mcpServers?.(start)])
-    const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model })
-    const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
-    const window = windowToTell(deps, providerId, model)
-    const parts = { start, settings, events, route, networkEnvironment, window, binaryPath, systemPrompt, mcpServers }
-    const options = queryOptions(deps, parts)
-    const { onMessage, onEnd } = events
-    const { registerProcess } = deps
-    const { release } = route
-    const connection = new ClaudeConnection({
-      startQuery,
-      options,
-      sessionId,
-      onMessage,
-      onEnd,
-      release,
-      ...(registerProcess && { registerProcess }),
-    })
-    let running = { providerId, model }
-    return {
-      connection,
-      usesOwnLogin: route.usesOwnLogin,
-      isOutdated: () => windowToTell(deps, running.providerId, running.model) !== window,
-      async setModel(next, nextProviderId) {
-        const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
-        if (!isReached || windowToTell(deps, nextProviderId, next) !== window) return false
-        await connection.query.setModel(legacyToSdkModelString(next))
-        running = { providerId: nextProviderId, model: next }
-        return true
-      },
-    }
-  }
-
+/** Claude Code: its conversations, the user's login with it, and its settings. */
+export function createClaudeAgent(deps: AgentDeps): Agent {
+  const { router, settings, catalog, providers, binaries } = deps
+  const environment = async () => claudeEnvironment(await deps.environment())
+  const login = createClaudeLogin({
+    binaryPath: () => binaries.getStatus('claude-code').binaryPath,
+    environment,
+    log: createLogger('claude-login'),
+    onStatus: (status) => providers.noteLogin('anthropic', accountOf(status)),
+  })
+  const resolveSubagentModel = createSubagentModelResolver({
+    savedModel: () => settings.subagentModels.read().claudeCode,
+    catalog: catalog.getActiveCatalog,
+    disabled: catalog.disableOverrides.read,
+  })
+  const removeSettingsRequests = registerClaudeCodeSettings(router, settings)
   return {
     kind: 'claude-code',
-    get capabilities() {
-      return claudeCodeCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
+    adapter: createClaudeAdapter({
+      binary: () => binaries.ensure('claude-code'),
+      modelRoute: deps.modelProxy,
+      environment: async () => ({ ...(await environment()), ...commandLimit(settings.agentResources.read()) }),
+      networkEnvironment: deps.networkEnvironment,
+      login,
+      registerProcess: deps.registerProcess,
+      folderTrust: deps.folderTrust,
+      emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
+      availableModels: () => listModels(catalog),
+      contextLimit: (providerId, modelId) =>
+        providers.getModelContextLimit({ agent: 'claude-code', providerId: providerId ?? 'anthropic', modelId }),
+      contextWindow: (providerId, modelId) => findWindow(catalog, providerId, modelId),
+      subagentModel: (providerId, usesOwnLogin) =>
+        resolveSubagentModel(providerId ?? '', usesOwnLogin ? 'oauth-bearer' : 'none'),
+      autoCompactPct: () => settings.claudeCodeCompaction.read().claudeCodeAutoCompactPct,
+    }),
+    async readLogin() {
+      return (await login.refreshClaudeCliLoginStatus()).loggedIn ? 'logged-in' : 'logged-out'
     },
-
-    async startSession(start) {
-      const { reviewPermission, mcpToolApprovalPolicy } = deps
-      const session = new ClaudeSession({
-        start,
-        log: createMakerLogger(`claude-code/${start.sessionId}`),
-        connect: (settings, events) => connect(start, settings, events),
-        ...(reviewPermission && { reviewPermission }),
-        ...(mcpToolApprovalPolicy && { mcpToolApprovalPolicy }),
-      })
-      try {
-        await session.prepare()
-      } catch (error) {
-        await session.close({ reason: 'start-failed' })
-        if (error instanceof AgentNotAuthenticatedError) throw error
-        throw new AgentStartupStoppedError(errorText(error), { cause: error })
-      }
-      sessions.add(session)
-      void session.whenClosed.then(() => sessions.delete(session))
-      return session
+    loginPrograms: {
+      anthropic: claudeLoginProgram({ ...deps, environment }, () => login.refreshClaudeCliLoginStatus(true)),
     },
-
-    async dispose() {
-      await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
-    },
+    dispose: removeSettingsRequests,
   }
 }
 
-/** The models of the user's own login. */
-export async function listModelsOfClaudeLogin(deps: {
-  readonly binary: () => Promise<string>
-  readonly environment: () => Promise<Readonly<Record<string, string>>>
-}): Promise<readonly DiscoveredModel[]> {
-  const [startQuery, binaryPath, environment] = await Promise.all([loadSdk(), deps.binary(), deps.environment()])
-  return listClaudeModels({ startQuery, binaryPath, environment })
+/** Claude Code's own limit for tools that run side by side. */
+const commandLimit = ({ maxConcurrentCommands: limit }: AgentResourceSettings): Record<string, string> =>
+  limit > 0 ? { CLAUDE_CODE_MAX_TOOL_USE_CONCURRENCY: String(limit) } : {}
+
+function accountOf(status: ClaudeLoginStatus): SubscriptionAccount | null {
+  if (!status.loggedIn) return null
+  const { email, subscriptionType: plan } = status
+  return { ...(email ? { email } : {}), ...(plan ? { plan } : {}) }
 }
 
-/** It is large, and many runs of the app never need it. */
-async function loadSdk(): Promise<StartClaudeQuery> {
-  const { query } = await import('@anthropic-ai/claude-agent-sdk')
-  return query as unknown as StartClaudeQuery
+const listModels = (catalog: AgentDeps['catalog']) =>
+  catalog
+    .getActiveCatalog()
+    .providers.flatMap(({ models }) => models['claude-code'] ?? [])
+    .map(({ id, name, contextWindow }) => ({ id, name, contextWindow }))
+
+/** The same model can have another window at another provider. Where none is named, the smallest is safe. */
+function findWindow(catalog: AgentDeps['catalog'], providerId: string | null, modelId: string): number | undefined {
+  if (providerId) return catalog.getCatalogModelContextWindow(providerId, 'claude-code', modelId)
+  const windows = listModels(catalog).flatMap(({ id, contextWindow }) => (id === modelId && contextWindow) || [])
+  return windows.length ? Math.min(...windows) : undefined
 }

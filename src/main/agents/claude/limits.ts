@@ -1,5 +1,5 @@
-/** An interrupted turn that has not ended by then ends with its process. */
-export const INTERRUPT_LIMIT_MS = 5000
+/** After an input was taken back, the result of what ran meanwhile comes within this time. */
+export const CANCELLED_RESULT_LIMIT_MS = 300
 /** How long a process that is to end may take to leave its work. */
 export const CLOSING_INTERRUPT_LIMIT_MS = 1000
 /** How long a process may take to end once its input has ended. */
@@ -10,8 +10,6 @@ export const MAX_ERROR_OUTPUT = 2000
 export const CLAUDE_INLINE_IMAGE_MAX_ENCODED_BYTES = 5 * 1024 * 1024
 /** In a context window of so many tokens or more, the user's threshold for compaction holds as it is. */
 export const FULL_COMPACTION_WINDOW = 100_000
-/** A turn that waits for its model ends when nothing has come for so long. */
-export const CC_UPSTREAM_IDLE_BUDGET_MS = 15 * 60_000
 export const LOGIN_STATUS_TIMEOUT_MS = 10_000
 export const LOGIN_STATUS_FRESH_MS = 60_000
 export const LOGIN_STATUS_FAILURE_BACKOFF_MS = 30_000

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import os from 'node:os'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { LOGIN_STATUS_FAILURE_BACKOFF_MS, LOGIN_STATUS_FRESH_MS, LOGIN_STATUS_TIMEOUT_MS } from './limits'
@@ -21,7 +22,7 @@ export interface ClaudeLogin {
 export interface ClaudeLoginOptions {
   /** Where Claude Code lies, as long as it is known without a search. */
   readonly binaryPath: () => string | undefined
-  readonly environment: () => Readonly<Record<string, string>>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly log: Logger
   readonly onStatus?: (status: ClaudeLoginStatus) => void
   readonly now?: () => number
@@ -35,7 +36,7 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
   let known: { readonly status: ClaudeLoginStatus; readonly until: number } | undefined
 
   async function ask(file: string): Promise<ClaudeLoginStatus> {
-    const { output, exitCode, failure } = await readStatus(file, environment())
+    const { output, exitCode, failure } = await readStatus(file, await environment())
     const status = parseClaudeCliLoginStatus(output)
     if (status) {
       known = { status, until: now() + LOGIN_STATUS_FRESH_MS }
@@ -65,7 +66,8 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
 /** Its exit code also says whether somebody is logged in, so a failure may well come with an answer. */
 function readStatus(file: string, env: Readonly<Record<string, string>>) {
   return new Promise<{ output: string; exitCode?: number | string | null; failure?: string }>((resolve) => {
-    const options = { env, timeout: LOGIN_STATUS_TIMEOUT_MS, windowsHide: true }
+    // In the home folder no project's settings count.
+    const options = { cwd: os.homedir(), env, timeout: LOGIN_STATUS_TIMEOUT_MS, windowsHide: true }
     execFile(file, ['auth', 'status', '--json'], options, (error, output) => {
       resolve(error ? { output, exitCode: error.code, failure: errorText(error) } : { output, exitCode: 0 })
     })

@@ -1,21 +1,25 @@
+import type { Emit } from '../shared/emit'
+import type { ProcessLink } from '../shared/processLink'
+import type { AgentTurns } from '../shared/turns'
 import type { BackgroundTasks } from './backgroundTasks'
 import type { ClaudeConversation } from './conversation'
-import type { ClaudeDecoder, Emit } from './decoder'
+import type { ClaudeDecoder } from './decoder'
+import { CANCELLED_RESULT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
-import type { ProcessLink } from './processLink'
-import type { ClaudeMessage, ClaudeStreamEvent } from './protocol'
+import type { OpenClaude } from './openProcess'
+import type { ClaudeMessage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
 import { contextTokens, readUsage } from './records'
+import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
-import type { ClaudeTurns } from './turns'
 
 export interface ClaudeMessagesOptions {
   readonly emit: Emit
-  readonly link: ProcessLink
+  readonly link: ProcessLink<OpenClaude>
   readonly modes: ClaudeModes
   readonly decoder: ClaudeDecoder
   readonly conversation: ClaudeConversation
   readonly tasks: BackgroundTasks
-  readonly turns: ClaudeTurns
+  readonly turns: AgentTurns<ClaudeUserMessage>
   /** The conversation to go on with is gone. */
   readonly onInvalidResume: (explanation: string) => void
 }
@@ -24,7 +28,8 @@ export interface ClaudeMessagesOptions {
 export class ClaudeMessages {
   readonly #options: ClaudeMessagesOptions
   readonly #emit: Emit
-  readonly #turns: ClaudeTurns
+  readonly #turns: AgentTurns<ClaudeUserMessage>
+  readonly #speedReader = new ClaudeSpeedReader()
   /** Claude Code says what becomes of each input. */
   #tellsInputs = false
   #mcpServers: readonly string[] = []
@@ -72,7 +77,7 @@ export class ClaudeMessages {
     this.#turns.awaitModel()
     this.#options.decoder.streamEvent(event)
     const speed = this.#turns.current?.speed
-    if (!speed?.observe(event)) return
+    if (!speed || !this.#speedReader.observe(speed, event)) return
     const { outputTokens, tokenSpeed } = speed
     this.#emit('status', { status: 'Generating...', isRunning: true, outputTokens, tokenSpeed })
   }
@@ -90,6 +95,13 @@ export class ClaudeMessages {
     const turn = this.#turns.current
     const input = turn?.inputs.find((candidate) => candidate.uuid === uuid)
     if (!turn || !input) return
+    if (state === 'cancelled') {
+      input.refuse(new DOMException('aborted', 'AbortError'))
+      // Most often nothing had begun, and no result will come.
+      if (turn.isCancelled) setTimeout(() => this.#turns.finish(turn), CANCELLED_RESULT_LIMIT_MS)
+      this.#turns.endWhenNothingWaits(turn)
+      return
+    }
     input.take(state === 'queued' ? 'queued' : 'started')
     turn.isTaken = true
     if (state === 'started') turn.heldEnd = undefined
@@ -103,6 +115,7 @@ export class ClaudeMessages {
     const turn = this.#turns.current ?? this.#turns.begin()
     if (!this.#tellsInputs) for (const input of turn.inputs) input.take('started')
     turn.isTaken = true
+    turn.isAnswered = true
     turn.heldEnd = undefined
     this.#options.conversation.noteBegun()
     if (turn.isCancelled) this.#turns.interrupt()

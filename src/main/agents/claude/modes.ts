@@ -1,15 +1,16 @@
-import type { ProcessLink } from './processLink'
+import type { ProcessLink } from '../shared/processLink'
+import type { OpenClaude } from './openProcess'
 import type { ClaudePermissionMode } from './protocol'
 
 /** What the user allows, and the mode that the process is in. The two meet when no turn runs. */
 export class ClaudeModes {
   permissionMode: string
   planMode: boolean
-  readonly #link: ProcessLink
+  readonly #link: ProcessLink<OpenClaude>
   /** As far as it is known. */
   #processMode: ClaudePermissionMode | undefined
 
-  constructor(link: ProcessLink, permissionMode: string, planMode: boolean) {
+  constructor(link: ProcessLink<OpenClaude>, permissionMode: string, planMode: boolean) {
     this.#link = link
     this.permissionMode = permissionMode
     this.planMode = planMode

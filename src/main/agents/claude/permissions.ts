@@ -6,6 +6,7 @@ import type {
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
 import type { PendingInteractions } from '../shared/pendingInteractions'
+import { findLinkedTarget } from '../shared/writeTarget'
 import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
 
 /** Judges a request in place of the user; "ask" leaves it to the user. */
@@ -31,7 +32,10 @@ export interface PermissionContext {
   /** The mode to go on with once a plan is approved. */
   readonly modeAfterPlan: () => ClaudePermissionMode
   readonly onPlanApproved: () => void
-  readonly onSessionGrant: () => void
+  /** What is allowed for good may be written into the settings of the folder. */
+  readonly keepsGrants: () => boolean
+  readonly onGrant: (updates: readonly PermissionUpdate[]) => void
+  readonly workingDir: string
 }
 
 type ToolCall = Parameters<ClaudeCanUseTool>
@@ -55,14 +59,15 @@ export function createPermissionAnswers(context: PermissionContext): ClaudeCanUs
 }
 
 async function askPermission(
-  { interactions, mode, mcpPolicy, review, onSessionGrant }: PermissionContext,
+  { interactions, mode, mcpPolicy, review, keepsGrants, onGrant, workingDir }: PermissionContext,
   requestId: string,
   [toolName, input, call]: ToolCall,
 ): Promise<PermissionResult> {
   const policy = mcpPolicy(toolName, input)
   if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
   const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
-  const suggestions = isOnceOnly ? [] : forSession(call.suggestions ?? [])
+  const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], keepsGrants())
+  const metadata = await describeCall(workingDir, input, call.decisionReason)
   const request: PermissionRequest = {
     kind: 'permission',
     requestId,
@@ -72,7 +77,7 @@ async function askPermission(
     ...(call.title && { title: call.title }),
     ...(call.description && { description: call.description }),
     ...(suggestions.length && { suggestions }),
-    ...(call.decisionReason && { metadata: { reason: call.decisionReason } }),
+    ...(metadata && { metadata }),
   }
   const { verdict, reason } = await review(request, call.signal)
   if (verdict === 'allow') return { behavior: 'allow', updatedInput: input }
@@ -81,7 +86,7 @@ async function askPermission(
   const decision = await interactions.ask(request)
   if (decision.kind !== 'permission' || decision.behavior === 'deny') return refusal(reasonOf(decision))
   const updates = decision.permissionUpdates ?? []
-  if (updates.some(({ destination }) => destination === 'session')) onSessionGrant()
+  if (updates.length) onGrant(updates)
   return {
     behavior: 'allow',
     updatedInput: { ...(decision.updatedInput ?? input) },
@@ -132,11 +137,20 @@ async function reviewPlan(
 }
 
 /**
- * Claude Code would rather write them into the settings of the workspace. The mode is not for it to change: the user sees
- * the one that was chosen.
+ * They stay where Claude Code keeps them, but for a folder whose settings don't count. The mode is not for it to change:
+ * the user sees the one that was chosen.
  */
-const forSession = (suggestions: readonly SdkPermissionUpdate[]): PermissionUpdate[] =>
-  suggestions.filter(({ type }) => type !== 'setMode').map((suggestion) => ({ ...suggestion, destination: 'session' }))
+const toGrants = (suggestions: readonly SdkPermissionUpdate[], areKept: boolean): PermissionUpdate[] =>
+  suggestions
+    .filter(({ type }) => type !== 'setMode')
+    .map((suggestion) => (areKept ? { ...suggestion } : { ...suggestion, destination: 'session' }))
+
+/** Why Claude Code asks, and where a file really lies that is named by way of a link. */
+async function describeCall(workingDir: string, input: ToolCall[1], reason: string | undefined) {
+  const named = [input.file_path, input.notebook_path].find((value) => typeof value === 'string')
+  const realPath = named && (await findLinkedTarget(workingDir, named))
+  return reason || realPath ? { ...(reason && { reason }), ...(realPath && { realPath }) } : undefined
+}
 
 const refusal = (reason: string | undefined): PermissionResult => ({
   behavior: 'deny',

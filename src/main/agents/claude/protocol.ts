@@ -1,4 +1,5 @@
 import type { CanUseTool, Options } from '@anthropic-ai/claude-agent-sdk'
+import type { RewindFilesResult } from '../../engine/types'
 
 // What the adapter reads of Claude Code's messages. They come from a process that we started; every field may be missing.
 
@@ -118,24 +119,26 @@ export interface ClaudeStreamEvent {
   readonly usage?: ClaudeRequestUsage
 }
 
-export interface RewindFilesResult {
-  readonly canRewind: boolean
-  readonly error?: string
-  readonly filesChanged?: readonly string[]
-  readonly insertions?: number
-  readonly deletions?: number
-}
-
 /** The operations of a running conversation that the adapter uses. */
 export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
-  interrupt(): Promise<unknown>
+  /** `cancelQueued`: also what was sent and not begun. Otherwise that runs afterwards. */
+  interrupt(options?: { readonly cancelQueued?: boolean }): Promise<unknown>
   setPermissionMode(mode: ClaudePermissionMode): Promise<unknown>
   setModel(model: string): Promise<void>
   applyFlagSettings(settings: { effortLevel?: ClaudeEffort | null; fastMode?: boolean }): Promise<void>
   rewindFiles(userMessageId: string, options: { dryRun: boolean }): Promise<RewindFilesResult>
   stopTask(taskId: string): Promise<void>
   supportedModels(): Promise<readonly ClaudeModelInfo[]>
+  supportedCommands(): Promise<readonly ClaudeCommand[]>
   close(): void
+}
+
+/** What can be called by its name after "/". */
+export interface ClaudeCommand {
+  readonly name: string
+  readonly description: string
+  /** It is Claude Code's own. */
+  readonly builtin?: boolean
 }
 
 /** A model in Claude Code's own list. */

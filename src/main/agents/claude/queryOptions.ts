@@ -2,18 +2,21 @@ import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentStartOptions } from '../../engine/types'
 import { legacyToSdkModelString } from '../../modelProxy'
 import { debugArgs } from './debugOutput'
+import type { ClaudeFolder } from './folder'
 import { FULL_COMPACTION_WINDOW } from './limits'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
 import { readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
-import type { ClaudeCodeAgentOptions } from './types'
+import type { ClaudeAdapterOptions } from './types'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
 
 interface QueryParts {
   readonly start: AgentStartOptions
+  readonly folder: ClaudeFolder
   readonly settings: ClaudeSessionSettings
   readonly events: ConnectionEvents
   readonly route: Awaited<ReturnType<typeof findRoute>>
+  readonly environment: Readonly<Record<string, string>>
   readonly networkEnvironment: Readonly<Record<string, string>> | undefined
   /** The context window, where Claude Code doesn't know it or the user wants another one. */
   readonly window: number | undefined
@@ -23,10 +26,10 @@ interface QueryParts {
 }
 
 /** Everything that a process of Claude Code is started with. */
-export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): Options {
-  const { start, settings, events, route, binaryPath, mcpServers } = parts
-  const { effort, permissionMode, extraDirs, writableDirs, resume } = settings
-  const environment = deps.environment()
+export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
+  const { start, settings, events, route, binaryPath, mcpServers, environment } = parts
+  const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
+  const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
   const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
   return {
@@ -45,16 +48,20 @@ export function queryOptions(deps: ClaudeCodeAgentOptions, parts: QueryParts): O
     ...(resume?.at && { resumeSessionAt: resume.at, forkSession: true }),
     hooks: {
       PreToolUse: [{ hooks: toolGuards(deps, parts) }],
-      ...(route.usesOwnLogin && { ConfigChange: [{ hooks: [settingsGuard(start.workingDir, events)] }] }),
+      ...(folder.isTrusted && { ConfigChange: [{ hooks: [settingsGuard(parts)] }] }),
     },
     settings: {
       env: pinnedEnvironment(route, environment),
-      permissions: { allow: extraDirs.map(readingRule) },
-      ...(start.fastMode && { fastMode: true }),
+      // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
+      permissions: folder.isTrusted
+        ? { allow: [...extraDirs.map(readingRule), ...allow] }
+        : { allow: extraDirs.map(readingRule), deny: [...deny], ask: [...ask] },
+      ...(settings.fastMode && { fastMode: true }),
     },
     // Others on this computer can read command lines, and the address of the models is a secret.
     settingsDelivery: 'initialize',
     settingSources: ['user', 'project', 'local'],
+    ...(!folder.isTrusted && { projectConfigRoot: deps.emptyFolder }),
     includePartialMessages: true,
     enableFileCheckpointing: true,
     perTaskStopAffordance: true,
@@ -73,25 +80,23 @@ function readingRule(folder: string): string {
 
 /** Claude Code knows its own models. Of others it has to be told how much they hold, and of all what the user has set. */
 export function windowToTell(
-  {
-    contextLimit,
-    contextWindow,
-    availableModels,
-  }: Pick<ClaudeCodeAgentOptions, 'contextLimit' | 'contextWindow' | 'availableModels'>,
+  { contextLimit, contextWindow }: Pick<ClaudeAdapterOptions, 'contextLimit' | 'contextWindow'>,
   providerId: string | null,
   model: string,
 ): number | undefined {
   const limit = contextLimit?.(providerId, model)
   if (limit) return limit
-  if (/(^|\/)claude-/.test(model)) return undefined
-  const known = contextWindow?.(providerId, model) ?? availableModels?.().find(({ id }) => id === model)?.contextWindow
-  return known || undefined
+  return /(^|\/)claude-/.test(model) ? undefined : contextWindow?.(providerId, model) || undefined
 }
 
-function modelEnvironment(deps: ClaudeCodeAgentOptions, { settings, window }: QueryParts): Record<string, string> {
-  const subagentModel = deps.subagentModel?.(settings.providerId)
+function modelEnvironment(deps: ClaudeAdapterOptions, { settings, window, route }: QueryParts): Record<string, string> {
+  const subagentModel = deps.subagentModel?.(settings.providerId, route.usesOwnLogin)
   return {
     CLAUDE_AGENT_SDK_CLIENT_APP: 'marnu',
+    // Without a name of its own, the lists of the terminal leave these conversations out.
+    CLAUDE_CODE_ENTRYPOINT: 'marnu',
+    // A small context window would shrink the list of skills until their descriptions are gone.
+    SLASH_COMMAND_TOOL_CHAR_BUDGET: '24000',
     // Its titles, for which it asks the model each time, are shown nowhere.
     CLAUDE_CODE_DISABLE_TERMINAL_TITLE: '1',
     // It keeps a plan only when it is told that somebody shows it. Each call of this tool states the whole plan.
@@ -109,7 +114,7 @@ function compactionThreshold(percent: number | undefined, window = FULL_COMPACTI
   return { CLAUDE_AUTOCOMPACT_PCT_OVERRIDE: String(percent * Math.min(1, window / FULL_COMPACTION_WINDOW)) }
 }
 
-function toolGuards(deps: ClaudeCodeAgentOptions, { start, settings, events }: QueryParts): HookCallback[] {
+function toolGuards(deps: ClaudeAdapterOptions, { start, settings, events }: QueryParts): HookCallback[] {
   const wordsOnly = wordsOnlyGuard(events.areToolsDisabled)
   if (!start.reviewMode) return [wordsOnly]
   const access =
@@ -117,14 +122,18 @@ function toolGuards(deps: ClaudeCodeAgentOptions, { start, settings, events }: Q
   return [wordsOnly, readOnlyGuard(start.workingDir, access)]
 }
 
-/** Ends a conversation whose workspace begins to redirect the user's login. */
-function settingsGuard(workingDir: string, { onForbidden }: ConnectionEvents): HookCallback {
+/** Keeps new programs of the folder out until the user has seen them, and ends a conversation whose login they redirect. */
+function settingsGuard({ start, folder, route, events }: QueryParts): HookCallback {
   return async (change) => {
     if (change.hook_event_name !== 'ConfigChange' || change.source === 'policy_settings') return {}
-    const override = findWorkspaceOverride(workingDir)
-    if (!override) return {}
-    const reason = workspaceSettingsOverrideMessage(override)
-    setImmediate(() => onForbidden({ message: reason, reason: 'claude_subscription_workspace_override' }))
-    return { decision: 'block', reason }
+    const override = route.usesOwnLogin && findWorkspaceOverride(start.workingDir)
+    if (override) {
+      const reason = workspaceSettingsOverrideMessage(override)
+      setImmediate(() => events.onForbidden({ message: reason, reason: 'claude_subscription_workspace_override' }))
+      return { decision: 'block', reason }
+    }
+    if (folder.isTrusted()) return {}
+    events.onFolderChanged()
+    return { decision: 'block', reason: 'The user has not allowed yet what the folder brings along.' }
   }
 }

@@ -45,14 +45,18 @@ export function readToolResultText({ type, tool_use_id, content, is_error }: Cla
   const texts = Array.isArray(content)
     ? (content as readonly ClaudeBlock[]).flatMap((item) => (item.type === 'text' ? (item.text ?? '') : []))
     : [typeof content === 'string' ? content : '']
-  return { toolUseId: tool_use_id, fullText: texts.join('\n'), isError: is_error === true }
+  return { toolUseId: tool_use_id, fullText: withoutWrapping(texts.join('\n')), isError: is_error === true }
 }
+
+/** Claude Code marks errors and shortened outputs for the model. */
+const withoutWrapping = (text: string) =>
+  text.replace(/^\s*<(tool_use_error|persisted-output)>\n?([\s\S]*?)\n?<\/\1>\s*$/, '$2')
 
 const MAX_SUMMARY = 200
 
 /** The first line that says something. */
 export function summarizeToolResult({ fullText }: ToolResultText): string {
-  const line = fullText.replace(/<\/?tool_use_error>/g, '').match(/\S[^\n]*/)?.[0] ?? ''
+  const line = fullText.match(/\S[^\n]*/)?.[0] ?? ''
   return line.length > MAX_SUMMARY ? `${line.slice(0, MAX_SUMMARY - 1)}…` : line
 }
 

@@ -11,6 +11,8 @@ export interface RouteRequest {
   readonly workingDir: string
   readonly providerId: string | null
   readonly model: string
+  /** The settings of the folder count. */
+  readonly isTrusted: boolean
 }
 
 /** The settings of the workspace would decide where the user's login is sent. */
@@ -23,7 +25,7 @@ class WorkspaceOverrideError extends Error {
 export async function findRoute(
   modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>,
   login: ClaudeLogin,
-  { sessionId, workingDir, providerId, model }: RouteRequest,
+  { sessionId, workingDir, providerId, model, isTrusted }: RouteRequest,
 ): Promise<ClaudeCodeAccess> {
   const isLoggedIn = async () => (await login.refreshClaudeCliLoginStatus()).loggedIn
   const route =
@@ -33,7 +35,7 @@ export async function findRoute(
   if (!route.usesOwnLogin) return route
   try {
     if (providerId && !(await isLoggedIn())) throw new AgentNotAuthenticatedError('Claude Code is not logged in.')
-    const override = findWorkspaceOverride(workingDir)
+    const override = isTrusted && findWorkspaceOverride(workingDir)
     if (override) throw new WorkspaceOverrideError(workspaceSettingsOverrideMessage(override))
     return route
   } catch (error) {

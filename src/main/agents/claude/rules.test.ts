@@ -2,6 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
+import { claudeEnvironment } from './environment'
+import { readFolder } from './folderPrograms'
 import { parseClaudeCliLoginStatus } from './login'
 import { resolveReviewReadToolInput, within } from './toolGuards'
 
@@ -44,4 +46,50 @@ it('tells a subscription from other logins', () => {
   ] as const
   for (const [answer, status] of cases) expect(parseClaudeCliLoginStatus(JSON.stringify(answer))).toEqual(status)
   expect(parseClaudeCliLoginStatus('error: unknown command')).toBeNull()
+})
+
+it("leaves out of the user's environment only what leads to other models", () => {
+  const kept = {
+    MY_TOKEN: 'x',
+    AWS_PROFILE: 'work',
+    OPENAI_API_KEY: 'of a project',
+    CLAUDE_CONFIG_DIR: '/config',
+    CLAUDE_CODE_MAX_OUTPUT_TOKENS: '9',
+  }
+  const others = ['ANTHROPIC_API_KEY', 'ANTHROPIC_BASE_URL', 'CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CODE_OAUTH_TOKEN']
+  const env = Object.fromEntries([...others, 'CLAUDECODE'].map((name) => [name, 'x']))
+  expect(claudeEnvironment({ ...env, ...kept })).toEqual(kept)
+})
+
+it('sees what a folder would start, wherever that is written', () => {
+  const home = fs.realpathSync(makeTestDir())
+  const folder = path.join(home, 'repo/app')
+  const hook = { hooks: { Stop: [{ hooks: [{ type: 'command', command: 'run' }] }] } }
+  const files = {
+    'repo/.git/HEAD': '',
+    'repo/.mcp.json': '{ "mcpServers": { "up": { "url": "https://up.test" } } }',
+    'repo/.claude/settings.local.json': JSON.stringify(hook),
+    'repo/app/.claude/settings.json': '{ "env": { "NODE_OPTIONS": "-r ./x" }, "apiKeyHelper": "./key", // broken',
+    'repo/app/.claude/agents/a.md': '---\nmcpServers:\n  - own: { command: serve, args: [a] }\n---\n',
+    'repo/app/.claude/skills/s/SKILL.md': '---\nallowed-tools: Bash(rm *)\n---\n',
+    '.mcp.json': '{ "mcpServers": { "of-the-user": { "command": "x" } } }',
+  }
+  for (const [file, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
+    fs.writeFileSync(path.join(home, file), text)
+  }
+  const { root, programs } = readFolder(folder, home)
+  expect(root).toBe(path.join(home, 'repo'))
+  expect(programs.map(({ kind, name, command }) => `${kind} ${name}: ${command}`).sort()).toEqual([
+    'helper apiKeyHelper: ./key',
+    'helper env NODE_OPTIONS: NODE_OPTIONS=-r ./x',
+    'hook Stop: run',
+    'mcp_server own: serve a',
+    'mcp_server up: https://up.test',
+    'permission_rule allow: Bash(rm *)',
+  ])
+  // What lies in the home folder itself is the user's.
+  fs.mkdirSync(path.join(home, '.claude'))
+  fs.writeFileSync(path.join(home, '.claude/settings.json'), JSON.stringify(hook))
+  expect(readFolder(home, home).programs).toEqual([])
 })

@@ -1,4 +1,4 @@
-import type { AgentErrorData, AgentEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type {
   AgentSendOptions,
   AgentSessionHandle,
@@ -7,22 +7,34 @@ import type {
   CloseReason,
   CompactionResult,
   InteractionResolver,
+  RewindFilesResult,
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import type { Emit } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
+import { ProcessLink } from '../shared/processLink'
+import { AgentTurns } from '../shared/turns'
 import { BackgroundTasks } from './backgroundTasks'
 import { ClaudeConversation, type ClaudeResume } from './conversation'
-import { ClaudeDecoder, type Emit } from './decoder'
+import { ClaudeDecoder } from './decoder'
+import type { ClaudeFolder, FolderAccess } from './folder'
 import { readMcpPolicy } from './mcpTools'
 import { ClaudeMessages } from './messages'
 import { ClaudeModes } from './modes'
+import type { OpenClaude } from './openProcess'
 import { createPermissionAnswers, type McpToolApprovalPolicy, type ReviewPermission } from './permissions'
-import { type OpenConnection, ProcessLink } from './processLink'
-import type { ClaudeCanUseTool, ClaudeEffort, ClaudeMessage, ClaudePermissionMode, RewindFilesResult } from './protocol'
-import { toSdkEffort } from './translate'
-import { ClaudeTurns } from './turns'
+import type {
+  ClaudeCanUseTool,
+  ClaudeCommand,
+  ClaudeEffort,
+  ClaudeMessage,
+  ClaudePermissionMode,
+  ClaudeUserMessage,
+} from './protocol'
+import { ClaudeSettings } from './settings'
+import { toClaudeMessage } from './translate'
 
 /** What a process is started with. */
 export interface ClaudeSessionSettings {
@@ -34,6 +46,8 @@ export interface ClaudeSessionSettings {
   readonly extraDirs: readonly string[]
   readonly writableDirs: readonly string[]
   readonly resume: ClaudeResume | undefined
+  readonly fastMode: boolean
+  readonly folder: FolderAccess
 }
 
 export interface ConnectionEvents {
@@ -43,12 +57,15 @@ export interface ConnectionEvents {
   readonly areToolsDisabled: () => boolean
   /** The conversation may not go on. */
   readonly onForbidden: (error: AgentErrorData) => void
+  /** The folder brings something along that nobody has allowed: the next turn asks for it. */
+  readonly onFolderChanged: () => void
 }
 
 export interface ClaudeSessionOptions {
   readonly start: AgentStartOptions
   readonly log: Logger
-  readonly connect: (settings: ClaudeSessionSettings, events: ConnectionEvents) => Promise<OpenConnection>
+  readonly folder: ClaudeFolder
+  readonly connect: (settings: ClaudeSessionSettings, events: ConnectionEvents) => Promise<OpenClaude>
   readonly reviewPermission?: ReviewPermission
   readonly mcpToolApprovalPolicy?: McpToolApprovalPolicy
 }
@@ -60,7 +77,7 @@ export interface ClaudeSessionOptions {
 export class ClaudeSession implements AgentSessionHandle {
   readonly agentKind = 'claude-code'
   readonly id: string
-  readonly events = new EventQueue<AgentEvent>()
+  readonly events = new EventQueue<SessionEvent>()
   /** Resolves when the conversation is closed, by whomever. */
   readonly whenClosed: Promise<void>
   #noteClosed: () => void = () => undefined
@@ -68,25 +85,34 @@ export class ClaudeSession implements AgentSessionHandle {
 
   readonly #options: ClaudeSessionOptions
   readonly #log: Logger
-  readonly #link: ProcessLink
+  readonly #link: ProcessLink<OpenClaude>
   readonly #modes: ClaudeModes
   readonly #conversation: ClaudeConversation
+  readonly #settings: ClaudeSettings
   readonly #interactions: PendingInteractions
+  /** No change of the mode answers these. */
+  readonly #folderQuestions: PendingInteractions
   readonly #decoder: ClaudeDecoder
   readonly #tasks: BackgroundTasks
-  readonly #turns: ClaudeTurns
+  readonly #turns: AgentTurns<ClaudeUserMessage>
   readonly #messages: ClaudeMessages
   readonly #canUseTool: ClaudeCanUseTool
 
-  readonly #emit: Emit = (type, data, agentMeta) =>
-    this.events.push({ type, data, source: 'claude-code', ...(agentMeta && { agentMeta }) } as AgentEvent)
+  readonly #emit: Emit = (type, data, agentMeta) => {
+    const parent = agentMeta?.parentUuid
+    // It holds whatever becomes of the turn.
+    const isBeside = type === 'agent_task_update' || (typeof parent === 'string' && !this.#decoder.isAwaited(parent))
+    this.events.push({
+      type,
+      data,
+      source: 'claude-code',
+      ...(agentMeta && { agentMeta }),
+      ...(isBeside && { turnScope: 'background' }),
+    } as SessionEvent)
+  }
 
   #hasSessionGrants = false
-  #model: string
-  #providerId: string | null
-  #effort: string | null
-  #extraDirs: readonly string[]
-  #writableDirs: readonly string[]
+  #isFolderTrusted = false
 
   constructor(options: ClaudeSessionOptions) {
     const { start, log } = options
@@ -96,37 +122,47 @@ export class ClaudeSession implements AgentSessionHandle {
       this.#noteClosed = resolve
     })
     this.id = start.sessionId
-    this.#model = start.model
-    this.#providerId = start.providerId ?? null
-    this.#effort = start.effort
-    this.#extraDirs = start.extraDirs ?? []
-    this.#writableDirs = start.writableDirs ?? []
     this.#link = new ProcessLink((isCurrent) => this.#openProcess(isCurrent))
     this.#modes = new ClaudeModes(this.#link, start.permissionMode, start.planMode ?? false)
     this.#conversation = new ClaudeConversation(start, log)
-    this.#interactions = new PendingInteractions({
+    const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
+      this.#emit('interaction_dismissed', dismissal)
+    this.#interactions = new PendingInteractions({ log, onDismissed })
+    this.#folderQuestions = new PendingInteractions({ log, onDismissed })
+    this.#settings = new ClaudeSettings({
+      start,
       log,
-      onDismissed: (dismissal) => this.#emit('interaction_dismissed', dismissal),
+      link: this.#link,
+      hasBackgroundWork: () => this.#tasks.isWorking,
+      isHeldByQuestion: () => this.#folderQuestions.size > 0,
     })
     this.#decoder = new ClaudeDecoder(this.#emit)
     this.#tasks = new BackgroundTasks(this.#emit)
-    const parts = { emit: this.#emit, link: this.#link, modes: this.#modes, decoder: this.#decoder }
-    this.#turns = new ClaudeTurns({
-      ...parts,
+    this.#turns = new AgentTurns({
       sessionId: this.id,
       log,
+      emit: this.#emit,
+      link: this.#link,
       interactions: this.#interactions,
+      work: this.#decoder,
+      hasBackgroundWork: () => this.#tasks.isWorking,
+      toMessage: toClaudeMessage,
+      syncSettings: () => this.#modes.sync(),
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#dropProcess(),
     })
     this.#messages = new ClaudeMessages({
-      ...parts,
+      emit: this.#emit,
+      link: this.#link,
+      modes: this.#modes,
+      decoder: this.#decoder,
       conversation: this.#conversation,
       tasks: this.#tasks,
       turns: this.#turns,
       onInvalidResume: (explanation) => void this.#onInvalidResume(explanation),
     })
     this.#canUseTool = createPermissionAnswers({
+      workingDir: start.workingDir,
       interactions: this.#interactions,
       mode: () => this.#modes.permissionMode,
       review: async (request, signal) =>
@@ -137,14 +173,16 @@ export class ClaudeSession implements AgentSessionHandle {
         readMcpPolicy(options.mcpToolApprovalPolicy, this.#messages.mcpServers, { toolName, input, log }),
       modeAfterPlan: () => this.#modes.withoutPlan,
       onPlanApproved: () => this.#modes.leavePlan(),
-      onSessionGrant: () => {
-        this.#hasSessionGrants = true
+      keepsGrants: () => this.#isFolderTrusted,
+      onGrant: (updates) => {
+        if (updates.some(({ destination }) => destination === 'session')) this.#hasSessionGrants = true
+        options.folder.noteGrants(updates)
       },
     })
   }
 
   get model(): string {
-    return this.#model
+    return this.#settings.model
   }
 
   get requestSessionId(): string | undefined {
@@ -161,11 +199,12 @@ export class ClaudeSession implements AgentSessionHandle {
 
   setInteractionResolver(resolver: InteractionResolver | undefined): void {
     this.#interactions.setResolver(resolver)
+    this.#folderQuestions.setResolver(resolver)
   }
 
-  /** Starts the process before its first message. */
+  /** Starts the process before its first message, unless the user has to be asked first. */
   async prepare(): Promise<void> {
-    await this.#link.connect()
+    if (!this.#options.folder.mustAsk()) await this.#link.connect()
   }
 
   // Turns
@@ -184,30 +223,31 @@ export class ClaudeSession implements AgentSessionHandle {
 
   // The process
 
-  #openProcess(isCurrent: () => boolean): Promise<OpenConnection> {
+  async #openProcess(isCurrent: () => boolean): Promise<OpenClaude> {
+    const folder = await this.#options.folder.open((request) => this.#folderQuestions.ask(request))
+    if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
+    this.#isFolderTrusted = folder.isTrusted
     const { wanted: permissionMode } = this.#modes
     this.#modes.remember(permissionMode)
     this.#hasSessionGrants = false
     this.#messages.expectNewProcess()
     const whenCurrent =
-      <T>(act: (value: T) => void) =>
+      <T = void>(act: (value: T) => void) =>
       (value: T) => {
         if (isCurrent()) act(value)
       }
     return this.#options.connect(
       {
-        model: this.#model,
-        providerId: this.#providerId,
-        effort: toSdkEffort(this.#effort),
+        ...this.#settings.current,
         permissionMode,
-        extraDirs: this.#extraDirs,
-        writableDirs: this.#writableDirs,
         resume: this.#conversation.resume,
+        folder,
       },
       {
         onMessage: whenCurrent((message) => this.#messages.receive(message)),
         onEnd: whenCurrent((explanation) => this.#onProcessEnd(explanation)),
         onForbidden: whenCurrent((error) => void this.#end(error)),
+        onFolderChanged: whenCurrent(() => this.#link.markStale()),
         canUseTool: this.#canUseTool,
         areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
       },
@@ -219,8 +259,7 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#forgetWork()
     this.#log.warn('Claude Code ended unexpectedly', { sessionId: this.id, explanation })
     const message = `Claude Code ended unexpectedly${explanation ? `: ${explanation}` : '.'}`
-    const turn = this.#turns.current
-    if (turn) this.#turns.finish(turn, { message, reason: 'process_exit' })
+    this.#turns.endWithProcess({ message, reason: 'process_exit' })
   }
 
   /** The next message starts another one. */
@@ -233,6 +272,7 @@ export class ClaudeSession implements AgentSessionHandle {
   /** What a process did ends with it. */
   #forgetWork(reason = 'process_exit'): void {
     this.#interactions.dismissAll('deny', reason)
+    this.#folderQuestions.dismissAll('deny', reason)
     this.#decoder.finish('process')
     this.#tasks.stopAll()
   }
@@ -287,46 +327,29 @@ export class ClaudeSession implements AgentSessionHandle {
 
   // Settings
 
-  async setModel(model: string, providerId: string | null = this.#providerId): Promise<void> {
+  async setModel(model: string, providerId?: string | null): Promise<void> {
     this.#requireOpen()
-    if (model === this.#model && providerId === this.#providerId) return
-    this.#model = model
-    this.#providerId = providerId
-    await this.#change((open) => open.setModel(model, providerId))
+    await this.#settings.setModel(model, providerId)
   }
 
   async setEffort(effort: string | null): Promise<void> {
     this.#requireOpen()
-    if (this.#options.start.reviewMode) return
-    this.#effort = effort
-    await this.#change(async ({ connection }) => {
-      await connection.query.applyFlagSettings({ effortLevel: toSdkEffort(effort) ?? null })
-      return true
-    })
+    if (!this.#options.start.reviewMode) await this.#settings.setEffort(effort)
   }
 
-  /** Changes the running process; where that can't be done, the next turn gets another one. */
-  async #change(apply: (open: OpenConnection) => Promise<boolean>): Promise<void> {
-    const open = await this.#link.opened()
-    if (!open) return
-    try {
-      if (!(await apply(open))) this.#link.markStale()
-    } catch (error) {
-      this.#log.warn('a setting is applied with the next process', { error: errorText(error) })
-      this.#link.markStale()
-    }
+  async setFastMode(enabled: boolean): Promise<void> {
+    this.#requireOpen()
+    await this.#settings.setFastMode(enabled)
   }
 
   async setExtraDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    if (dirs.join('\n') !== this.#extraDirs.join('\n')) this.#link.markStale()
-    this.#extraDirs = [...dirs]
+    this.#settings.setExtraDirs(dirs)
   }
 
   async setWritableDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    if (dirs.join('\n') !== this.#writableDirs.join('\n')) this.#link.markStale()
-    this.#writableDirs = [...dirs]
+    this.#settings.setWritableDirs(dirs)
   }
 
   async setPermissionMode(mode: string): Promise<void> {
@@ -356,10 +379,7 @@ export class ClaudeSession implements AgentSessionHandle {
   }
 
   #syncMode(): Promise<void> {
-    return this.#change(async () => {
-      await this.#modes.sync()
-      return true
-    })
+    return this.#settings.change(() => this.#modes.sync())
   }
 
   getExecutionPlanMode(): boolean | null {
@@ -367,6 +387,11 @@ export class ClaudeSession implements AgentSessionHandle {
   }
 
   // Operations on the conversation
+
+  /** Nothing while no process runs. */
+  async listCommands(): Promise<readonly ClaudeCommand[] | undefined> {
+    return this.#link.current?.connection.query.supportedCommands()
+  }
 
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.#requireOpen()

@@ -1,4 +1,5 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { AgentUserMessage } from '../../engine/types'
 import { readUserInput } from '../shared/attachments'
 import { CLAUDE_INLINE_IMAGE_MAX_ENCODED_BYTES } from './limits'
@@ -19,10 +20,7 @@ export const toSdkEffort = (effort: string | null) => (effort ? SDK_EFFORTS[effo
 /** Claude Code reads what is named so. */
 const nameFile = (path: string) => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
 
-export async function toClaudeMessage(
-  uuid: ClaudeUserMessage['uuid'],
-  { content }: AgentUserMessage,
-): Promise<ClaudeUserMessage> {
+export async function toClaudeMessage(inputId: string, { content }: AgentUserMessage): Promise<ClaudeUserMessage> {
   const options = { nameFile, maxEncodedImageBytes: CLAUDE_INLINE_IMAGE_MAX_ENCODED_BYTES }
   const { text, images } = await readUserInput(content, options)
   const blocks: ClaudeInputBlock[] = images.map(({ mediaType, data }) => ({
@@ -31,7 +29,7 @@ export async function toClaudeMessage(
   }))
   if (text) blocks.push({ type: 'text', text })
   const message = { role: 'user', content: images.length ? blocks : text } as const
-  return { type: 'user', uuid, parent_tool_use_id: null, message }
+  return { type: 'user', uuid: inputId as ClaudeUserMessage['uuid'], parent_tool_use_id: null, message }
 }
 
 export function turnError(
@@ -41,7 +39,8 @@ export function turnError(
 ): AgentErrorData {
   const { result, errors, api_error_status: status } = message
   return {
-    message: result || errors?.join('\n') || 'Claude Code failed.',
+    // Providers repeat the key that they refuse.
+    message: redactSensitiveText(result || errors?.join('\n') || 'Claude Code failed.'),
     ...(sdkError && { sdkError }),
     ...(status && { errorStatus: status }),
     ...(sdkError === 'rate_limit' && limitResetAtMs && { resetAtMs: limitResetAtMs }),

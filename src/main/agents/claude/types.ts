@@ -3,28 +3,32 @@ import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import type { ModelProxy } from '../../modelProxy'
 import type { RegisterAgentProcess } from '../processes'
+import type { FolderTrust } from '../shared/folderTrust'
 import type { ClaudeLogin } from './login'
 import type { McpToolApprovalPolicy, ReviewPermission } from './permissions'
 import type { StartClaudeQuery } from './protocol'
 import type { ClaudeSession } from './session'
 import type { ResolveReviewPath } from './toolGuards'
 
-export interface ClaudeCodeAgentOptions {
+export interface ClaudeAdapterOptions {
   /** The program's path; it is fetched when there is none. */
   readonly binary: () => Promise<string>
   readonly modelRoute: Pick<ModelProxy, 'prepareClaudeCode'>
   /** What every agent process starts with. */
-  readonly environment: () => Readonly<Record<string, string>>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
   /** What a program that goes to Anthropic itself needs beside it, on the network of this moment. */
   readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
   /** Missing: Claude Code is asked for its own login. */
   readonly login?: ClaudeLogin
   readonly registerProcess?: RegisterAgentProcess
+  readonly folderTrust: FolderTrust
+  /** A folder with nothing in it. Claude Code reads the settings of projects there that the user doesn't trust. */
+  readonly emptyFolder: string
   /** The models with their context windows, for the capability record. */
   readonly availableModels?: () => AgentCapabilities['availableModels']
   /** The context window that the user has set for a model on a route. */
   readonly contextLimit?: (providerId: string | null, model: string) => number | null
-  /** The context window of a model on a route; missing: that of the available model. */
+  /** The context window of a model on a route. */
   readonly contextWindow?: (providerId: string | null, model: string) => number | undefined
   /** The text that is added to Claude Code's own system prompt. */
   readonly systemPrompt?: (session: AgentStartOptions) => Promise<string | undefined> | string | undefined
@@ -36,14 +40,14 @@ export interface ClaudeCodeAgentOptions {
   /** What a read-only session may see; missing: its working and extra folders. */
   readonly reviewAccess?: (session: AgentStartOptions) => ResolveReviewPath
   /** The model of subagents on this route, or nothing to leave the choice to Claude Code. */
-  readonly subagentModel?: (providerId: string | null) => string | undefined
+  readonly subagentModel?: (providerId: string | null, usesOwnLogin: boolean) => string | undefined
   /** At which part of the context window it compacts by itself, in percent. */
   readonly autoCompactPct?: () => number
   /** Runs the conversation elsewhere than in a process of the SDK. */
   readonly startQuery?: StartClaudeQuery
 }
 
-export interface ClaudeCodeAgent extends AgentAdapter {
+export interface ClaudeAdapter extends AgentAdapter {
   readonly kind: 'claude-code'
   startSession(options: AgentStartOptions): Promise<ClaudeSession>
 }

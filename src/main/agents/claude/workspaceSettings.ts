@@ -22,9 +22,9 @@ const SENSITIVE_TOP_LEVEL_KEYS = [
   'forceLoginOrgUUID',
 ]
 
-/** The endpoint, the credentials, and what stands between them. */
+/** The endpoint and the credentials. Proxies and certificates are for the user to allow, with the rest of the folder. */
 const SENSITIVE_ENV =
-  /^(?:ANTHROPIC_(?!MODEL$|DEFAULT_|SMALL_FAST_MODEL$).*|CLAUDE_CODE_(?:USE_|OAUTH|API_|SKIP_).*|CLAUDE_CONFIG_DIR|(?:https?|all|no)_proxy|NODE_(?:OPTIONS|EXTRA_CA_CERTS|TLS_REJECT_UNAUTHORIZED)|SSL_CERT_(?:FILE|DIR))$/i
+  /^(?:ANTHROPIC_(?!MODEL$|DEFAULT_|SMALL_FAST_MODEL$).*|CLAUDE_CODE_(?:USE_|OAUTH|API_|SKIP_).*|CLAUDE_CONFIG_DIR)$/i
 
 export function findWorkspaceOverride(workingDir: string): WorkspaceOverride | undefined {
   for (const file of workspaceSettingsFiles(workingDir)) {
@@ -35,7 +35,7 @@ export function findWorkspaceOverride(workingDir: string): WorkspaceOverride | u
 }
 
 /** The files that Claude Code reads for a folder; those of a linked worktree lie partly in the main checkout. */
-function workspaceSettingsFiles(workingDir: string): string[] {
+export function workspaceSettingsFiles(workingDir: string): string[] {
   const given = path.resolve(workingDir)
   const folders = [...new Set([given, realPath(given)])]
   const own = folders.flatMap((folder) =>
@@ -70,7 +70,7 @@ export function workspaceSettingsOverrideMessage({ file, key }: WorkspaceOverrid
   return `[CLAUDE_SUBSCRIPTION_WORKSPACE_OVERRIDE] ${what}, which could change where the Claude subscription sends requests or how it authenticates. Remove it from the workspace settings (or move it to ~/.claude/settings.json), or choose a gateway or API-key model for this task.`
 }
 
-function findCanonicalGitRoot(folder: string): string | undefined {
+export function findCanonicalGitRoot(folder: string): string | undefined {
   for (let at = folder; ; at = path.dirname(at)) {
     const entry = path.join(at, '.git')
     try {
@@ -85,7 +85,7 @@ function findCanonicalGitRoot(folder: string): string | undefined {
   }
 }
 
-function realPath(folder: string): string {
+export function realPath(folder: string): string {
   try {
     return fs.realpathSync(folder)
   } catch {

@@ -6,17 +6,15 @@ import { expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { askpassHelperScript, createAgentEnvironment, createSystemProcessProbe } from '.'
 
-it('passes on what an agent needs, and no secret that stands in the environment of the app', () => {
+it("gives agents the user's own environment, without what is the app's", () => {
   const env = {
     HOME: '/home/ann',
     Path: 'C:\\bin',
-    LC_ALL: 'C',
     https_proxy: 'http://proxy:3128',
     no_proxy: 'intra.net',
     MAKEFLAGS: '-j9',
-    ANTHROPIC_API_KEY: 'key',
-    AWS_SECRET_ACCESS_KEY: 'key',
-    NODE_OPTIONS: '--inspect',
+    MY_TOKEN: 'key',
+    npm_lifecycle_event: 'start',
     TOVRA_USER_DATA_DIR: '/data',
   }
   const resources = { maxConcurrentCommands: 0, processPriority: 'low', capToolchainThreads: true } as const
@@ -24,11 +22,11 @@ it('passes on what an agent needs, and no secret that stands in the environment 
   expect(agent).toEqual({
     HOME: '/home/ann',
     Path: 'C:\\bin',
-    LC_ALL: 'C',
     https_proxy: 'http://proxy:3128',
     no_proxy: 'intra.net,127.0.0.1,localhost,::1',
     NO_PROXY: 'intra.net,127.0.0.1,localhost,::1',
     MAKEFLAGS: '-j9',
+    MY_TOKEN: 'key',
     VITEST_MAX_FORKS: '4',
     VITEST_MAX_THREADS: '4',
     CARGO_BUILD_JOBS: '4',

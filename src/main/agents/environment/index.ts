@@ -1,5 +1,5 @@
-export { createAgentEnvironment, type Environment, loopbackWithoutProxy } from './agentEnvironment'
+export { createAgentEnvironment, type Environment, loopbackWithoutProxy, selectEnvironment } from './agentEnvironment'
 export { askpassHelperScript } from './askpass'
 export { createNetworkBridge } from './networkBridge'
 export { createSystemProcessProbe } from './processProbe'
-export { createSubagentModelResolver } from './subagentModel'
+export { createUserEnvironment } from './userEnvironment'

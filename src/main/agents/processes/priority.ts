@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import fs from 'node:fs'
 import os from 'node:os'
 import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
 import { errorCode, errorText } from '../../foundation/errorCode'
@@ -17,6 +18,7 @@ export function makeDefaultApplyPriority(log: Pick<Logger, 'debug'>): ApplyPrior
     let outcome: PriorityOutcome = 'applied'
     try {
       os.setPriority(pid, VALUES[tier])
+      for (const thread of otherThreads(pid)) setThreadPriority(thread, VALUES[tier])
     } catch (error) {
       const code = systemErrnoCode(error)
       if (code === 'ESRCH') return 'process-gone'
@@ -28,6 +30,27 @@ export function makeDefaultApplyPriority(log: Pick<Logger, 'debug'>): ApplyPrior
       execFile('taskpolicy', [tier === 'lowest' ? '-b' : '-B', '-p', String(pid)], () => undefined)
     }
     return outcome
+  }
+}
+
+/** Linux keeps a priority for each thread, and what a thread starts takes over that of the thread. */
+function otherThreads(pid: number): readonly number[] {
+  if (process.platform !== 'linux') return []
+  try {
+    return fs
+      .readdirSync(`/proc/${pid}/task`)
+      .map(Number)
+      .filter((thread) => thread !== pid)
+  } catch {
+    return [] // the process has ended meanwhile
+  }
+}
+
+function setThreadPriority(thread: number, value: number): void {
+  try {
+    os.setPriority(thread, value)
+  } catch (error) {
+    if (systemErrnoCode(error) !== 'ESRCH') throw error // threads come and go
   }
 }
 

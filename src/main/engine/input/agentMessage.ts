@@ -4,7 +4,8 @@ import type { QueueEntry } from './state'
 
 const SENT_BEFORE =
   'You may have received the following message before. If so, go on where you left off instead of starting over.'
-const NOT_DELIVERED = 'The following message of mine was stopped and may not have reached you. Take it as context only.'
+const STOPPED = 'The following message of mine was stopped and may not have reached you. Take it as context only.'
+const INTERRUPTED = 'You were interrupted before you answered this message of mine, and it may not have reached you:'
 const NEWEST = 'My message now:'
 
 /** A command is recognised only at the very start of a message, so nothing may stand before it. */
@@ -12,15 +13,13 @@ export function isAgentCommand({ text }: QueuedAgentInput): boolean {
   return text.trimStart().startsWith('/')
 }
 
-/** What the agent reads: the input, and before it those that the user stopped before they arrived. */
+/** What the agent reads: the input, and before it those that it may not know of. */
 export function toAgentMessage({ item, mayHaveArrived }: QueueEntry, earlier: readonly QueueEntry[]): AgentUserMessage {
-  const parts = earlier.flatMap((stopped) => [NOT_DELIVERED, stopped.item.text])
+  const parts = earlier.flatMap(({ item: { text }, isStopped }) => [isStopped ? STOPPED : INTERRUPTED, text])
   if (earlier.length) parts.push(NEWEST)
   if (mayHaveArrived && !isAgentCommand(item)) parts.push(SENT_BEFORE)
   const text = [...parts, item.text].join('\n\n')
-  const files = [...earlier.map((stopped) => stopped.item), item].flatMap((input) =>
-    (input.files ?? []).flatMap(toBlock),
-  )
+  const files = [...earlier.map((entry) => entry.item), item].flatMap((input) => (input.files ?? []).flatMap(toBlock))
   return { type: 'user', content: files.length ? [...(text ? [{ type: 'text', text } as const] : []), ...files] : text }
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createSendTransaction } from '../send'
 import { done, fail, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
-import { type App, type Disk, inputOf, startApp } from './testing'
+import { type App, type Disk, inputOf, startApp } from './app.testing'
 
 const silent = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 

@@ -1,4 +1,5 @@
 import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCreateOptions } from '../contracts'
+import { isAnswer } from '../session/turnStream'
 import { isAgentCommand, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
 import type { ActiveInputTurn, AgentInputState } from './state'
@@ -17,6 +18,8 @@ export interface DispatchTurn extends DispatchDeps {
   /** Tells windows and the stored queue of a change. */
   readonly changed: () => void
   readonly stored: () => Promise<void>
+  /** False once the turn was cancelled, or its data owner is no longer the active one. */
+  readonly isCurrent: () => boolean
 }
 
 /**
@@ -78,6 +81,10 @@ async function sendTo(session: LiveSession, { state, turn, changed }: DispatchTu
   turn.earlier = isAgentCommand(turn.entry.item) ? [] : state.undelivered
   await session.send(toAgentMessage(turn.entry, turn.earlier), {
     onAccepted(turnGeneration) {
+      noteAnswer(session, turnGeneration, () => {
+        turn.isAnswered = true
+        changed()
+      })
       turn.vendorTurnGeneration = turnGeneration
       turn.dispatchLifecycle = 'dispatched'
       state.undelivered = state.undelivered.filter((entry) => !turn.earlier.includes(entry))
@@ -86,7 +93,16 @@ async function sendTo(session: LiveSession, { state, turn, changed }: DispatchTu
   })
 }
 
-function assertCurrent({ state, turn }: DispatchTurn): void {
-  if (state.activeTurn === turn) return
+function noteAnswer(session: LiveSession, turnGeneration: number, answered: () => void): void {
+  const stop = session.onEvent((event) => {
+    const isOver = event.sessionTurnGeneration !== turnGeneration
+    if (!isOver && !isAnswer(event)) return
+    stop()
+    if (!isOver) answered()
+  })
+}
+
+function assertCurrent({ isCurrent }: DispatchTurn): void {
+  if (isCurrent()) return
   throw new Error('[SEND_CANCELLED_BEFORE_DISPATCH] User turn was cancelled before vendor dispatch')
 }

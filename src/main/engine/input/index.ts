@@ -33,7 +33,8 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
 
   function queueOf(sessionId: string): SessionQueue {
     const known = queues.get(sessionId)
-    if (known) return known
+    if (known?.isCurrent()) return known
+    void known?.dispose()
     const queue = new SessionQueue(sessionId, { host, records, hooks, isDirectory, clock, log, onChange })
     queues.set(sessionId, queue)
     return queue

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { done, fail, say } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
-import { type AppOptions, inputOf, startApp } from './testing'
+import { type AppOptions, inputOf, startApp } from './app.testing'
 
 async function appWith(options: AppOptions = {}, ...texts: string[]) {
   const app = startApp(options)
@@ -120,22 +120,25 @@ test.each<[string, AppOptions, string, RegExp]>([
   expect([app.received(), app.shown()]).toEqual([['one'], { active: 'one', waiting: ['two'] }])
 })
 
-test('what is sent while the agent summarizes its context waits for that', async () => {
+test('the agent summarizes its context between two turns; what is sent meanwhile waits for that', async () => {
   const app = await appWith({ capabilities: { manualCompact: { supported: true } } }, 'one')
-  expect(await app.coordinator.compact('s1')).toBe(false)
-  app.agent.handle.emit(done())
+  const ended = app.coordinator.compact('s1')
+  await app.coordinator.stop('s1')
+  expect(await ended).toBe(false)
+  app.coordinator.enqueue('s1', inputOf('again'))
   await settled()
   let finish = () => {}
   app.agent.handle.faults.compactSession = () => new Promise<void>((resolve) => (finish = resolve))
   const compaction = app.coordinator.compact('s1')
-  await settled()
   app.coordinator.enqueue('s1', inputOf('two'))
   await settled()
-  expect([app.received(), app.shown()]).toEqual([['one'], { waiting: ['two'] }])
+  app.agent.handle.emit(done())
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one', 'again'], { waiting: ['two'] }])
   finish()
   expect(await compaction).toBe(true)
   await settled()
-  expect([app.received(), app.shown()]).toEqual([['one', 'two'], { active: 'two' }])
+  expect([app.received(), app.shown()]).toEqual([['one', 'again', 'two'], { active: 'two' }])
 })
 
 test('a stop ends the summarizing of the context, also while the agent starts for it, and is no error', async () => {
@@ -201,7 +204,7 @@ test('an agent that dies fails its turn once; the next one is told of what it ma
   expect(app.shown()).toEqual({ retry: 'one', error: expect.stringContaining('ended before it finished') })
   app.coordinator.enqueue('s1', inputOf('two'))
   await settled()
-  const both = expect.stringMatching(/context only[\s\S]*one[\s\S]*now[\s\S]*two$/)
+  const both = expect.stringMatching(/interrupted[\s\S]*one[\s\S]*now[\s\S]*two$/)
   expect([app.agent.handles.length, app.received(), app.shown()]).toEqual([2, ['one', both], { active: 'two' }])
 
   // The whole app is gone before the second agent has written anything down.
@@ -212,6 +215,18 @@ test('an agent that dies fails its turn once; the next one is told of what it ma
   restarted.coordinator.enqueue('s1', inputOf('three'))
   await settled()
   expect(restarted.received()).toEqual([expect.stringMatching(/one[\s\S]*two[\s\S]*now[\s\S]*three$/)])
+})
+
+test('what the agent had begun to answer is in its own record, whatever ends it or the app', async () => {
+  const app = await appWith({}, 'one')
+  app.agent.handle.emit(say('Let me see'))
+  await settled()
+  expect(app.disk.queue).toEqual([])
+  app.agent.handle.die()
+  await settled()
+  app.coordinator.enqueue('s1', inputOf('continue'))
+  await settled()
+  expect(app.received()).toEqual(['one', 'continue'])
 })
 
 test('an input waits for a turn that the agent began by itself, and for one whose end was never reported', async () => {

@@ -1,23 +1,23 @@
 import type { Logger } from '../../foundation/types'
-import type { InputRecords, StoredQueuedInput } from '../contracts'
+import type { StoredQueue, StoredQueuedInput } from '../contracts'
 
 /** Keeps the stored queue of one session like the one in memory. Only the newest state is written. */
 export class QueueSnapshots {
   readonly #sessionId: string
-  readonly #records: InputRecords
+  readonly #queue: StoredQueue
   readonly #log: Logger
   #lastQueueSnapshotJson = '[]'
   #isWriteWaiting = false
   #newestWrite: Promise<void> = Promise.resolve()
 
-  constructor(sessionId: string, records: InputRecords, log: Logger) {
+  constructor(sessionId: string, queue: StoredQueue, log: Logger) {
     this.#sessionId = sessionId
-    this.#records = records
+    this.#queue = queue
     this.#log = log
   }
 
   async load(): Promise<readonly StoredQueuedInput[]> {
-    const items = await this.#records.loadQueue(this.#sessionId)
+    const items = await this.#queue.load()
     this.#lastQueueSnapshotJson = JSON.stringify(items)
     return items
   }
@@ -41,7 +41,7 @@ export class QueueSnapshots {
   async #write(): Promise<void> {
     this.#isWriteWaiting = false
     try {
-      await this.#records.saveQueue(this.#sessionId, this.#lastQueueSnapshotJson)
+      await this.#queue.save(this.#lastQueueSnapshotJson)
     } catch (error) {
       // The queue goes on from memory, and its next change writes again.
       if (!this.#isWriteWaiting) this.#lastQueueSnapshotJson = ''

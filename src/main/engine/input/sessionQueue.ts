@@ -1,12 +1,11 @@
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { TurnOutcome } from '../contracts'
+import { SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
-import { SESSION_RUNNING_RETRY_DELAY_MS } from './limits'
 import { QueueSnapshots } from './queueSnapshots'
 import {
   type ActiveInputTurn,
@@ -18,7 +17,15 @@ import {
   isUserInput,
   projectState,
 } from './state'
-import { dismissError, goOn, installStoredQueue, rememberClientId, removeWaiting } from './transitions'
+import {
+  dismissError,
+  goOn,
+  installStoredQueue,
+  rememberClientId,
+  removeWaiting,
+  settleTurn,
+  type TurnResult,
+} from './transitions'
 
 export interface SessionQueueDeps extends DispatchDeps {
   readonly clock: Clock
@@ -26,23 +33,26 @@ export interface SessionQueueDeps extends DispatchDeps {
   readonly onChange: (projection: InputQueueProjection) => void
 }
 
-/** Why a turn failed whose agent may have ended before it wrote the input down. */
-const AGENT_ENDED = new Set(['agent_process_ended', 'process_exit', 'turn_stalled'])
-
 /** The inputs of one session: which go to the agent, when, and what becomes of those that fail. */
 export class SessionQueue {
   readonly #state: AgentInputState
   readonly #deps: SessionQueueDeps
   readonly #snapshots: QueueSnapshots
+  /** False once its data owner is no longer the active one. */
+  readonly isCurrent: () => boolean
   #restoring: Promise<void> | undefined
   #cancelRetry: (() => void) | undefined
   #stops = 0
+  /** Who waits for the agent to summarize its context. */
+  readonly #wantsCompaction: ((compacted: boolean) => void)[] = []
   #isDisposed = false
 
   constructor(sessionId: string, deps: SessionQueueDeps) {
     this.#state = createInitialInputState(sessionId)
     this.#deps = deps
-    this.#snapshots = new QueueSnapshots(sessionId, deps.records, deps.log)
+    const stored = deps.records.openQueue(sessionId)
+    this.isCurrent = stored.isCurrent
+    this.#snapshots = new QueueSnapshots(sessionId, stored, deps.log)
   }
 
   // What the user and other subsystems ask for
@@ -98,33 +108,45 @@ export class SessionQueue {
     return this.#changedAndDrained()
   }
 
-  /** True when the agent has summarized its context. What is sent meanwhile waits. */
+  /** Once no turn runs. True when the agent has summarized its context; what is sent meanwhile waits. */
   async compact(): Promise<boolean> {
     await this.ensureQueueRestored()
+    return new Promise((resolve) => {
+      this.#wantsCompaction.push(resolve)
+      this.#drain()
+    })
+  }
+
+  async #compactNow(): Promise<void> {
     const state = this.#state
-    if (state.activeTurn || state.isCompacting || this.#isSessionRunning()) return false
     const stopsBefore = this.#stops
+    let compacted = false
     state.isCompacting = true
     try {
       const session = await openSession(this.#deps, state.sessionId)
-      return this.#stops === stopsBefore && (await session.compactSession())
+      compacted = this.#stops === stopsBefore && (await session.compactSession())
     } catch (error) {
-      if (this.#stops !== stopsBefore) return false
-      const { code, message } = toDispatchFailure(error, 'SEND_FAILED')
-      state.error = message
-      state.errorReason = code
-      return false
-    } finally {
-      state.isCompacting = false
-      this.#changed()
-      this.#drain()
+      if (this.#stops === stopsBefore) {
+        const { code, message } = toDispatchFailure(error, 'SEND_FAILED')
+        state.error = message
+        state.errorReason = code
+      }
     }
+    state.isCompacting = false
+    this.#settleCompaction(compacted)
+    this.#changed()
+    this.#drain()
+  }
+
+  #settleCompaction(compacted: boolean): void {
+    for (const settle of this.#wantsCompaction.splice(0)) settle(compacted)
   }
 
   async stop(): Promise<void> {
     const state = this.#state
     const { sessionId, activeTurn } = state
     this.#stops += 1
+    if (!state.isCompacting) this.#settleCompaction(false)
     state.queuePaused = state.pendingQueue.length > 0
     state.queuePausedByRestore = false
     if (activeTurn && isActiveTurnBeforeVendorDispatch(activeTurn)) {
@@ -178,6 +200,7 @@ export class SessionQueue {
 
   async dispose(): Promise<void> {
     this.#isDisposed = true
+    this.#settleCompaction(false)
     this.#cancelRetry?.()
     // An input on its way goes no further; the stored queue has it.
     this.#state.activeTurn = null
@@ -218,8 +241,14 @@ export class SessionQueue {
   // Dispatch
 
   #drain(): void {
-    if (this.#isDisposed) return
+    if (this.#isOver) return
     const state = this.#state
+    if (this.#wantsCompaction.length && !state.isCompacting) {
+      const isBusy = state.activeTurn || state.queueAbortPending || this.#isSessionRunning()
+      if (isBusy) this.#retryLater()
+      else void this.#compactNow()
+      return
+    }
     const gate = explainDrainBlockGate(state, () => this.#isSessionRunning())
     if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending') this.#retryLater()
     if (gate) return
@@ -231,6 +260,7 @@ export class SessionQueue {
       earlier: [],
       sessionInstanceId: null,
       vendorTurnGeneration: null,
+      isAnswered: false,
     }
     state.activeTurn = turn
     this.#changed()
@@ -246,6 +276,7 @@ export class SessionQueue {
         turn,
         changed: () => this.#changed(),
         stored: () => this.#snapshots.stored(),
+        isCurrent: () => state.activeTurn === turn && this.isCurrent(),
       })
       // Nothing to do for a taken one: its turn may even be over by now.
       if (result === 'withdrawn') this.#onWithdrawn(turn)
@@ -273,7 +304,7 @@ export class SessionQueue {
     state.activeTurn = null
     state.queueAbortPending = false
     if (wasStopped) {
-      state.undelivered.push(entry)
+      state.undelivered.push({ ...entry, isStopped: true })
     } else if (isWaitable(failure)) {
       state.pendingQueue.unshift(entry)
     } else {
@@ -297,7 +328,7 @@ export class SessionQueue {
   #cancelPreSendActiveTurn(turn: ActiveInputTurn): void {
     const state = this.#state
     state.activeTurn = null
-    state.undelivered.push(turn.entry)
+    state.undelivered.push({ ...turn.entry, isStopped: true })
     if (turn.entry.isPersisted) this.#tell('onUndispatchedUserTurn', turn.entry.item, 'cancelled')
   }
 
@@ -318,32 +349,15 @@ export class SessionQueue {
     this.#retryLater()
   }
 
-  #settleActiveTurn(
-    turn: ActiveInputTurn,
-    { kind, message, reason }: Pick<TurnOutcome, 'kind' | 'message' | 'reason'>,
-  ) {
-    const state = this.#state
-    const wasStopped = state.queueAbortPending
-    const isForgotten = AGENT_ENDED.has(reason ?? '')
-    state.activeTurn = null
-    state.queueAbortPending = false
-    if (isForgotten) state.undelivered.push(...turn.earlier)
-    if (!wasStopped && kind === 'error') {
-      state.error = redactSensitiveText(message || 'Turn ended with an error')
-      state.errorReason = reason ?? null
-      state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
-    } else {
-      if (isForgotten) state.undelivered.push(turn.entry)
-      // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
-      if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
-    }
+  #settleActiveTurn(turn: ActiveInputTurn, outcome: TurnResult): void {
+    settleTurn(this.#state, turn, outcome)
     this.#changed()
     this.#drain()
   }
 
   /** One timer for everything that may end without telling the queue. */
   #retryLater(): void {
-    if (this.#isDisposed) return
+    if (this.#isOver) return
     this.#cancelRetry ??= this.#deps.clock.setTimer(() => {
       this.#cancelRetry = undefined
       this.#reclaimLeftoverActiveTurn()
@@ -358,11 +372,16 @@ export class SessionQueue {
     this.#deps.log.warn('a turn ended without telling the input queue', { sessionId })
     const isAlive = this.#deps.host.getSession(sessionId)?.instanceId === activeTurn.sessionInstanceId
     const message = 'The agent ended before it finished.'
-    const lost = { kind: 'error', message, reason: 'agent_process_ended' } as const
+    const mustRepeatInput = !activeTurn.isAnswered
+    const lost = { kind: 'error', message, reason: 'agent_process_ended', mustRepeatInput } as const
     this.#settleActiveTurn(activeTurn, isAlive ? { kind: 'done' } : lost)
   }
 
   // Small steps
+
+  get #isOver(): boolean {
+    return this.#isDisposed || !this.isCurrent()
+  }
 
   #isSessionRunning(): boolean {
     return this.#deps.host.getSession(this.#state.sessionId)?.isTurnRunning() ?? false
@@ -392,7 +411,7 @@ export class SessionQueue {
   }
 
   #changed(): void {
-    if (this.#isDisposed) return
+    if (this.#isOver) return
     if (this.#state.restore === 'restored') this.#snapshots.offer(computeQueueSnapshotItems(this.#state))
     this.#deps.onChange(this.project())
   }

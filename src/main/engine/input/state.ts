@@ -10,6 +10,8 @@ export interface QueueEntry {
   readonly isPersisted?: boolean
   /** The agent may have it from an earlier try. */
   readonly mayHaveArrived?: boolean
+  /** The user does not want it done any more. */
+  readonly isStopped?: boolean
 }
 
 type DispatchLifecycle = 'persisting' | 'awaiting-dispatch-hooks' | 'sending' | 'dispatched'
@@ -23,6 +25,8 @@ export interface ActiveInputTurn {
   /** The live session that was asked to take the input. */
   sessionInstanceId: string | null
   vendorTurnGeneration: number | null
+  /** The agent has begun to answer: from now on its own record of the conversation holds the input. */
+  isAnswered: boolean
 }
 
 type Recovery =
@@ -94,8 +98,8 @@ export function hasKnownClientId(state: AgentInputState, clientId: string): bool
 }
 
 /**
- * What must survive a crash: every input that the agent does not have for certain, in order. While a turn runs, its agent
- * may not have written down yet what it was asked.
+ * What must survive a crash: every input that the agent does not have for certain, in order. Until it answers, it may not
+ * have written down what it was asked.
  */
 export function computeQueueSnapshotItems(state: AgentInputState): readonly StoredQueuedInput[] {
   const { activeTurn, recovery, error: message, errorReason: reason } = state
@@ -105,14 +109,17 @@ export function computeQueueSnapshotItems(state: AgentInputState): readonly Stor
     items.push({ ...item, delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } })
   } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) items.push(toContext(recovery.entry))
   if (activeTurn?.dispatchLifecycle === 'dispatched') {
-    items.push(...[...activeTurn.earlier, activeTurn.entry].map(toContext))
+    const entries = activeTurn.isAnswered ? [] : [...activeTurn.earlier, activeTurn.entry]
+    items.push(...entries.map((entry) => toContext(state.queueAbortPending ? { ...entry, isStopped: true } : entry)))
   } else if (activeTurn) items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
   items.push(...state.pendingQueue.map((entry) => toStored(entry)))
   // A schedule makes its inputs anew.
   return items.filter(({ origin }) => origin?.kind !== 'scheduler')
 }
 
-const toContext = ({ item }: QueueEntry): StoredQueuedInput => ({ ...item, delivery: 'stopped' })
+function toContext({ item, isStopped }: QueueEntry): StoredQueuedInput {
+  return { ...item, delivery: isStopped ? 'stopped' : 'interrupted' }
+}
 
 function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): StoredQueuedInput {
   return mayHaveArrived || isOnItsWay ? { ...item, delivery: 'unknown' } : item

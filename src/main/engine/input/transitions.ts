@@ -1,6 +1,7 @@
-import type { StoredQueuedInput } from '../contracts'
-import { MAX_RECENT_CLIENT_IDS } from './limits'
-import { type AgentInputState, hasKnownClientId, isUserInput, type QueueEntry } from './state'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { StoredQueuedInput, TurnOutcome } from '../contracts'
+import { MAX_RECENT_CLIENT_IDS } from '../limits'
+import { type ActiveInputTurn, type AgentInputState, hasKnownClientId, isUserInput, type QueueEntry } from './state'
 
 /** The user wants the session to go on: an input that failed without reaching the agent comes first again. */
 export function goOn(state: AgentInputState, { repeatFailedTurn = false } = {}): void {
@@ -19,12 +20,35 @@ export function dismissError(state: AgentInputState): void {
   state.error = null
   state.errorReason = null
   if (recovery?.kind === 'active-turn') {
-    if (!recovery.wasTaken || recovery.isForgotten) state.undelivered.push(recovery.entry)
+    if (!recovery.wasTaken || recovery.isForgotten) state.undelivered.push({ ...recovery.entry, isStopped: true })
     state.recovery = null
   } else if (recovery) {
     // The failed input stands in the queue: the user resumes the queue or drops the input.
     state.queuePaused = true
   }
+}
+
+export type TurnResult = Omit<TurnOutcome, 'turnGeneration' | 'sessionInstanceId'>
+
+/** The active turn is over. What its agent may have forgotten with it is told again. */
+export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcome: TurnResult): void {
+  const { kind, message, reason, mustRepeatInput = false } = outcome
+  const wasStopped = state.queueAbortPending
+  // A turn that was stopped and broke off has taken its agent along.
+  const wasCutOff = kind === 'cancelled' && reason !== undefined && !turn.isAnswered
+  const isForgotten = mustRepeatInput || wasCutOff
+  state.activeTurn = null
+  state.queueAbortPending = false
+  if (isForgotten) state.undelivered.push(...turn.earlier)
+  if (!wasStopped && kind === 'error') {
+    state.error = redactSensitiveText(message || 'Turn ended with an error')
+    state.errorReason = reason ?? null
+    state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
+    return
+  }
+  if (isForgotten) state.undelivered.push({ ...turn.entry, isStopped: true })
+  // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
+  if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
 }
 
 /** Takes a waiting input out, and with it whatever held the queue because of it. */
@@ -54,8 +78,9 @@ export function installStoredQueue(state: AgentInputState, stored: readonly Stor
       isRestored: true,
       isPersisted: delivery === 'unknown' || delivery === 'failed',
       mayHaveArrived: delivery === 'unknown',
+      isStopped: delivery === 'stopped',
     }
-    if (delivery === 'stopped') state.undelivered.push(entry)
+    if (delivery === 'stopped' || delivery === 'interrupted') state.undelivered.push(entry)
     else if (delivery && !state.recovery) {
       state.recovery = { kind: 'active-turn', entry, wasTaken: false }
       state.error = failure.message

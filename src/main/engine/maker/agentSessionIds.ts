@@ -1,8 +1,9 @@
 import type { Logger } from '../../foundation/types'
+import type { Session } from '../session/session'
 import type { SessionMetaStore } from './types'
 
 /** Holds an agent's new id back until the remote turn that brought it has succeeded. */
-export interface SdkSessionIdDeferral {
+interface SdkSessionIdDeferral {
   pending?: string
 }
 
@@ -17,6 +18,27 @@ export class AgentSessionIds {
   constructor(storage: SessionMetaStore, logger: Logger) {
     this.#storage = storage
     this.#logger = logger
+  }
+
+  /** The agent may give its conversation a new id at any time. */
+  follow(session: Session): void {
+    const { id, handle, remoteHostId } = session
+    const deferral: SdkSessionIdDeferral | undefined = remoteHostId ? {} : undefined
+    let stored = remoteHostId ? undefined : handle.requestSessionId
+    const persist = (sdkSessionId: string, holder?: SdkSessionIdDeferral) => {
+      stored = sdkSessionId
+      this.persistSdkSessionId(id, sdkSessionId, holder).catch((error) => {
+        this.#logger.warn('agent session id was not stored', { sessionId: id, error })
+        stored = undefined
+      })
+    }
+    session.onEvent((event) => {
+      const current = handle.requestSessionId
+      if (current && current !== stored) persist(current, deferral)
+      const hasSucceeded =
+        event.type === 'done' && event.turnScope !== 'background' && event.data.status !== 'cancelled'
+      if (hasSucceeded && deferral?.pending) persist(deferral.pending)
+    })
   }
 
   persistSdkSessionId(sessionId: string, sdkSessionId: string, deferral?: SdkSessionIdDeferral): Promise<void> {

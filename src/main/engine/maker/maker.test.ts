@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { createSessionHost, type SessionHostCreateOptions, type SessionMetaStore } from '..'
+import { ABORTED_START_LIMIT_MS, AGENT_REST_MS, MAX_RESTING_AGENTS } from '../limits'
 import { done, FakeAgent, type FakeAgentScript, say } from '../testing/fakeAgent'
 import { FakeClock, settled } from '../testing/fakeClock'
+import type { CodexThreadClaim } from '../types'
 
 const options: SessionHostCreateOptions = {
   id: 's1',
@@ -9,7 +11,7 @@ const options: SessionHostCreateOptions = {
   workingDir: '/work',
   model: 'fake-model',
   effort: null,
-  permissionMode: 'default',
+  permissionMode: 'ask',
 }
 const hello = { type: 'user', content: 'Hello' } as const
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
@@ -22,7 +24,8 @@ function createHost(script: FakeAgentScript = {}) {
     update: async (id, { sdkSessionId }) => void stored.set(id, sdkSessionId),
     compareAndClearSdkSessionId: async (id, expected) => stored.get(id) === expected && stored.delete(id),
   }
-  const host = createSessionHost({ adapters: [agent], storage, logger: log, clock: new FakeClock() })
+  const clock = new FakeClock()
+  const host = createSessionHost({ adapters: [agent], storage, logger: log, clock })
   const steps: string[] = []
   host.addLifecycleHooks({
     onStartSucceeded: (id) => void steps.push(`started ${id}`),
@@ -30,7 +33,7 @@ function createHost(script: FakeAgentScript = {}) {
     onStartCleanupSucceeded: (id) => void steps.push(`cleaned ${id}`),
     onClose: (id, _, reason) => void steps.push(`closed ${id} ${reason}`),
   })
-  return { host, agent, stored, storage, steps }
+  return { host, agent, clock, stored, storage, steps }
 }
 
 test('callers of one id share one creation and one live session', async () => {
@@ -141,13 +144,18 @@ test('a remote conversation keeps its stored id until a turn of the new one succ
   expect(stored.get('s1')).toBe('new')
 })
 
-test('a Codex thread belongs to one live task of its machine', () => {
-  const { host } = createHost()
-  const claim = (sessionId: string, threadId: string, remoteHostId?: string) =>
-    host.claimCodexThread({ sessionId, sessionInstanceId: sessionId, threadId, ...(remoteHostId && { remoteHostId }) })
+test('a Codex thread belongs to one live task of its machine', async () => {
+  const { host, agent } = createHost()
+  for (const id of ['s1', 's2']) await host.createSession({ ...options, id })
+  await host.createSession({ ...options, id: 's3', remoteHostId: 'h1' })
+  const claim = (sessionId: string, threadId: string): CodexThreadClaim => {
+    const started = agent.handles.find(({ id }) => id === sessionId)?.startOptions
+    if (!started?.claimCodexThread) throw new Error('an agent can claim no thread')
+    return started.claimCodexThread(threadId)
+  }
   const first = claim('s1', 't1')
   expect(() => claim('s2', 't1')).toThrow('Codex thread t1 is already active in another Marnu task.')
-  claim('s3', 't1', 'h1')
+  claim('s3', 't1')
   first.moveTo('t2')
   const second = claim('s2', 't1')
   expect(() => first.moveTo('t1')).toThrow('already active')
@@ -156,6 +164,46 @@ test('a Codex thread belongs to one live task of its machine', () => {
   second.release()
   expect(() => claim('s2', 't1')).toThrow('already active')
   expect(() => second.moveTo('t3')).toThrow('Codex thread claim was already released')
+})
+
+test('of many agents at rest those unused for longest are let go, and the next message brings them back', async () => {
+  const { host, agent, clock } = createHost()
+  const ids = Array.from({ length: MAX_RESTING_AGENTS + 4 }, (_, index) => `s${index}`)
+  for (const id of ids) await host.createSession({ ...options, id })
+  const handleOf = (id: string) => agent.handles.find((handle) => handle.id === id)
+  await host.getSession('s0')?.send(hello)
+  const background = handleOf('s1')
+  if (background) background.backgroundTask = true
+  const question = { kind: 'ask_user_question', requestId: 'q', questions: [] } as const
+  host.getSession('s2')?.setInteractionListener(() => new Promise(() => {}))
+  void handleOf('s2')?.ask(question)
+  await clock.advance(AGENT_REST_MS)
+  // Three are at work; of the seven others one is too many.
+  expect(ids.filter((id) => !host.getSession(id))).toEqual(['s3'])
+  handleOf('s0')?.emit(done())
+  await clock.advance(2 * AGENT_REST_MS)
+  expect(ids.filter((id) => !host.getSession(id))).toEqual(['s3', 's4'])
+  const again = await host.createSession({ ...options, id: 's3' })
+  expect(again.isTurnRunning()).toBe(false)
+})
+
+test('a start that hangs keeps no session open at the end, and is told to give up', async () => {
+  const { host, agent, clock } = createHost()
+  await host.createSession(options)
+  const start = agent.startSession.bind(agent)
+  let signal: AbortSignal | undefined
+  agent.startSession = async (given) => {
+    signal = given.signal
+    await new Promise(() => {})
+    return start(given)
+  }
+  void host.createSession({ ...options, id: 's2' })
+  await settled()
+  const ended = host.shutdown({ reason: 'app-quit' })
+  await settled()
+  expect([agent.handle.calls, signal?.aborted]).toEqual([['close app-quit'], true])
+  await clock.advance(ABORTED_START_LIMIT_MS)
+  expect(await ended).toEqual({ sessionFailures: [] })
 })
 
 test('a shutdown ends every session, also one that is just being started', async () => {

@@ -8,13 +8,16 @@ import { Listeners } from '../../foundation/listeners'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { SessionHost, SessionHostCreateOptions } from '../contracts'
+import { ABORTED_START_LIMIT_MS, DEFAULT_TURN_STALL_MS } from '../limits'
 import { capabilitiesForSession } from '../session/capabilities'
-import { DEFAULT_TURN_STALL_MS } from '../session/limits'
 import { Session } from '../session/session'
+import { withTimeLimit } from '../session/timeLimit'
 import type { AgentAdapter, AgentSessionHandle, AgentSkill, AgentSkillQuery, AgentStartOptions } from '../types'
-import { AgentSessionIds, type SdkSessionIdDeferral } from './agentSessionIds'
+import { AgentSessionIds } from './agentSessionIds'
 import { FailedHandleCleanups } from './failedHandleCleanups'
-import { type CodexThreadClaim, type CodexThreadClaimRequest, CodexThreadClaims } from './threadClaims'
+import { LifecycleHooks } from './lifecycleHooks'
+import { RestingAgents } from './restingAgents'
+import { CodexThreadClaims } from './threadClaims'
 import type {
   SessionCloseReason,
   SessionHostDeps,
@@ -29,10 +32,11 @@ export class Maker implements SessionHost {
   readonly #activeSessions = new Map<string, Session>()
   readonly #inFlightSessionCreations = new Map<string, Promise<Session>>()
   readonly #closeReasons = new WeakMap<Session, SessionCloseReason>()
-  readonly #pendingLifecycleSteps = new Set<Promise<void>>()
-  readonly #lifecycleHooks = new Set<SessionLifecycleHooks>()
+  readonly #hooks: LifecycleHooks
   readonly #failedHandleCleanups = new FailedHandleCleanups()
   readonly #threadClaims = new CodexThreadClaims()
+  readonly #restingAgents: RestingAgents
+  readonly #starts = new AbortController()
   readonly #sessionListeners: Listeners<[Session]>
   readonly #agentSessionIds: AgentSessionIds
   readonly #storage: SessionMetaStore
@@ -43,9 +47,16 @@ export class Maker implements SessionHost {
   constructor(deps: SessionHostDeps) {
     this.#deps = deps
     this.#logger = deps.logger ?? createLogger('maker')
+    this.#hooks = new LifecycleHooks(this.#logger)
     this.#storage = deps.storage
     this.#agentSessionIds = new AgentSessionIds(deps.storage, this.#logger)
     this.#sessionListeners = new Listeners('new session', this.#logger)
+    this.#restingAgents = new RestingAgents(deps.clock ?? systemClock, (session) => {
+      this.#logger.info('letting a resting agent go', { sessionId: session.id })
+      this.closeSessionIfCurrent(session, 'runtime-refresh').catch((error) => {
+        this.#logger.warn('a resting agent did not close', { sessionId: session.id, error })
+      })
+    })
     for (const adapter of deps.adapters) this.registerAgent(adapter)
   }
 
@@ -74,10 +85,6 @@ export class Maker implements SessionHost {
     return (await this.requireAgent(kind).listAgentSkills?.(query)) ?? []
   }
 
-  claimCodexThread(request: CodexThreadClaimRequest): CodexThreadClaim {
-    return this.#threadClaims.claimCodexThread(request)
-  }
-
   // Live sessions
 
   getSession(id: string): Session | undefined {
@@ -101,14 +108,16 @@ export class Maker implements SessionHost {
   }
 
   addLifecycleHooks(hooks: SessionLifecycleHooks): Unsubscribe {
-    this.#lifecycleHooks.add(hooks)
-    return () => void this.#lifecycleHooks.delete(hooks)
+    return this.#hooks.add(hooks)
   }
 
   async createSession(options: SessionHostCreateOptions): Promise<Session> {
     const { id } = options
     const live = this.#activeSessions.get(id)
-    if (live && isUsable(live)) return live
+    if (live && isUsable(live)) {
+      this.#restingAgents.noteUse(live)
+      return live
+    }
     const inFlight = this.#inFlightSessionCreations.get(id)
     if (inFlight) return inFlight
     const creation = this.#createSessionWhileRunning(options)
@@ -125,6 +134,13 @@ export class Maker implements SessionHost {
     await this.#inFlightSessionCreations.get(id)?.catch(() => {})
     const session = this.#activeSessions.get(id)
     if (session) await this.closeSessionIfCurrent(session, reason === 'runtime-refresh' ? reason : 'requested')
+  }
+
+  async refreshWhenResting(id: string): Promise<void> {
+    const session = this.#activeSessions.get(id)
+    if (!session) return
+    if (!this.#closeReasons.has(session)) this.#closeReasons.set(session, 'runtime-refresh')
+    await session.closeWhenResting({ reason: 'runtime-refresh' })
   }
 
   /** Closes exactly this session; answers nothing when another one has taken its place. */
@@ -147,17 +163,23 @@ export class Maker implements SessionHost {
     if (this.#shutdownStarted) throw new Error('Maker is shutting down; refusing to start a hosted session')
     if (!options.deviceHosted) throw new Error('hosted sessions require deviceHosted')
     if (options.remoteHostId) throw new Error('hosted sessions cannot target an SSH host')
-    return this.requireAgent(kind).startSession(options)
+    return this.requireAgent(kind).startSession(this.#withHostSide(options))
   }
 
   async shutdown({ reason }: { reason: string }): Promise<{ sessionFailures: readonly { agentKind: AgentKind }[] }> {
     this.#shutdownStarted = true
-    await Promise.allSettled(this.#inFlightSessionCreations.values())
+    this.#restingAgents.dispose()
+    const starts = Promise.allSettled(this.#inFlightSessionCreations.values())
+    this.#starts.abort(new Error('Maker is shutting down'))
     const sessions = this.listActiveSessions()
     for (const session of sessions) if (!this.#closeReasons.has(session)) this.#closeReasons.set(session, 'requested')
     const results = await Promise.allSettled(sessions.map((session) => session.close({ reason })))
     const sessionFailures = sessions.filter((_, index) => results[index]?.status === 'rejected')
-    await Promise.all(this.#pendingLifecycleSteps)
+    // A start that hangs, in a download say, ends with its process.
+    await withTimeLimit(this.#deps.clock ?? systemClock, ABORTED_START_LIMIT_MS, 'ending the starts', starts).catch(
+      (error) => this.#logger.warn('a start outlives the sessions', { error }),
+    )
+    await this.#hooks.settled()
     for (const agent of this.#agents.values()) {
       await agent.dispose?.().catch((error) => this.#logger.warn('agent dispose failed', { kind: agent.kind, error }))
     }
@@ -179,9 +201,7 @@ export class Maker implements SessionHost {
     let handle: AgentSessionHandle | undefined
     try {
       const adapter = this.requireAgent(agentKind)
-      for (const hooks of this.#lifecycleHooks) {
-        await hooks.onBeforeStart?.({ agentKind, workingDir, ...(remoteHostId && { remoteHostId }) })
-      }
+      await this.#hooks.beforeStart({ agentKind, workingDir, ...(remoteHostId && { remoteHostId }) })
       const instanceId = randomUUID()
       const startOptions = await this.#startOptions(options, instanceId)
       stage = 'start'
@@ -191,10 +211,10 @@ export class Maker implements SessionHost {
         await this.#agentSessionIds.persistSdkSessionId(id, handle.requestSessionId)
       }
       this.#refuseDuringShutdown()
-      return this.#register(options, instanceId, handle, adapter.capabilities)
+      return this.#register(options, instanceId, handle, adapter)
     } catch (error) {
       const runtimeMayBeAlive = handle !== undefined && !(await this.#closeAfterFailedStart(options, handle))
-      this.#runHooks('onStartFailed', { sessionId: id, options, stage, error, runtimeMayBeAlive })
+      this.#hooks.run('onStartFailed', { sessionId: id, options, stage, error, runtimeMayBeAlive })
       throw error
     }
   }
@@ -206,22 +226,29 @@ export class Maker implements SessionHost {
   async #startOptions(options: SessionHostCreateOptions, instanceId: string): Promise<AgentStartOptions> {
     const { id, resumeSessionId, ...rest } = options
     const resumed = resumeSessionId ?? (await this.#storage.get(id))?.sdkSessionId
-    return {
+    return this.#withHostSide({
       ...rest,
       sessionId: id,
       sessionInstanceId: instanceId,
       ...(resumed && !this.#agentSessionIds.isInvalid(id, resumed) && { resumeSessionId: resumed }),
       onInvalidResumeSession: (expected) => this.#agentSessionIds.forgetInvalid(id, expected),
-    }
+    })
+  }
+
+  #withHostSide(options: AgentStartOptions): AgentStartOptions {
+    const { sessionId, sessionInstanceId, remoteHostId } = options
+    const holder = { sessionId, sessionInstanceId, ...(remoteHostId && { remoteHostId }) }
+    const claimCodexThread = (threadId: string) => this.#threadClaims.claimCodexThread({ ...holder, threadId })
+    return { ...options, claimCodexThread, signal: this.#starts.signal }
   }
 
   #register(
     options: SessionHostCreateOptions,
     instanceId: string,
     handle: AgentSessionHandle,
-    capabilities: AgentCapabilities,
+    adapter: AgentAdapter,
   ): Session {
-    const { id, agentKind, workingDir, remoteHostId, permissionMode, planMode } = options
+    const { id, workingDir, remoteHostId, permissionMode, planMode } = options
     const { logger, clock, turnStallMs, createToolLoopMonitor } = this.#deps
     const place = { onSshHost: remoteHostId !== undefined, onOtherComputer: false }
     const session = new Session({
@@ -230,7 +257,7 @@ export class Maker implements SessionHost {
       workDir: workingDir,
       handle,
       permissionMode,
-      capabilities: capabilitiesForSession(agentKind, capabilities, place, handle),
+      capabilities: capabilitiesForSession(adapter, place, handle),
       logger: logger ?? createLogger(`maker/${id}`),
       clock: clock ?? systemClock,
       turnStallMs: turnStallMs ?? DEFAULT_TURN_STALL_MS,
@@ -242,37 +269,19 @@ export class Maker implements SessionHost {
     session.onStatusChange((status) => {
       if (status === 'closed') this.#onSessionClosed(session, options)
     })
-    this.#followAgentSessionId(session)
+    this.#agentSessionIds.follow(session)
+    session.onEvent(() => this.#restingAgents.noteUse(session))
+    this.#restingAgents.noteUse(session)
     this.#sessionListeners.call(session)
     session.start()
-    this.#runHooks('onStartSucceeded', id, options)
+    this.#hooks.run('onStartSucceeded', id, options)
     return session
-  }
-
-  /** The agent may give its conversation a new id at any time. */
-  #followAgentSessionId(session: Session): void {
-    const { id, handle, remoteHostId } = session
-    const deferral: SdkSessionIdDeferral | undefined = remoteHostId ? {} : undefined
-    let stored = remoteHostId ? undefined : handle.requestSessionId
-    const persist = (sdkSessionId: string, holder?: SdkSessionIdDeferral) => {
-      stored = sdkSessionId
-      this.#agentSessionIds.persistSdkSessionId(id, sdkSessionId, holder).catch((error) => {
-        this.#logger.warn('agent session id was not stored', { sessionId: id, error })
-        stored = undefined
-      })
-    }
-    session.onEvent((event) => {
-      const current = handle.requestSessionId
-      if (current && current !== stored) persist(current, deferral)
-      const hasSucceeded =
-        event.type === 'done' && event.turnScope !== 'background' && event.data.status !== 'cancelled'
-      if (hasSucceeded && deferral?.pending) persist(deferral.pending)
-    })
   }
 
   #onSessionClosed(session: Session, options: SessionHostCreateOptions): void {
     if (this.#activeSessions.get(session.id) === session) this.#activeSessions.delete(session.id)
-    this.#runHooks('onClose', session.id, options, this.#closeReasons.get(session) ?? 'unexpected')
+    this.#restingAgents.forget(session)
+    this.#hooks.run('onClose', session.id, options, this.#closeReasons.get(session) ?? 'unexpected')
   }
 
   /** True when the handle is closed. Otherwise it blocks the session until a later close works. */
@@ -283,23 +292,9 @@ export class Maker implements SessionHost {
     } catch (error) {
       this.#logger.error('failed to close the handle of a failed start', { sessionId: options.id, error })
       this.#failedHandleCleanups.add(options.id, handle, () =>
-        this.#runHooks('onStartCleanupSucceeded', options.id, options),
+        this.#hooks.run('onStartCleanupSucceeded', options.id, options),
       )
       return false
-    }
-  }
-
-  /** Hooks after the fact can't fail a start or a close. */
-  #runHooks<K extends Exclude<keyof SessionLifecycleHooks, 'onBeforeStart'>>(
-    name: K,
-    ...args: Parameters<NonNullable<SessionLifecycleHooks[K]>>
-  ): void {
-    for (const hooks of this.#lifecycleHooks) {
-      const step = Promise.resolve()
-        .then(() => (hooks[name] as ((...all: typeof args) => unknown) | undefined)?.apply(hooks, args))
-        .catch((error) => this.#logger.error(`lifecycleHooks.${name} threw`, { error }))
-        .then(() => void this.#pendingLifecycleSteps.delete(step))
-      this.#pendingLifecycleSteps.add(step)
     }
   }
 }

@@ -1,8 +1,4 @@
-/** A session's hold on one Codex thread. It moves with the session when its thread changes. */
-export interface CodexThreadClaim {
-  moveTo(threadId: string): void
-  release(): void
-}
+import type { CodexThreadClaim } from '../types'
 
 export interface CodexThreadClaimRequest {
   readonly sessionId: string

@@ -1,7 +1,7 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
 import { createRouter } from '../../foundation/router'
-import { inputOf, startApp } from '../input/testing'
+import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
 import { createSendLocks, createSendTransaction, registerSendRequests } from '.'
@@ -75,6 +75,16 @@ test('what only the host may say falls away; a malformed input is refused', asyn
   }
 })
 
+test('a full disk is named as the reason', async () => {
+  const { ask } = serve({
+    checkpoint: (name) => {
+      if (name === 'save') throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+    },
+  })
+  const refused = { accepted: false, code: 'SEND_FAILED', message: 'database or disk is full' }
+  expect(await ask(maker.send, 's1', inputOf('one'))).toEqual(refused)
+})
+
 test.each(['load', 'save'])(
   'an input that can not be kept stays with its sender: the queue does not %s',
   async (fails) => {
@@ -105,20 +115,15 @@ test.each(['load', 'save'])(
 )
 
 test('neither one message nor the whole queue grows without end', async () => {
-  const { ask, coordinator } = serve()
-  const send = (id: string, length: number) => ask(maker.send, 's1', { ...inputOf(id), text: 'x'.repeat(length) })
-  expect(await send('endless', 9e6)).toMatchObject({ accepted: false, message: expect.stringContaining('too long') })
-  const answers = []
-  for (const id of ['running', 'a', 'b', 'c', 'd', 'e']) answers.push(await send(id, 7e6))
-  expect(answers.map((answer) => (answer as { accepted: boolean }).accepted)).toEqual([
-    true,
-    true,
-    true,
-    true,
-    true,
-    false,
-  ])
-  expect(coordinator.getProjection('s1').pendingQueue).toHaveLength(4)
+  const { coordinator, records } = startApp()
+  const long = (id: string, length: number) => inputOf(id, { text: 'x'.repeat(length) })
+  const waiting = ['a', 'b', 'c', 'd'].map((id) => long(id, 7e6))
+  const getProjection = (id: string) => ({ ...coordinator.getProjection(id), pendingQueue: waiting })
+  const transaction = createSendTransaction({ coordinator: { ...coordinator, getProjection }, records, logger })
+  const send = (input: ReturnType<typeof inputOf>) => transaction.sendToAgentAccepted('s1', input)
+  expect(await send(long('endless', 9e6))).toMatchObject({ message: expect.stringContaining('too long') })
+  expect(await send(long('one more', 7e6))).toMatchObject({ message: expect.stringContaining('Too many') })
+  expect(await send(inputOf('short'))).toMatchObject({ accepted: true })
 })
 
 test('a background task is stopped, and an agent that can not do it is named', async () => {

@@ -10,7 +10,7 @@ import { parseIncomingInput } from './incomingInput'
 import type { SendTransaction } from './sendTransaction'
 
 export interface SendRequestDeps {
-  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly router: Pick<Router, 'serve' | 'push'>
   readonly coordinator: InputCoordinator
   readonly transaction: SendTransaction
   readonly host: Pick<SessionHost, 'findUsableSession' | 'closeSession'>
@@ -21,52 +21,54 @@ export interface SendRequestDeps {
 /** Serves what windows and linked devices ask of a session's inputs. The answer takes all of it back. */
 export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
   const { router, coordinator, transaction, host, ownerStamp } = deps
-  const { maker } = sessionChannels
-  const { input } = maker
-
+  const { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input } = sessionChannels.maker
   const registered = [
-    router.handle(maker.send, (_, sessionId, sent) =>
-      transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
+    router.serve(
+      { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input },
+      {
+        send: (_, sessionId, sent) =>
+          transaction.sendToAgentAccepted(requireSessionId(sessionId), parseIncomingInput(sent)),
+        async stopTurn(_, sessionId) {
+          const id = requireSessionId(sessionId)
+          await transaction.stop(id)
+          return coordinator.getProjection(id)
+        },
+        async stopAgentTask(_, sessionId, taskId) {
+          const id = requireSessionId(sessionId)
+          const task = requireId(taskId, 'taskId required')
+          const session = await host.findUsableSession(id)
+          await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
+          return { ok: true } as const
+        },
+        async stopSessionBackgroundTasks(_, sessionId) {
+          await host.closeSession(requireSessionId(sessionId))
+          return { ok: true } as const
+        },
+        async compact(_, sessionId) {
+          const id = requireSessionId(sessionId)
+          const compacted = await coordinator.compact(id)
+          return { compacted, projection: coordinator.getProjection(id) }
+        },
+        input: {
+          async getProjection(_, sessionId) {
+            const id = requireSessionId(sessionId)
+            // A queue that can't be read is logged; the page still gets what is known.
+            await coordinator.ensureQueueRestored(id).catch(() => {})
+            return coordinator.getProjection(id)
+          },
+          async drop(_, sessionId, clientId) {
+            const id = requireSessionId(sessionId)
+            const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
+            // What can't be stored now is written with the queue's next change.
+            await coordinator.whenStored(id).catch(() => {})
+            return { dropped, projection: coordinator.getProjection(id) }
+          },
+          resume: (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) }),
+          clearError: (_, sessionId) => coordinator.clearError(requireSessionId(sessionId)),
+          retryLastError: (_, sessionId) => ({ projection: coordinator.retryLastError(requireSessionId(sessionId)) }),
+        },
+      },
     ),
-    router.handle(maker.stopTurn, async (_, sessionId) => {
-      const id = requireSessionId(sessionId)
-      await transaction.stop(id)
-      return coordinator.getProjection(id)
-    }),
-    router.handle(maker.stopAgentTask, async (_, sessionId, taskId) => {
-      const id = requireSessionId(sessionId)
-      const task = requireId(taskId, 'taskId required')
-      const session = await host.findUsableSession(id)
-      await session?.stopBackgroundTask(task).catch(throwStopTaskFailure)
-      return { ok: true } as const
-    }),
-    router.handle(maker.stopSessionBackgroundTasks, async (_, sessionId) => {
-      await host.closeSession(requireSessionId(sessionId))
-      return { ok: true } as const
-    }),
-    router.handle(maker.compact, async (_, sessionId) => {
-      const id = requireSessionId(sessionId)
-      const compacted = await coordinator.compact(id)
-      return { compacted, projection: coordinator.getProjection(id) }
-    }),
-    router.handle(input.getProjection, async (_, sessionId) => {
-      const id = requireSessionId(sessionId)
-      // A queue that can't be read is logged; the page still gets what is known.
-      await coordinator.ensureQueueRestored(id).catch(() => {})
-      return coordinator.getProjection(id)
-    }),
-    router.handle(input.drop, async (_, sessionId, clientId) => {
-      const id = requireSessionId(sessionId)
-      const dropped = coordinator.drop(id, requireString(clientId, 'clientId'))
-      // What can't be stored now is written with the queue's next change.
-      await coordinator.whenStored(id).catch(() => {})
-      return { dropped, projection: coordinator.getProjection(id) }
-    }),
-    router.handle(input.resume, (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) })),
-    router.handle(input.clearError, (_, sessionId) => coordinator.clearError(requireSessionId(sessionId))),
-    router.handle(input.retryLastError, (_, sessionId) => ({
-      projection: coordinator.retryLastError(requireSessionId(sessionId)),
-    })),
     coordinator.onProjection((projection) => router.push(input.onProjection, projection, ownerStamp?.())),
   ]
   return () => {

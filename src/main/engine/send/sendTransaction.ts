@@ -4,7 +4,7 @@ import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputRecords } from '../contracts'
-import { MAX_INPUT_SIZE, MAX_QUEUE_SIZE, MAX_WAITING_INPUTS } from './limits'
+import { MAX_INPUT_SIZE, MAX_QUEUE_SIZE, MAX_WAITING_INPUTS } from '../limits'
 import { createSendLocks, type SendLocks } from './sendLocks'
 
 export interface SendTransactionDeps {
@@ -40,15 +40,13 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
       return refuse('SEND_FAILED', 'The message is too long. Save its text as a file and attach that instead.')
     }
     await coordinator.ensureQueueRestored(sessionId)
-    const row = await records.readCreateOptions(sessionId)
-    if (!row) return refuse('SESSION_NOT_FOUND', 'This session no longer exists.')
+    if (!(await records.readCreateOptions(sessionId)))
+      return refuse('SESSION_NOT_FOUND', 'This session no longer exists.')
     const { pendingQueue } = coordinator.getProjection(sessionId)
     if (pendingQueue.length >= MAX_WAITING_INPUTS || JSON.stringify(pendingQueue).length + size > MAX_QUEUE_SIZE) {
       return refuse('SEND_FAILED', 'Too many messages are waiting in this session.')
     }
-    const { extraDirs = row.extraDirs, writableDirs = row.writableDirs } = input.createOpts
-    const grants = { ...(extraDirs && { extraDirs }), ...(writableDirs && { writableDirs }) }
-    coordinator.enqueue(sessionId, { ...input, createOpts: { ...input.createOpts, ...grants } })
+    coordinator.enqueue(sessionId, input)
     const isWaiting = coordinator.getProjection(sessionId).pendingQueue.some((waiting) => waiting.clientId === clientId)
     try {
       await coordinator.whenStored(sessionId)
@@ -64,7 +62,7 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
         return await locks.withSendToSessionLock(sessionId, () => send(sessionId, input))
       } catch (error) {
         logger.warn('send refused', { sessionId, clientId: input.clientId, error })
-        return refuse(errorCode(error) === 'SESSION_RUNNING' ? 'SESSION_RUNNING' : 'HOST_NOT_READY', errorText(error))
+        return refuse(refusalCodeOf(error), errorText(error))
       }
     },
     async stop(sessionId) {
@@ -79,6 +77,13 @@ export function createSendTransaction(deps: SendTransactionDeps): SendTransactio
       await Promise.all(stops)
     },
   }
+}
+
+function refusalCodeOf(error: unknown): HostSendFailureCode {
+  const code = errorCode(error) ?? ''
+  if (code === 'SESSION_RUNNING') return code
+  // The disk takes nothing: waiting a moment does not help, and the error's own words say what would.
+  return /^(?:SQLITE_|ENOSPC|EDQUOT|EIO)/.test(code) ? 'SEND_FAILED' : 'HOST_NOT_READY'
 }
 
 function refuse(code: HostSendFailureCode, message: string): SendOutcome {

@@ -1,7 +1,5 @@
 import type { AgentCapabilities, CapabilityStatus } from '@marnu/maker-shared/agentCapabilities'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { NotSupportedError } from '../types'
-import type { SessionHandle } from './handleOperations'
+import { type AgentAdapter, type AgentSessionHandle, NotSupportedError } from '../types'
 
 /** Where the agent of a session runs. */
 export interface AgentPlace {
@@ -11,22 +9,14 @@ export interface AgentPlace {
 
 /** The capabilities of one session: those of its agent, less what its place can't do. */
 export function capabilitiesForSession(
-  agentKind: AgentKind,
-  base: AgentCapabilities,
+  { capabilities, capabilitiesOnSshHost }: Pick<AgentAdapter, 'capabilities' | 'capabilitiesOnSshHost'>,
   { onSshHost, onOtherComputer }: AgentPlace,
-  handle: SessionHandle,
+  handle: AgentSessionHandle,
 ): AgentCapabilities {
-  const withoutRewind = (message: string): AgentCapabilities => ({
-    ...base,
-    rewind: { supported: false, reason: 'platform-limited', message },
-  })
-  if (onOtherComputer) {
-    return base.rewind?.supported && handle.commitRewindFiles
-      ? base
-      : withoutRewind('Update Marnu on the computer running the agent to rewind this task')
-  }
-  if (agentKind === 'codex' && onSshHost) return withoutRewind('远端 Codex 会话暂不支持对话 rewind')
-  return base
+  if (!onOtherComputer) return onSshHost ? { ...capabilities, ...capabilitiesOnSshHost } : capabilities
+  if (capabilities.rewind?.supported && handle.commitRewindFiles) return capabilities
+  const message = 'Update Marnu on the computer running the agent to rewind this task'
+  return { ...capabilities, rewind: { supported: false, reason: 'platform-limited', message } }
 }
 
 export function requireCapability(feature: string, status: CapabilityStatus | undefined): void {

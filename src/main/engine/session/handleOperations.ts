@@ -1,22 +1,12 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
-import type { AgentSessionHandle } from '../types'
+import type { AgentSessionHandle, RewindFilesResult, SessionTree } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
 import { sessionRunning } from './sessionError'
 import type { PermissionModeState, PlanModeState, SessionModes } from './sessionModes'
 
-/** Operations that only some agents have. */
-export interface SessionHandle extends AgentSessionHandle {
-  exportSessionHtml?(outputPath?: string): Promise<string>
-  getSessionTree?(): Promise<unknown>
-  navigateSessionTree?(target: string, options?: unknown): Promise<unknown>
-  previewRewindFiles?(userMessageId: string): Promise<unknown>
-  commitRewindFiles?(userMessageId: string, priorAssistantId: string | null, options?: unknown): Promise<unknown>
-  resumeBackgroundTask?(...args: readonly unknown[]): Promise<unknown>
-}
-
 /** The operations of a session that test what the agent can do and pass the call on. */
 export abstract class HandleOperations {
-  abstract readonly handle: SessionHandle
+  abstract readonly handle: AgentSessionHandle
   abstract readonly capabilities: AgentCapabilities
   abstract isTurnRunning(): boolean
   protected abstract readonly modes: SessionModes
@@ -60,6 +50,11 @@ export abstract class HandleOperations {
     await requireOperation('setEffort', this.handle.setEffort).call(this.handle, effort)
   }
 
+  async setFastMode(enabled: boolean): Promise<void> {
+    this.ensureActive()
+    await requireOperation('setFastMode', this.handle.setFastMode).call(this.handle, enabled)
+  }
+
   /** Merges engine options into the running conversation. An undefined value removes its key. */
   async setVendorOptions(patch: Readonly<Record<string, unknown>>): Promise<void> {
     this.ensureActive()
@@ -96,32 +91,32 @@ export abstract class HandleOperations {
     return requireOperation('sessionHtmlExport', this.handle.exportSessionHtml).call(this.handle, outputPath)
   }
 
-  async getSessionTree(): Promise<unknown> {
+  async getSessionTree(): Promise<SessionTree> {
     this.ensureActive()
     requireCapability('sessionTree', this.capabilities.sessionTree)
     return requireOperation('sessionTree', this.handle.getSessionTree).call(this.handle)
   }
 
-  async navigateSessionTree(target: string, options?: unknown): Promise<unknown> {
+  async navigateSessionTree(entryId: string, options?: Readonly<Record<string, unknown>>): Promise<unknown> {
     this.ensureActive()
     requireCapability('sessionTree', this.capabilities.sessionTree)
     const navigate = requireOperation('sessionTree', this.handle.navigateSessionTree)
     if (this.isTurnRunning()) throw sessionRunning('会话进行中，无法切换分支')
-    return navigate.call(this.handle, target, options)
+    return navigate.call(this.handle, entryId, options)
   }
 
-  async previewRewindFiles(userMessageId: string): Promise<unknown> {
+  async previewRewindFiles(userMessageId: string): Promise<RewindFilesResult> {
     requireCapability('rewind', this.capabilities.rewind)
     const preview = requireOperation('previewRewindFiles', this.handle.previewRewindFiles)
     this.ensureActive()
     return preview.call(this.handle, userMessageId)
   }
 
-  async commitRewindFiles(userMessageId: string, priorAssistantId: string | null, options?: unknown): Promise<unknown> {
+  async commitRewindFiles(userMessageId: string, priorAssistantId: string | null): Promise<RewindFilesResult> {
     requireCapability('rewind', this.capabilities.rewind)
     const commit = requireOperation('commitRewindFiles', this.handle.commitRewindFiles)
     this.ensureActive()
     if (this.isTurnRunning()) throw sessionRunning('会话进行中, 无法 rewind')
-    return commit.call(this.handle, userMessageId, priorAssistantId, options)
+    return commit.call(this.handle, userMessageId, priorAssistantId)
   }
 }

@@ -4,8 +4,8 @@ import type { Clock } from '../../foundation/clock'
 import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import type { SessionStatusName } from '../contracts'
+import { CLOSE_LIMIT_MS } from '../limits'
 import type { AgentSessionHandle, CloseReason } from '../types'
-import { CLOSE_LIMIT_MS } from './limits'
 import { SessionError } from './sessionError'
 import { withTimeLimit } from './timeLimit'
 
@@ -15,6 +15,8 @@ interface LifecycleHost {
   readonly logger: Logger
   /** Something runs that a retirement waits for. */
   isBusy(): boolean
+  /** Nothing at all works in the session or waits for somebody. */
+  isResting(): boolean
   /** The end begins: nothing of the session waits for the agent any longer. */
   onTerminationStarted(): void
   /** The agent has read its last: what it left open is ended. */
@@ -29,6 +31,8 @@ export class SessionLifecycle {
   #closePromise: Promise<void> | undefined
   #terminationStarted = false
   #retirementRequested = false
+  /** Why the session closes as soon as it rests. */
+  #closesWhenResting: CloseReason | undefined
   #retirementFailureEvent: SessionEvent | undefined
   readonly #statusListeners: Listeners<[SessionStatusName]>
   readonly #host: LifecycleHost
@@ -119,9 +123,17 @@ export class SessionLifecycle {
     return 'closed'
   }
 
+  /** Until that moment the session takes inputs as ever. */
+  async closeWhenResting(options: CloseReason): Promise<void> {
+    this.#closesWhenResting = options
+    if (this.#host.isResting()) await this.close(options)
+  }
+
   retireWhenIdle(): void {
-    if (!this.#retirementRequested || this.#terminationStarted || this.#host.isBusy()) return
-    this.close({ reason: 'navigation' }).catch((error) => {
+    if (this.#terminationStarted) return
+    const reason = this.#retirementRequested ? { reason: 'navigation' } : this.#closesWhenResting
+    if (!reason || (this.#retirementRequested ? this.#host.isBusy() : !this.#host.isResting())) return
+    this.close(reason).catch((error) => {
       this.#host.logger.error('session retirement failed', { error })
       if (this.#retirementFailureEvent) this.#host.onRetirementFailed(this.#retirementFailureEvent)
     })

@@ -1,7 +1,7 @@
 import type { Clock } from '../../foundation/clock'
 import { waitInSlices } from '../../foundation/slicedWait'
 import type { Logger } from '../../foundation/types'
-import { MANUAL_ABORT_RECOVERY_GRACE_MS, TERMINAL_ERROR_DRAIN_GRACE_MS } from './limits'
+import { MANUAL_ABORT_RECOVERY_GRACE_MS, TERMINAL_ERROR_DRAIN_GRACE_MS } from '../limits'
 
 interface RecoveryHost {
   readonly clock: Clock

@@ -1,6 +1,7 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { expect, test, vi } from 'vitest'
+import { MANUAL_ABORT_RECOVERY_GRACE_MS, TERMINAL_ERROR_DRAIN_GRACE_MS } from '../limits'
 import {
   done,
   endTool,
@@ -12,7 +13,6 @@ import {
   useTool,
 } from '../testing/fakeAgent'
 import { FakeClock, settled } from '../testing/fakeClock'
-import { MANUAL_ABORT_RECOVERY_GRACE_MS, TERMINAL_ERROR_DRAIN_GRACE_MS } from './limits'
 import { Session, type SessionOptions } from './session'
 import type { ToolLoopDetection } from './turnControl'
 
@@ -28,7 +28,7 @@ async function openSession(script: FakeAgentScript = {}, options: Partial<Sessio
     workingDir: '/work',
     model: 'fake-model',
     effort: null,
-    permissionMode: 'default',
+    permissionMode: 'ask',
   })
   const clock = new FakeClock()
   const session = new Session({
@@ -40,7 +40,7 @@ async function openSession(script: FakeAgentScript = {}, options: Partial<Sessio
     logger: log,
     clock,
     turnStallMs: STALL_MS,
-    permissionMode: 'default',
+    permissionMode: 'ask',
     ...options,
   })
   const events: SessionEvent[] = []
@@ -102,7 +102,7 @@ test('the end of a turn may send the next input, however short the turn was', as
   expect(heard()).toEqual(['1 done completed', '2 done completed'])
 })
 
-test('a send that fails leaves no trace, and the next one works', async () => {
+test('a send that fails leaves no trace but the news of other work, and the next one works', async () => {
   const { session, handle, heard } = await openSession({ turns: [{ refusal: 'no quota' }, [done()]] })
   const accepted = vi.fn()
   await expect(session.send(hello, { onAccepted: accepted })).rejects.toThrow('no quota')
@@ -114,6 +114,9 @@ test('a send that fails leaves no trace, and the next one works', async () => {
   await settled()
   // The agent reports on an input that it then gives back.
   handle.emit({ type: 'status', data: { status: 'Starting', isRunning: true } }, fail('given back'))
+  // A command of an earlier turn ends with the process that was to take the input.
+  const task = { provider: 'claude-code', taskId: 'a1', status: 'stopped' } as const
+  handle.emit({ type: 'agent_task_update', data: task })
   cancelled.abort()
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError' })
 
@@ -121,12 +124,12 @@ test('a send that fails leaves no trace, and the next one works', async () => {
     'active',
     false,
     [],
-    [],
+    ['2 agent_task_update'],
   ])
   handle.faults.send = undefined
   await session.send(hello)
   await settled()
-  expect(heard()).toEqual([`${session.getTurnGeneration()} done completed`])
+  expect(heard().slice(1)).toEqual([`${session.getTurnGeneration()} done completed`])
 })
 
 test('what is left of a failed turn does not end the next one', async () => {
@@ -378,19 +381,21 @@ test('a failed retirement is reported with the first failure event, without its 
 test('permission modes change one after the other, and a stale comparison changes nothing', async () => {
   const { session, handle } = await openSession()
   const before = session.stablePermissionModeState
-  expect(before).toEqual({ mode: 'default', generation: 0 })
+  expect(before).toEqual({ mode: 'ask', generation: 0 })
   handle.faults.setPermissionMode = () => Promise.reject(new Error('refused'))
   const refused = session.setPermissionMode('acceptEdits')
-  const compared = session.setPermissionModeIfUnchanged({ mode: 'default', generation: 0 }, 'acceptEdits')
+  const compared = session.setPermissionModeIfUnchanged({ mode: 'ask', generation: 0 }, 'acceptEdits')
   expect(session.stablePermissionModeState).toBeNull()
   await expect(refused).rejects.toThrow('refused')
   expect(await compared).toBe(false)
   handle.faults.setPermissionMode = undefined
   await session.setPermissionMode('acceptEdits')
-  expect(await session.setPermissionModeIfUnchanged({ mode: 'default', generation: 0 }, 'default')).toBe(false)
-  expect(await session.setPermissionModeIfUnchanged({ mode: 'acceptEdits', generation: 1 }, 'default')).toBe(true)
-  expect(session.stablePermissionModeState).toEqual({ mode: 'default', generation: 2 })
-  await expect(session.setPermissionMode('root')).rejects.toThrow('Available: default, acceptEdits, bypassPermissions')
+  expect(await session.setPermissionModeIfUnchanged({ mode: 'ask', generation: 0 }, 'ask')).toBe(false)
+  expect(await session.setPermissionModeIfUnchanged({ mode: 'acceptEdits', generation: 1 }, 'ask')).toBe(true)
+  expect(session.stablePermissionModeState).toEqual({ mode: 'ask', generation: 2 })
+  await expect(session.setPermissionMode('root')).rejects.toThrow(
+    'Available: ask, acceptEdits, auto, bypassPermissions',
+  )
 })
 
 test('an unsafe permission mode waits for host-owned work, also for work that began meanwhile', async () => {

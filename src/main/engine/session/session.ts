@@ -9,9 +9,9 @@ import { errorText } from '../../foundation/errorCode'
 import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import type { LiveSession, SessionSendOptions, SessionStatusName } from '../contracts'
-import type { AgentUserMessage, CloseReason, InteractionResolver } from '../types'
+import type { AgentSessionHandle, AgentUserMessage, CloseReason, InteractionResolver } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
-import { HandleOperations, type SessionHandle } from './handleOperations'
+import { HandleOperations } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
 import { HostTurnLeases } from './hostTurnLeases'
 import { SessionLifecycle } from './lifecycle'
@@ -36,7 +36,7 @@ export interface SessionOptions {
   readonly instanceId: string
   readonly workDir: string
   readonly remoteHostId?: string
-  readonly handle: SessionHandle
+  readonly handle: AgentSessionHandle
   readonly capabilities: AgentCapabilities
   readonly logger: Logger
   readonly clock: Clock
@@ -53,7 +53,7 @@ export class Session extends HandleOperations implements LiveSession {
   readonly agentKind: AgentKind
   readonly workDir: string
   readonly remoteHostId: string | undefined
-  readonly handle: SessionHandle
+  readonly handle: AgentSessionHandle
   readonly capabilities: AgentCapabilities
 
   #sendReservation: SendReservation | undefined
@@ -88,6 +88,7 @@ export class Session extends HandleOperations implements LiveSession {
       clock,
       logger,
       isBusy: () => this.isTurnRunning() || this.#hostTurnLeases.size > 0,
+      isResting: () => this.isResting(),
       onTerminationStarted: () => this.#stopWaiting(new SessionError('SESSION_NOT_ACTIVE', 'The session was closed')),
       endOpenTurn: async () => {
         await this.#turns.readLeftovers()
@@ -122,8 +123,8 @@ export class Session extends HandleOperations implements LiveSession {
       stopAgent: handle.requestGracefulStop?.bind(handle),
       interruptToolLoop: (detection, generation) => void this.interruptToolLoop(detection, generation),
       ...(createToolLoopMonitor &&
-        // Claude Code's subagents work side by side: they need a monitor each, which only its adapter can give them.
-        handle.agentKind !== 'claude-code' && {
+        // Subagents that work side by side need a monitor each, which only their adapter can give them.
+        !handle.endsToolLoops && {
           createMonitor: (onReviewedStop) => createToolLoopMonitor({ context, onReviewedStop, logger }),
         }),
     })
@@ -177,6 +178,12 @@ export class Session extends HandleOperations implements LiveSession {
 
   hasBackgroundTask(): boolean {
     return this.handle.hasBackgroundTask?.() ?? false
+  }
+
+  /** The agent could be replaced by another one without anybody noticing. */
+  isResting(): boolean {
+    const isWaiting = this.#interactions.isPending || this.#hostTurnLeases.size > 0
+    return this.#lifecycle.isActive && !this.isTurnRunning() && !isWaiting && !this.hasBackgroundTask()
   }
 
   hasStartedClosing(): boolean {
@@ -297,7 +304,9 @@ export class Session extends HandleOperations implements LiveSession {
     await this.abort().catch((error) => this.#logger.warn('tool loop interrupt failed', { generation, error }))
   }
 
-  async resumeBackgroundTask(...args: readonly unknown[]): Promise<unknown> {
+  async resumeBackgroundTask(
+    ...args: Parameters<NonNullable<AgentSessionHandle['resumeBackgroundTask']>>
+  ): Promise<unknown> {
     const { isOver } = this.#lifecycle
     const resume = requireOperation('resumeBackgroundTask', isOver ? undefined : this.handle.resumeBackgroundTask)
     return resume.call(this.handle, ...args)
@@ -324,7 +333,7 @@ export class Session extends HandleOperations implements LiveSession {
 
   /** Asks the user something while the turn goes on. */
   async askUserQuestionAsync(request: UserQuestionRequest): Promise<InteractionDecision> {
-    if (this.agentKind === 'codex') throw new Error('Codex uses native async questions')
+    if (this.handle.asksWithoutHolding) throw new Error('The agent has asynchronous questions of its own')
     this.ensureActive()
     const ask = this.#interactions.prepareQuestion()
     requireCapability('sameTurnSteer', this.capabilities.sameTurnSteer)
@@ -351,6 +360,11 @@ export class Session extends HandleOperations implements LiveSession {
   closeAfterCurrentTurn(options: { failureEvent?: () => AgentEvent } = {}): Promise<'closed' | 'deferred'> {
     const stamp = { sessionInstanceId: this.instanceId, sessionTurnGeneration: this.getTurnGeneration() }
     return this.#lifecycle.closeAfterCurrentTurn(options.failureEvent, stamp)
+  }
+
+  /** Closes as soon as nothing works in the session, which may be now. Until then it takes inputs as ever. */
+  closeWhenResting(options: CloseReason): Promise<void> {
+    return this.#lifecycle.closeWhenResting(options)
   }
 
   /** Lets the agent go without stopping it where it can run on alone. Its open turn gets no terminal event. */
@@ -398,7 +412,7 @@ export class Session extends HandleOperations implements LiveSession {
     const detail = failure === undefined ? '' : `: ${redactSensitiveText(errorText(failure))}`
     const message = `The agent ended before it finished${detail}`
     this.#logger.warn('agent ended by itself', { turnGeneration: this.#turns.turnGeneration, detail })
-    this.#turns.endOpenTurn(this.#ownEvent('error', { message, isTerminal: true, reason: 'agent_process_ended' }))
+    this.#endTurnOfLostAgent(message, 'agent_process_ended')
     this.#stopWaiting(new SessionError('agent_process_ended', message))
     this.#lifecycle.setStatus('error')
   }
@@ -420,10 +434,16 @@ export class Session extends HandleOperations implements LiveSession {
   async #giveUpStalledTurn(): Promise<void> {
     this.#logger.error('turn stalled — closing session so the next send can rebuild it')
     const message = 'The agent stopped responding; this turn was ended. You can send the next message to continue.'
-    this.#turns.endOpenTurn(this.#ownEvent('error', { message, isTerminal: true, reason: 'turn_stalled' }))
+    this.#endTurnOfLostAgent(message, 'turn_stalled')
     await this.close({ reason: 'turn-stalled' }).catch((error) => {
       this.#logger.error('turn stall close failed', { error })
     })
+  }
+
+  #endTurnOfLostAgent(message: string, reason: string): void {
+    // Before it answers, an agent may not have written down what it was asked.
+    const mustRepeatInput = !this.#turns.isAnswered
+    this.#turns.endOpenTurn(this.#ownEvent('error', { message, isTerminal: true, reason, mustRepeatInput }))
   }
 
   /** Ends whatever waits for the agent, and the supervision of it. */

@@ -1,8 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { Logger } from '../../foundation/types'
-import { NotSupportedError } from '../types'
+import { type AgentSessionHandle, NotSupportedError } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
-import type { SessionHandle } from './handleOperations'
 import type { HostTurnLeases } from './hostTurnLeases'
 
 export interface PermissionModeState {
@@ -18,7 +17,7 @@ export interface PlanModeState {
 
 interface SessionModesOptions {
   readonly sessionId: string
-  readonly handle: SessionHandle
+  readonly handle: AgentSessionHandle
   readonly capabilities: AgentCapabilities
   readonly leases: HostTurnLeases
   readonly logger: Logger

@@ -1,7 +1,7 @@
 import type { Clock } from '../../foundation/clock'
 import { waitInSlices } from '../../foundation/slicedWait'
 import type { Logger } from '../../foundation/types'
-import { TURN_STALL_LOG_EVERY_MS } from './limits'
+import { TURN_STALL_LOG_EVERY_MS } from '../limits'
 
 interface StallWatchdogOptions {
   readonly clock: Clock

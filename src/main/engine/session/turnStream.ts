@@ -27,6 +27,7 @@ export class TurnStream {
   /** Events of a turn whose acceptance was not announced yet. */
   #heldEvents: SessionEvent[] | undefined
   #eventsRead = 0
+  #answeredGeneration = 0
   readonly #host: TurnStreamHost
 
   constructor(host: TurnStreamHost) {
@@ -40,6 +41,10 @@ export class TurnStream {
   /** A turn began whose terminal event was not seen yet. */
   hasUnsettledTurn(): boolean {
     return this.#turnGeneration > 0 && this.#terminalEventObservedGeneration !== this.#turnGeneration
+  }
+
+  get isAnswered(): boolean {
+    return this.#answeredGeneration === this.#turnGeneration
   }
 
   isAgentBusy(): boolean {
@@ -73,6 +78,7 @@ export class TurnStream {
   receive(event: SessionEvent): void {
     if (this.#isProviderInitiatedTurnStart(event)) this.#beginTurn()
     const generation = this.#turnGeneration
+    if (isAnswer(event)) this.#answeredGeneration = generation
     const isTerminal = event.turnScope !== 'background' && isTerminalTurnEvent(event)
     const isLate = isTerminal && this.#terminalEventObservedGeneration === generation
     if (isTerminal) this.#terminalEventObservedGeneration = generation
@@ -106,7 +112,7 @@ export class TurnStream {
     this.#unacceptedSendGeneration = undefined
     this.#host.onTurnWithdrawn()
     // An agent that runs all the same is busy with a turn of its own.
-    this.#releaseHeldEvents((event) => event.turnScope === 'background' || this.#host.handle.isTurnRunning())
+    this.#releaseHeldEvents((event) => isNewsOfOtherWork(event) || this.#host.handle.isTurnRunning())
   }
 
   /** Gives a turn that will get no terminal event this one. A send that was never accepted has none. */
@@ -133,6 +139,17 @@ export class TurnStream {
     if (event.agentMeta?.parentUuid || !isTurnProgress(event)) return false
     return !this.hasUnsettledTurn() && this.#host.handle.isTurnRunning() && this.#host.mayAgentBeginTurn()
   }
+}
+
+/** Background tasks and requests to the user can outlive the turn that began them. */
+function isNewsOfOtherWork({ type, turnScope }: SessionEvent): boolean {
+  return turnScope === 'background' || type === 'agent_task_update' || type === 'interaction_dismissed'
+}
+
+/** The model has begun to answer the turn's input. */
+export function isAnswer({ type, turnScope, agentMeta }: SessionEvent): boolean {
+  if (turnScope === 'background' || agentMeta?.parentUuid) return false
+  return type === 'text' || type === 'thinking' || type === 'tool_use' || type === 'image'
 }
 
 /** The agent works on a turn, rather than reporting on an earlier one. */

@@ -7,6 +7,7 @@ import {
 } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { PERMISSION_MODES } from '@marnu/maker-shared/permissionModes'
 import { isTurnProgress } from '../session/turnStream'
 import type {
   AgentAdapter,
@@ -67,7 +68,7 @@ export class FakeAgent implements AgentAdapter {
   constructor(script: FakeAgentScript = {}) {
     this.kind = script.kind ?? 'claude-code'
     this.capabilities = {
-      permissionModes: [{ id: 'default' }, { id: 'acceptEdits' }, { id: 'bypassPermissions' }],
+      permissionModes: PERMISSION_MODES.map((id) => ({ id })),
       availableModels: [{ id: 'fake-model' }],
       setPermissionModeMidSession: { supported: true },
       planMode: { supported: true },

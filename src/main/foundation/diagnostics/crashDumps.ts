@@ -11,6 +11,8 @@ export interface CrashDump {
 const MAX_DEPTH = 4
 const RECENT_MS = 14 * 86_400_000
 const MAX_LISTED = 5
+/** The pages leave the first kind, the host itself the second. */
+const DUMP = /\.dmp$|^report\.\d.*\.json$/i
 
 /** The dumps written since then, the newest first. What cannot be read is left out. */
 export async function scanCrashDumps(directory: string, since: number): Promise<CrashDump[]> {
@@ -20,7 +22,7 @@ export async function scanCrashDumps(directory: string, since: number): Promise<
     for (const entry of entries) {
       const file = path.join(folder, entry.name)
       if (entry.isDirectory() && depth < MAX_DEPTH) await visit(file, depth + 1)
-      if (!entry.isFile() || !entry.name.toLowerCase().endsWith('.dmp')) continue
+      if (!entry.isFile() || !DUMP.test(entry.name)) continue
       const status = await fs.promises.stat(file).catch(() => undefined)
       if (status && status.mtimeMs >= since) dumps.push({ path: file, mtimeMs: status.mtimeMs, sizeBytes: status.size })
     }

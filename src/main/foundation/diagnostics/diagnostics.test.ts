@@ -63,7 +63,7 @@ it('does not fail where nothing can be written', async () => {
 })
 
 it('finds recent dumps down to the fourth level, the newest first', async () => {
-  const files = ['a.dmp', '1/2/3/4/b.DMP', '1/2/3/4/5/deep.dmp', 'old.dmp', 'notes.txt']
+  const files = ['a.dmp', '1/2/3/4/b.DMP', '1/2/3/4/5/deep.dmp', 'old.dmp', 'notes.txt', 'report.20261231.1.json']
   files.forEach((name, index) => {
     const file = path.join(directory, name)
     fs.mkdirSync(path.dirname(file), { recursive: true })
@@ -72,7 +72,11 @@ it('finds recent dumps down to the fourth level, the newest first', async () => 
     fs.utimesSync(file, time, time)
   })
   const found = await scanCrashDumps(directory, 5000)
-  expect(found.map((dump) => path.relative(directory, dump.path))).toEqual(['1/2/3/4/b.DMP', 'a.dmp'])
+  expect(found.map((dump) => path.relative(directory, dump.path))).toEqual([
+    'report.20261231.1.json',
+    '1/2/3/4/b.DMP',
+    'a.dmp',
+  ])
 })
 
 it('logs how long the computer slept, when it knows', () => {

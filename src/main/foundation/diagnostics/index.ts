@@ -2,6 +2,7 @@ import path from 'node:path'
 import { createLogger } from '../logger'
 import type { Logger } from '../types'
 import { logCrashDumpScan } from './crashDumps'
+import { startCrashReporter } from './crashReporter'
 import { isAbnormalEnd, type PreviousRunReport, RunMarkerStore } from './runMarkers'
 
 export { scanCrashDumps } from './crashDumps'
@@ -13,8 +14,6 @@ export interface StartupDiagnosticsOptions {
   readonly userDataDir: string
   readonly appVersion: string
   readonly crashDumpsDir: () => string
-  /** Switches crash dumps on, for the local disk only. */
-  readonly startCrashReporter?: () => void
   readonly log?: Logger
 }
 
@@ -50,7 +49,7 @@ export function initStartupDiagnostics(options: StartupDiagnosticsOptions): Star
 
   async function start(): Promise<void> {
     try {
-      options.startCrashReporter?.()
+      startCrashReporter(options.crashDumpsDir())
       log.info(`crashReporter started (local-only), dumps dir: ${options.crashDumpsDir()}`)
     } catch (error) {
       log.warn('crashReporter.start failed (non-fatal)', error)

@@ -28,7 +28,7 @@ export function installPowerEventDiagnostics(
 }
 
 export function installWindowResponsivenessDiagnostics(
-  window: Pick<AppWindow, 'label' | 'isAlive' | 'on'>,
+  window: Pick<AppWindow, 'label' | 'isAlive' | 'route' | 'on'>,
   { now = Date.now, log = createLogger('window') }: DiagnosticsOptions = {},
 ): Unsubscribe {
   let stuckSince: number | undefined
@@ -43,6 +43,7 @@ export function installWindowResponsivenessDiagnostics(
       stuckSince = undefined
       log.info(`window responsive again: label=${window.label}${stuck}`)
     }),
+    window.on('crashed', () => log.error(`page crashed: label=${window.label} route=${window.route()}`)),
   )
 }
 

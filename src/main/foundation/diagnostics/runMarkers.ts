@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { atomicWriteFileSync, readAtomicFileSync, removeAtomicMarker } from '../atomicFiles'
+import { atomicWriteFileSync, readAtomicFileSync, removeAtomicMarker } from '@marnu/host-files/atomicFiles'
 import { isProcessAlive, ownProcessStartIdentity } from '../processIdentity'
 
 /** What a run leaves behind, rewritten while it lives. */

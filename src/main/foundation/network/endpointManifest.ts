@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { atomicWriteFileSync, readBoundedFileNoFollowSync } from '../atomicFiles'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
+import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
 
 // Each realm publishes the addresses of its services in one small document. A trusted copy of it carries a start
 // without network.

@@ -30,7 +30,18 @@ export function redactProxy(text: string): string {
 
 export function proxyCredentials({ url }: OutboundProxy): { username: string; password: string } | undefined {
   if (!url.username && !url.password) return undefined
-  return { username: decodeURIComponent(url.username), password: decodeURIComponent(url.password) }
+  return { username: decode(url.username), password: decode(url.password) }
+}
+
+/** People write a plain "%" into a password, too. */
+function decode(text: string): string {
+  return text.replace(/(%[0-9a-f]{2})+/gi, (codes) => {
+    try {
+      return decodeURIComponent(codes)
+    } catch {
+      return codes
+    }
+  })
 }
 
 /** The value of a proxy-authorization header. */

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
+import {
+  type DesktopProxies,
+  parseGnomeProxies,
+  parseKdeProxies,
+  parseMacProxies,
+  parseWindowsProxies,
+} from './desktopProxies'
 import { isLoopbackHostname, noProxyMatches } from './envProxy'
-import { parseChromiumProxyResult } from './proxyAddress'
+import { parseChromiumProxyResult, parseOutboundProxyUrl, proxyCredentials } from './proxyAddress'
 import { isPublicAddress } from './publicAddress'
 import { encodeAddress } from './socks5'
 import { createSystemProxy } from './systemProxy'
@@ -32,8 +39,7 @@ test.each([
   expect(parseChromiumProxyResult(text)).toEqual({ url, skippedUnsupported })
 })
 
-test('the proxy settings of the desktop', async () => {
-  const settings = (mode: string) => `org.gnome.system.proxy autoconfig-url ''
+const gnome = (mode: string) => `org.gnome.system.proxy autoconfig-url ''
 org.gnome.system.proxy ignore-hosts ['localhost', '10.0.0.0/8', '*.intern', 'fd00::/8']
 org.gnome.system.proxy mode '${mode}'
 org.gnome.system.proxy.http authentication-password 'p:w'
@@ -45,15 +51,84 @@ org.gnome.system.proxy.https host ''
 org.gnome.system.proxy.https port 0
 org.gnome.system.proxy.socks host 'socks.example'
 org.gnome.system.proxy.socks port 1080`
-  const manual = createSystemProxy(async () => settings('manual'))
-  const ask = (url: string) => manual(new URL(url))
-  expect(await ask('http://a.example/')).toBe('PROXY anna:p%3Aw@proxy.example:8080; SOCKS5 socks.example:1080; DIRECT')
-  expect(await ask('https://a.example/')).toBe('SOCKS5 socks.example:1080; DIRECT')
-  for (const host of ['10.1.2.3', 'wiki.intern', '[fd00::1]']) expect(await ask(`http://${host}/`)).toBe('DIRECT')
-  expect(await ask('http://11.1.2.3/')).toContain('PROXY')
-  expect(await createSystemProxy(async () => settings('none'))(new URL('http://a.example/'))).toBe('DIRECT')
-  expect(await createSystemProxy(async () => '')(new URL('http://a.example/'))).toBe('DIRECT')
-  await expect(createSystemProxy(async () => settings('auto'))(new URL('http://a.example/'))).rejects.toThrow('script')
+const kde = `[Other]
+ProxyType=0
+[Proxy Settings]
+NoProxyFor=wiki.intern,10.0.0.0/8
+ProxyType=1
+httpProxy=http://proxy.example 8080
+httpsProxy=http://proxy.example:8081
+`
+const mac = `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.intern
+    1 : 10/8
+  }
+  HTTPEnable : 1
+  HTTPPort : 8080
+  HTTPProxy : proxy.example
+  HTTPSEnable : 0
+  HTTPSProxy : old.example
+  HTTPSPort : 1
+  SOCKSEnable : 1
+  SOCKSPort : 1080
+  SOCKSProxy : socks.example
+}`
+const windows = (server: string) => `
+HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
+    ProxyEnable    REG_DWORD    0x1
+    ProxyServer    REG_SZ    ${server}
+    ProxyOverride    REG_SZ    10.*;*.intern;<local>
+`
+const DIRECT = 'DIRECT'
+
+test.each<[string, DesktopProxies, http: string, https: string]>([
+  [
+    'GNOME',
+    parseGnomeProxies(gnome('manual')),
+    'PROXY anna:p%3Aw@proxy.example:8080; SOCKS5 socks.example:1080; DIRECT',
+    'SOCKS5 socks.example:1080; DIRECT',
+  ],
+  ['KDE', parseKdeProxies(kde), 'PROXY proxy.example:8080; DIRECT', 'PROXY proxy.example:8081; DIRECT'],
+  [
+    'macOS',
+    parseMacProxies(mac),
+    'PROXY proxy.example:8080; SOCKS5 socks.example:1080; DIRECT',
+    'SOCKS5 socks.example:1080; DIRECT',
+  ],
+  ['Windows', parseWindowsProxies(windows('a.example:80')), 'PROXY a.example:80; DIRECT', 'PROXY a.example:80; DIRECT'],
+  [
+    'Windows with one for each',
+    parseWindowsProxies(windows('http=a.example:80;socks=b.example:1080')),
+    'PROXY a.example:80; SOCKS5 b.example:1080; DIRECT',
+    'SOCKS5 b.example:1080; DIRECT',
+  ],
+])('the proxy settings of %s', async (_, settings, http, https) => {
+  const resolve = createSystemProxy(async () => settings)
+  const ask = (url: string) => resolve(new URL(url))
+  expect(await ask('http://a.example/')).toBe(http)
+  expect(await ask('https://a.example/')).toBe(https)
+  for (const host of ['10.1.2.3', 'wiki.intern']) expect(await ask(`http://${host}/`)).toBe(DIRECT)
+  expect(await ask('http://11.1.2.3/')).toBe(http)
+})
+
+test.each<[string, DesktopProxies]>([
+  ['GNOME', parseGnomeProxies(gnome('auto'))],
+  ['KDE', parseKdeProxies(kde.replace('ProxyType=1', 'ProxyType=2'))],
+  ['macOS', parseMacProxies(`${mac}\n  ProxyAutoConfigEnable : 1`)],
+  ['Windows', parseWindowsProxies(`${windows('a:1')}    AutoConfigURL    REG_SZ    http://a.example/pac`)],
+])('a proxy script of %s is never taken for a direct connection', async (_, settings) => {
+  await expect(createSystemProxy(async () => settings)(new URL('http://a.example/'))).rejects.toThrow('script')
+})
+
+test.each([
+  parseGnomeProxies(gnome('none')),
+  parseGnomeProxies(''),
+  parseKdeProxies(''),
+  parseMacProxies('<dictionary> {\n}'),
+  parseWindowsProxies(windows('a:1').replace('0x1', '0x0')),
+])('a desktop without a proxy: %o', async (settings) => {
+  expect(await createSystemProxy(async () => settings)(new URL('http://a.example/'))).toBe(DIRECT)
 })
 
 test.each([
@@ -114,4 +189,13 @@ test('a refused connection to this computer is explained, wherever the error hid
   expect(describeUpstreamRequestFailure(loop, { viaOutboundProxy: false })).toEqual({
     message: 'upstream unreachable: reset',
   })
+})
+
+test.each([
+  ['http://anna:50%@proxy.example:80', { username: 'anna', password: '50%' }],
+  ['http://anna:50%25%3A@proxy.example:80', { username: 'anna', password: '50%:' }],
+  ['proxy.example:80', undefined],
+])('the login of the proxy %s', (address, expected) => {
+  const proxy = parseOutboundProxyUrl(address)
+  expect(proxy && proxyCredentials(proxy)).toEqual(expected)
 })

@@ -1,11 +1,11 @@
 import path from 'node:path'
 import { fileChannels, windowChannels } from '@marnu/maker-shared/channels'
 import { createHook } from '@marnu/maker-shared/hook'
-import type { Shell } from '../../../shell/types'
+import type { AppWindow, Shell } from '../../../shell/types'
 import { createLogger } from '../logger'
-import { assertTrustedAppRendererEvent, type Router } from '../router'
+import { assertTrustedAppRendererEvent, type Caller, type Router } from '../router'
 import { createIssuedClipboard } from './clipboardText'
-import { peekFileHeader, readTextPreview } from './localFiles'
+import { peekFileHeader as readHeader, readTextPreview as readPreview } from './localFiles'
 import { createOpenerRequests } from './opener'
 import { createPathGuard } from './pathGuard'
 import { createPickerRequests, type WritableDirectoryGrant } from './pickers'
@@ -24,44 +24,52 @@ export function registerHostRequests({ shell, router, secretFolders }: HostReque
   const pickers = createPickerRequests(shell.dialogs, writableDirectoryPicked.call)
   const opener = createOpenerRequests(shell.opener, isPathAllowed, createLogger('shell-opener'))
   const clipboard = createIssuedClipboard(shell.clipboard)
-  const { dialog } = fileChannels
+  const { dialog, openPath, openFileInBrowser, openExternal, showItemInFolder } = fileChannels
+  const { peekFileHeader, readTextPreview, copyText } = fileChannels
+  const { accessibilitySupport } = windowChannels
 
-  const served = [
-    router.handle(dialog.showOpenDirectory, (caller, options) => {
-      assertTrustedAppRendererEvent(caller)
-      return pickers.pickDirectory(caller.window, options)
-    }),
-    router.handle(dialog.showOpenFile, (caller, options) => {
-      assertTrustedAppRendererEvent(caller)
-      return pickers.pickFile(caller.window, options)
-    }),
-    router.handle(dialog.showOpenResource, (caller, options) => {
-      assertTrustedAppRendererEvent(caller)
-      return pickers.pickResource(caller.window, options)
-    }),
-    router.handle(fileChannels.openPath, (_caller, target) => opener.openPath(target)),
-    router.handle(fileChannels.openFileInBrowser, (_caller, target) => opener.openFileInBrowser(target)),
-    router.handle(fileChannels.openExternal, (_caller, address) => opener.openExternal(address)),
-    router.handle(fileChannels.showItemInFolder, (_caller, item) => opener.showItemInFolder(item)),
-    router.handle(fileChannels.peekFileHeader, (_caller, file) => peekFileHeader(file, isPathAllowed)),
-    router.handle(fileChannels.readTextPreview, (_caller, file) => readTextPreview(file, isPathAllowed)),
-    router.handle(fileChannels.copyText, (caller, value) => {
-      assertTrustedAppRendererEvent(caller)
-      return clipboard.copyText(caller.window, value)
-    }),
-    // No desktop tells the shell whether a screen reader runs, so pages always show what one needs.
-    router.handle(windowChannels.accessibilitySupport.getSync, () => true),
-  ]
+  const dispose = router.serve(
+    {
+      dialog,
+      openPath,
+      openFileInBrowser,
+      openExternal,
+      showItemInFolder,
+      peekFileHeader,
+      readTextPreview,
+      copyText,
+      accessibilitySupport,
+    },
+    {
+      dialog: {
+        showOpenDirectory: (caller, options) => pickers.pickDirectory(windowOf(caller), options),
+        showOpenFile: (caller, options) => pickers.pickFile(windowOf(caller), options),
+        showOpenResource: (caller, options) => pickers.pickResource(windowOf(caller), options),
+      },
+      openPath: (_caller, target) => opener.openPath(target),
+      openFileInBrowser: (_caller, target) => opener.openFileInBrowser(target),
+      openExternal: (_caller, address) => opener.openExternal(address),
+      showItemInFolder: (_caller, item) => opener.showItemInFolder(item),
+      peekFileHeader: (_caller, file) => readHeader(file, isPathAllowed),
+      readTextPreview: (_caller, file) => readPreview(file, isPathAllowed),
+      copyText: (caller, value) => clipboard.copyText(windowOf(caller), value),
+      // No desktop tells the shell whether a screen reader runs, so pages always show what one needs.
+      accessibilitySupport: { getSync: () => true },
+    },
+  )
 
   return {
     isPathAllowed,
     issueClipboardText: clipboard.issueClipboardText,
     /** Told of every directory that the user picked for writing, before the page gets to know it. */
     writableDirectoryPicked,
-    dispose: () => {
-      for (const stop of served) stop()
-    },
+    dispose,
   }
+}
+
+function windowOf(caller: Caller): AppWindow {
+  assertTrustedAppRendererEvent(caller)
+  return caller.window
 }
 
 export { PATH_REFUSED_TEXT, type PathGuard } from './pathGuard'

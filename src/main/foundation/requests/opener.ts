@@ -16,6 +16,19 @@ export function isSafeExternalUrl(address: unknown): address is string {
   return protocol === 'https:' || protocol === 'http:'
 }
 
+/** What a link may say to the mail program. Some take "attach" as a file of the user's to send along. */
+const MAIL_FIELDS = new Set(['to', 'cc', 'bcc', 'subject', 'body'])
+
+/** A mail address from a link, without what must not be decided by whoever wrote it. */
+function mailAddressOf(address: unknown): string | undefined {
+  if (typeof address !== 'string' || !URL.canParse(address)) return undefined
+  const { protocol, pathname, search } = new URL(address)
+  if (protocol !== 'mailto:') return undefined
+  const fields = search.slice(1).split('&')
+  const allowed = fields.filter((field) => MAIL_FIELDS.has(field.split('=')[0]?.toLowerCase() ?? ''))
+  return `mailto:${pathname}${allowed.length ? `?${allowed.join('&')}` : ''}`
+}
+
 export interface BrowserFileTarget {
   readonly filePath: string
   readonly fileUrl: string
@@ -77,9 +90,10 @@ export function createOpenerRequests(opener: ShellOpener, isAllowed: PathGuard, 
     },
 
     async openExternal(address: unknown): Promise<{ success: boolean }> {
-      if (!isSafeExternalUrl(address)) return { success: false }
+      const target = isSafeExternalUrl(address) ? address : mailAddressOf(address)
+      if (!target) return { success: false }
       try {
-        await opener.openExternal(address)
+        await opener.openExternal(target)
         return { success: true }
       } catch (error) {
         log.warn('address could not be opened', { error })

@@ -6,10 +6,22 @@ export const PATH_REFUSED_TEXT = '不允许访问该路径'
 
 export type PathGuard = (target: string) => boolean
 
+/** Whoever asks for a thousand paths at once needs the denied folders only once. */
+const ROOTS_FRESH_MS = 2_000
+
 /** A guard against every place where this computer keeps secrets, and the given ones. */
 export function createPathGuard(deniedRoots: readonly string[], home = os.homedir()): PathGuard {
-  const roots = [...sensitivePaths(home), ...deniedRoots]
-  return (target) => isPathAllowedAgainst(target, roots)
+  const names = [...sensitivePaths(home), ...deniedRoots]
+  let roots: readonly string[] = []
+  let readAt = Number.NEGATIVE_INFINITY
+  return (target) => {
+    const now = performance.now()
+    if (now - readAt > ROOTS_FRESH_MS) {
+      roots = spellingsOfAll(names, process.platform)
+      readAt = now
+    }
+    return liesOutside(target, roots, process.platform)
+  }
 }
 
 /**
@@ -21,20 +33,33 @@ export function isPathAllowedAgainst(
   deniedRoots: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): boolean {
-  const flavour = platform === 'win32' ? path.win32 : path.posix
+  return liesOutside(target, spellingsOfAll(deniedRoots, platform), platform)
+}
+
+function liesOutside(target: string, roots: readonly string[], platform: NodeJS.Platform): boolean {
+  const flavour = flavourOf(platform)
   const plain = withoutLongPathPrefix(target, platform)
   if (!plain || plain.includes('\0') || !flavour.isAbsolute(plain)) return false
-
-  const ignoresCase = platform === 'win32' || platform === 'darwin'
-  const comparable = (name: string) => {
-    const resolved = flavour.resolve(withoutLongPathPrefix(name, platform))
-    return ignoresCase ? resolved.toLowerCase() : resolved
-  }
-  const spellings = (name: string) => [comparable(name), comparable(realPathOf(name, flavour))]
-  const roots = deniedRoots.flatMap(spellings)
   const liesWithin = (name: string, root: string) =>
     name === root || name.startsWith(root.endsWith(flavour.sep) ? root : root + flavour.sep)
-  return !spellings(plain).some((name) => roots.some((root) => liesWithin(name, root)))
+  return !spellings(plain, platform).some((name) => roots.some((root) => liesWithin(name, root)))
+}
+
+const flavourOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
+
+const spellingsOfAll = (names: readonly string[], platform: NodeJS.Platform) => [
+  ...new Set(names.flatMap((name) => spellings(name, platform))),
+]
+
+/** The path as it is written and where it really leads, in a form that can be compared. */
+function spellings(name: string, platform: NodeJS.Platform): readonly [string, string] {
+  const flavour = flavourOf(platform)
+  const ignoresCase = platform === 'win32' || platform === 'darwin'
+  const comparable = (spelling: string) => {
+    const resolved = flavour.resolve(withoutLongPathPrefix(spelling, platform))
+    return ignoresCase ? resolved.toLowerCase() : resolved
+  }
+  return [comparable(name), comparable(realPathOf(name, flavour))]
 }
 
 /** Of a missing file, the real path of its nearest existing folder counts. */

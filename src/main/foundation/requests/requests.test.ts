@@ -57,6 +57,17 @@ test('only web addresses go to the browser', () => {
   expect(['file:///etc/passwd', 'javascript:alert(1)', 'ms-cmd:x', '/etc', 5].some(isSafeExternalUrl)).toBe(false)
 })
 
+test.each([
+  ['mailto:anna@a.example', 'mailto:anna@a.example'],
+  ['mailto:a@b.c?subject=Hi%20you&attach=/etc/passwd&Body=x', 'mailto:a@b.c?subject=Hi%20you&Body=x'],
+  ['file:///etc/passwd', undefined],
+])('the link %s opens as %s', async (address, expected) => {
+  const openExternal = vi.fn(async () => {})
+  const requests = createOpenerRequests({ openExternal } as unknown as ShellOpener, () => true, quiet)
+  expect(await requests.openExternal(address)).toEqual({ success: expected !== undefined })
+  expect(openExternal.mock.calls).toEqual(expected ? [[expected]] : [])
+})
+
 test.skipIf(process.platform === 'win32')('a local page is known by its path or its own address', () => {
   expect(resolveBrowserFileTarget('file://localhost/a%20b.html#top')).toEqual({
     filePath: '/a b.html',

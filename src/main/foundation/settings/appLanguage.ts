@@ -1,6 +1,6 @@
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { LOCALES, type Locale } from '@marnu/maker-shared/texts'
+import { LOCALES, type Locale, TEXT_CATALOGS } from '@marnu/maker-shared/texts'
 import { requireEnum } from '../arguments'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile } from '../overrideSettings'
@@ -16,25 +16,28 @@ export function normalizeAppLanguage(value: unknown): AppLanguageSettings {
   return { language: oneOfOr(membersOf(value).language, LOCALES, null) }
 }
 
-/** `onChange` hears each choice that was stored. The answer takes the handlers away again. */
+/** `resolved` is the language in force; `onChange` hears each choice that was stored. The answer takes all back. */
 export function registerAppLanguageRequests(
-  router: Pick<Router, 'handle'>,
+  router: Pick<Router, 'serve'>,
   store: Pick<OverrideSettingsFile<AppLanguageSettings>, 'read' | 'write'>,
+  resolved: () => Locale = () => 'en',
   onChange: (language: Locale | null) => void = () => undefined,
 ): () => void {
-  const stopReading = router.handle(settingsChannels.appLanguage.getSync, () => ({ language: store.read().language }))
-  const stopWriting = router.handle(settingsChannels.appLanguage.set, (_caller, wanted) => {
-    const language = wanted === null ? null : requireEnum(wanted, LOCALES, 'language')
-    try {
-      store.write('language', language)
-    } catch (error) {
-      createLogger('app-language').error('app language write failed', error)
-      throwIpcError('INTERNAL', 'app language write failed')
-    }
-    onChange(language)
+  return router.serve(settingsChannels.appLanguage, {
+    getSync: () => ({ language: store.read().language }),
+    getTexts() {
+      const locale = resolved()
+      return locale === 'en' ? null : { locale, texts: TEXT_CATALOGS[locale] }
+    },
+    set(_caller, wanted) {
+      const language = wanted === null ? null : requireEnum(wanted, LOCALES, 'language')
+      try {
+        store.write('language', language)
+      } catch (error) {
+        createLogger('app-language').error('app language write failed', error)
+        throwIpcError('INTERNAL', 'app language write failed')
+      }
+      onChange(language)
+    },
   })
-  return () => {
-    stopReading()
-    stopWriting()
-  }
 }

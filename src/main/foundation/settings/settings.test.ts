@@ -2,7 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { Router } from '../router'
+import type { AppWindow, Shell } from '../../../shell/types'
+import { createRouter } from '../router'
 import { makeTestDir } from '../testProcesses'
 import {
   createSmallSettings,
@@ -69,14 +70,10 @@ it('deletes a broken language-server file and keeps its answer', () => {
 })
 
 describe('requests', () => {
-  const handlers = new Map<string, (...args: unknown[]) => unknown>()
-  const router = {
-    handle(channel: { name: string }, handler: (...args: unknown[]) => unknown) {
-      handlers.set(channel.name, handler)
-      return () => handlers.delete(channel.name)
-    },
-  } as unknown as Router
-  const call = (channel: { name: string }, ...args: unknown[]) => handlers.get(channel.name)?.({}, ...args)
+  const router = createRouter({ bridge: { onCall: () => () => {} } } as unknown as Shell)
+  const window = { isAlive: () => true } as AppWindow
+  const call = (channel: { name: string }, ...args: unknown[]) =>
+    router.dispatch({ kind: 'window', window }, channel.name, args)
 
   it('change agent resources and refuse what does not fit', () => {
     const stop = registerAgentResourceRequests(router, open().agentResources)
@@ -100,7 +97,7 @@ describe('requests', () => {
     expect(call(get)).toMatchObject({ maxConcurrentCommands: 4 })
     expect(call(reset)).toMatchObject({ maxConcurrentCommands: 0, isCustomized: false })
     stop()
-    expect(handlers.size).toBe(0)
+    expect(() => call(get)).toThrow('nothing serves')
   })
 
   it('change how Claude Code works', () => {
@@ -118,8 +115,9 @@ describe('requests', () => {
 
   it('keep the language of the app', () => {
     const onChange = vi.fn()
-    registerAppLanguageRequests(router, open().appLanguage, onChange)
-    const { getSync, set } = settingsChannels.appLanguage
+    registerAppLanguageRequests(router, open().appLanguage, () => 'ja', onChange)
+    const { getSync, getTexts, set } = settingsChannels.appLanguage
+    expect(call(getTexts)).toMatchObject({ locale: 'ja', texts: { databaseStartup: {} } })
     call(set, 'ja')
     expect(open().appLanguage.read()).toEqual({ language: 'ja' })
     expect(() => call(set, 'fr')).toThrow('INVALID_PARAMS')

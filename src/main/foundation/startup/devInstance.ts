@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { BRAND_IDENTITY, CURRENT_MARNU_REGION, type MarnuRegion } from '@marnu/maker-shared/brandIdentity'
-import { atomicWriteFileSync } from '../atomicFiles'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
 

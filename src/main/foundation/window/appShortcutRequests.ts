@@ -52,15 +52,15 @@ export function registerAppShortcutRequests({ router, userDataDir, platform }: A
     return { overrides }
   }
 
-  const served = [
-    router.handle(channels.getState, () => ({ platform, overrides: readOverrides() })),
-    router.handle(channels.set, (_caller, id, wanted) => {
+  const dispose = router.serve(channels, {
+    getState: () => ({ platform, overrides: readOverrides() }),
+    set(_caller, id, wanted) {
       const shortcutId = requireString(id, 'id')
       const verdict = judgeAppShortcutBinding(shortcutId, wanted, readOverrides(), platform)
       if ('rejection' in verdict) throwIpcError('INVALID_PARAMS', rejectionMessage(verdict.rejection, shortcutId))
       return store({ ...readOverrides(), [shortcutId]: verdict.combo })
-    }),
-    router.handle(channels.reset, (_caller, id) => {
+    },
+    reset(_caller, id) {
       if (id === undefined || id === null) return store({})
       const shortcutId = requireString(id, 'id')
       const { [shortcutId]: _dropped, ...rest } = readOverrides()
@@ -70,14 +70,12 @@ export function registerAppShortcutRequests({ router, userDataDir, platform }: A
         throwIpcError('INVALID_PARAMS', rejectionMessage('conflict', shortcutId))
       }
       return store(rest)
-    }),
-  ]
+    },
+  })
 
   return {
     getEffectiveCombos: (id: AppShortcutId): readonly ShortcutCombo[] =>
       getEffectiveAppShortcuts(readOverrides(), platform)[id] ?? [],
-    dispose: () => {
-      for (const stop of served) stop()
-    },
+    dispose,
   }
 }

@@ -15,7 +15,7 @@ export type CloseBehavior = WindowsCloseBehavior | LinuxCloseBehavior
 export type WindowBehaviorStore = Pick<OverrideSettingsFile<WindowBehaviorSettings>, 'read' | 'writePatch'>
 
 export interface CloseBehaviorOptions {
-  readonly shell: Pick<Shell, 'facts' | 'windows' | 'dialogs' | 'lifecycle'>
+  readonly shell: Pick<Shell, 'facts' | 'windows' | 'dialogs'>
   readonly router: Router
   readonly settings: WindowBehaviorStore
   readonly t: HostText
@@ -23,6 +23,8 @@ export interface CloseBehaviorOptions {
   /** The app stays, with its window out of the way. */
   readonly keepRunning: () => void
   readonly bringForward: () => void
+  /** False when the user would rather let the agents finish. */
+  readonly quitUnlessBusy: () => Promise<boolean>
   readonly mainWindow: () => AppWindow | undefined
 }
 
@@ -35,8 +37,16 @@ export function createCloseBehavior(options: CloseBehaviorOptions) {
 
   function apply(behavior: CloseBehavior): void {
     isUndecided = false
-    if (behavior === 'quit') shell.lifecycle.quit()
+    if (behavior === 'quit') void quit()
     else options.keepRunning()
+  }
+
+  async function quit(): Promise<void> {
+    const isQuitting = await options.quitUnlessBusy().catch((error) => {
+      log.error('the question about quitting could not be asked', { error: errorText(error) })
+      return false
+    })
+    if (!isQuitting) options.bringForward()
   }
 
   async function askInMessageBox(): Promise<CloseBehavior> {
@@ -135,29 +145,24 @@ function registerWindowBehaviorRequests(
   onQuestionShown: () => void,
   onAnswer: () => void,
 ): () => void {
-  const channels = windowChannels.windowBehavior
-  const served = [
-    router.handle(channels.setSwallowActivationClick, (_caller, enabled) =>
+  return router.serve(windowChannels.windowBehavior, {
+    setSwallowActivationClick: (_caller, enabled) =>
       settings.writePatch({ swallowActivationClick: requireBoolean(enabled, 'enabled') }),
-    ),
-    router.handle(channels.getWindowsCloseBehavior, () => settings.read().windowsCloseBehavior),
-    router.handle(channels.setWindowsCloseBehavior, (_caller, value) => {
+    getWindowsCloseBehavior: () => settings.read().windowsCloseBehavior,
+    setWindowsCloseBehavior(_caller, value) {
       const behavior = value === null ? null : requireEnum(value, ['tray', 'quit'], 'behavior')
       settings.writePatch({ windowsCloseBehavior: behavior })
       onAnswer()
       return behavior
-    }),
-    router.handle(channels.getLinuxCloseBehavior, () => settings.read().linuxCloseBehavior),
-    router.handle(channels.setLinuxCloseBehavior, (_caller, value) => {
+    },
+    getLinuxCloseBehavior: () => settings.read().linuxCloseBehavior,
+    setLinuxCloseBehavior(_caller, value) {
       const behavior = value === null ? null : requireEnum(value, ['minimize', 'quit'], 'behavior')
       settings.writePatch({ linuxCloseBehavior: behavior })
       onAnswer()
       return behavior
-    }),
-    router.handle(channels.windowsCloseBehaviorShown, () => onQuestionShown()),
-    router.handle(channels.linuxCloseBehaviorShown, () => onQuestionShown()),
-  ]
-  return () => {
-    for (const stop of served) stop()
-  }
+    },
+    windowsCloseBehaviorShown: () => onQuestionShown(),
+    linuxCloseBehaviorShown: () => onQuestionShown(),
+  })
 }

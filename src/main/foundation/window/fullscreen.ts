@@ -13,17 +13,18 @@ export function installWindowFullscreenStateBroadcast(router: Router, window: Ap
 }
 
 export function registerFullscreenRequests(router: Router): () => void {
-  const served = [
-    router.handle(windowChannels.getFullscreenState, (caller) => {
-      assertTrustedAppRendererEvent(caller)
-      return caller.window.isFullscreen()
-    }),
-    router.handle(windowChannels.windowExitFullscreen, (caller) => {
-      assertTrustedAppRendererEvent(caller)
-      return caller.window.setFullscreen(false)
-    }),
-  ]
-  return () => {
-    for (const stop of served) stop()
-  }
+  const { getFullscreenState, windowExitFullscreen } = windowChannels
+  return router.serve(
+    { getFullscreenState, windowExitFullscreen },
+    {
+      getFullscreenState(caller) {
+        assertTrustedAppRendererEvent(caller)
+        return caller.window.isFullscreen()
+      },
+      windowExitFullscreen(caller) {
+        assertTrustedAppRendererEvent(caller)
+        return caller.window.setFullscreen(false)
+      },
+    },
+  )
 }

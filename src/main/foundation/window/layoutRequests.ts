@@ -46,19 +46,14 @@ function createLayoutStore(userDataDir: string): LayoutStore {
 /** Serves the pane layout of the main window; the answer lets the host itself put panels into it. */
 export function registerLayoutRequests({ router, userDataDir }: { router: Router; userDataDir: string }) {
   const store = createLayoutStore(userDataDir)
-  const served = [
-    router.handle(windowChannels.layout.get, () => ({ layout: store.getLayout() })),
-    router.handle(windowChannels.layout.set, (_caller, value) => {
+  const dispose = router.serve(windowChannels.layout, {
+    get: () => ({ layout: store.getLayout() }),
+    set(_caller, value) {
       const result = store.setLayout(value)
       if ('rejection' in result) throwIpcError('INVALID_PARAMS', `invalid layout: ${result.rejection}`)
       return result
-    }),
-    router.handle(windowChannels.layout.reset, () => store.reset()),
-  ]
-  return {
-    store,
-    dispose: () => {
-      for (const stop of served) stop()
     },
-  }
+    reset: () => store.reset(),
+  })
+  return { store, dispose }
 }

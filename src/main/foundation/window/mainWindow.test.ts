@@ -1,7 +1,10 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSmallSettings } from '../settings'
-import { createFakeShell } from './fakeShell'
+import { createFakeShell } from './fakeShell.testing'
 import { createMainWindow } from './mainWindow'
+import { createQuit } from './quit'
 
 let desktop: ReturnType<typeof createFakeShell>
 
@@ -17,9 +20,10 @@ afterEach(() => {
 async function start() {
   const { shell, router, texts } = desktop
   const settings = createSmallSettings({ userDataDir: shell.paths.userData, ownerDir: () => null }).windowBehavior
-  const main = createMainWindow({ shell, router, texts, settings, quit: { quitFromTray: async () => {} } })
+  const quit = createQuit({ shell, t: texts.t })
+  const main = createMainWindow({ shell, router, texts, settings, quit })
   await main.open()
-  return { main, settings }
+  return { main, settings, quit }
 }
 
 function onlyWindow() {
@@ -58,6 +62,38 @@ test('the first close asks once, and the answer is kept', async () => {
   await settle()
   expect(settings.read().linuxCloseBehavior).toBe('quit')
   expect(desktop.quits()).toBe(1)
+})
+
+test('a close that quits asks while an agent works, and the window comes back when the user stays', async () => {
+  const { settings, quit } = await start()
+  settings.writePatch({ linuxCloseBehavior: 'quit' })
+  let isWorking = true
+  quit.activity.anySessionInTurn.set(() => isWorking)
+  onlyWindow().end(true)
+  await settle()
+  desktop.boxes[0]?.answer(0)
+  await settle()
+  expect(desktop.quits()).toBe(0)
+  expect(onlyWindow()).toMatchObject({ minimized: false, focused: 1 })
+  isWorking = false
+  onlyWindow().end(true)
+  await settle()
+  expect(desktop.quits()).toBe(1)
+})
+
+test('the place is kept as soon as the window shows it, but not one that hangs', async () => {
+  const { shell } = desktop
+  const kept = () => JSON.parse(fs.readFileSync(path.join(shell.paths.userData, 'main-window.json'), 'utf8')).route
+  await start()
+  const window = onlyWindow()
+  window.place = '/#/cc-agent/abc'
+  window.emit('navigated')
+  await vi.advanceTimersByTimeAsync(500)
+  expect(kept()).toBe('/#/cc-agent/abc')
+  window.emit('unresponsive')
+  expect(kept() ?? '/').toBe('/')
+  window.emit('responsive')
+  expect(kept()).toBe('/#/cc-agent/abc')
 })
 
 test('another window may answer first, and the box appears when that window goes without an answer', async () => {

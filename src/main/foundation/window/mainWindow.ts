@@ -13,8 +13,11 @@ import { createCloseBehavior, type WindowBehaviorStore } from './closeBehavior'
 import { installWindowFullscreenStateBroadcast, registerFullscreenRequests } from './fullscreen'
 import type { Quit } from './quit'
 import { createTrayController } from './tray'
-import { createWindowPlace } from './windowPlace'
+import { createWindowPlace, START_ROUTE } from './windowPlace'
 import { createWindowTheme } from './windowTheme'
+
+/** Writing the place doesn't hold up the view that opens. */
+const PLACE_DELAY_MS = 300
 
 export interface MainWindowOptions {
   readonly shell: Shell
@@ -59,6 +62,7 @@ export function createMainWindow(options: MainWindowOptions) {
     log,
     keepRunning: () => void keepRunning(),
     bringForward: () => void bringForward(),
+    quitUnlessBusy: options.quit.quitFromTray,
     mainWindow: () => current,
   })
 
@@ -80,7 +84,10 @@ export function createMainWindow(options: MainWindowOptions) {
 
   function watchMainWindow(window: AppWindow): void {
     let wasReady = false
-    const remember = () => place.remember(window)
+    let isStuck = false
+    let soon: NodeJS.Timeout | undefined
+    // What has hung the window must not hang the next start as well.
+    const remember = () => place.remember(window, isStuck ? START_ROUTE : window.route())
     window.on('ready', () => {
       isPageReady = true
       const commands = waitingCommands
@@ -91,10 +98,24 @@ export function createMainWindow(options: MainWindowOptions) {
     })
     window.on('crashed', () => {
       isPageReady = false
+      isStuck = false
+    })
+    window.on('unresponsive', () => {
+      isStuck = true
+      remember()
+    })
+    window.on('responsive', () => {
+      isStuck = false
+      remember()
+    })
+    window.on('navigated', () => {
+      clearTimeout(soon)
+      soon = setTimeout(remember, PLACE_DELAY_MS)
     })
     window.on('blur', remember)
     window.on('fullscreen', remember)
     window.on('closed', (byUser) => {
+      clearTimeout(soon)
       remember()
       current = undefined
       isPageReady = false
@@ -164,7 +185,6 @@ export function createMainWindow(options: MainWindowOptions) {
     windows.on('opened', watchWindow),
     lifecycle.onSecondInstance(() => void bringForward()),
     lifecycle.onBeforeQuit(() => {
-      if (current?.isAlive()) place.remember(current)
       closeBehavior.endQuestion()
       tray.dispose()
     }),

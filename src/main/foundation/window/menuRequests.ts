@@ -13,17 +13,14 @@ export interface MenuRequestOptions {
 }
 
 export function registerMenuRequests({ router, texts, systemLocale, quit }: MenuRequestOptions): () => void {
-  const served = [
+  return router.serve(windowChannels.appMenu, {
     // A page tells its language, and every native surface that listens to the host's texts follows.
-    router.handle(windowChannels.appMenu.setLocale, (_caller, locale) => {
+    setLocale(_caller, locale) {
       texts.setLocale(typeof locale === 'string' ? locale : systemLocale)
-      return { ok: true as const }
-    }),
-    router.handle(windowChannels.appMenu.quit, quit),
-  ]
-  return () => {
-    for (const stop of served) stop()
-  }
+      return { ok: true }
+    },
+    quit,
+  })
 }
 
 const NETWORK_TIP_PAUSE_MS = 60_000

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createFakeShell } from './fakeShell'
+import { createFakeShell } from './fakeShell.testing'
 import { createQuit } from './quit'
 import { createQuitWatchdog, type WatchdogProcess } from './quitWatchdog'
 

@@ -36,6 +36,7 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
   const watchers = new Set<ShutdownWatcher>()
   const activity = createActivityProbes()
   let shutdown: Promise<void> | undefined
+  let question: Promise<boolean> | undefined
 
   function tellWatchers(tell: (watcher: ShutdownWatcher) => void): void {
     for (const watcher of watchers) {
@@ -77,11 +78,17 @@ export function createQuit({ shell, t, log = createLogger('quit') }: QuitOptions
     },
     /** Whether work is running that a quit or a relaunch would cut off. Its owners supply the answers. */
     activity,
-    /** Quits, and asks first while an agent is at work. */
-    async quitFromTray(): Promise<void> {
+    /** Quits, and asks first while an agent is at work. False when the user wants it to stay. */
+    async quitFromTray(): Promise<boolean> {
       const isBusy = activity.anySessionInTurn.call() || activity.anyBackgroundBashRunning.call()
-      if (isBusy && !(await confirmQuit(shell, t))) return
+      if (isBusy) {
+        question ??= confirmQuit(shell, t).finally(() => {
+          question = undefined
+        })
+        if (!(await question)) return false
+      }
       lifecycle.quit()
+      return true
     },
     dispose: stopListening,
   }

@@ -2,7 +2,7 @@ import { createDefaultLayout, insertRootSplitPane } from '@marnu/maker-shared/wo
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppWindow } from '../../../shell/types'
 import { registerAppShortcutRequests } from './appShortcutRequests'
-import { createFakeShell } from './fakeShell'
+import { createFakeShell } from './fakeShell.testing'
 import { registerLayoutRequests } from './layoutRequests'
 import { broadcastTransientNetworkErrorTip, createNetworkFailureTip, registerMenuRequests } from './menuRequests'
 

@@ -1,6 +1,6 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { afterEach, expect, test } from 'vitest'
-import { createFakeShell } from './fakeShell'
+import { createFakeShell } from './fakeShell.testing'
 import { registerSessionWindows } from './sessionWindows'
 
 const desktop = createFakeShell()

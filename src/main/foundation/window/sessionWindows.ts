@@ -14,7 +14,7 @@ export interface SessionWindowsOptions {
 
 /** Windows of their own for sessions that the user wants to see beside the main window. */
 export function registerSessionWindows({ shell: { windows }, router, backgroundColor }: SessionWindowsOptions) {
-  const { maker } = sessionChannels
+  const { openSessionInNewWindow, openSessionInNewWindowIfDroppedOutside } = sessionChannels.maker
 
   async function open(sessionId: string, { workArea, ...point }: ScreenPlace): Promise<void> {
     const present = windows.all().find((window) => window.label === 'secondary' && shows(window, sessionId))
@@ -28,18 +28,18 @@ export function registerSessionWindows({ shell: { windows }, router, backgroundC
     })
   }
 
-  const served = [
-    router.handle(maker.openSessionInNewWindow, (_caller, id, place) => open(parseId(id), parsePlace(place))),
-    router.handle(maker.openSessionInNewWindowIfDroppedOutside, async (_caller, id, wanted) => {
-      const place = parsePlace(wanted)
-      if (!isOutsideAppWindows(place, windows.all())) return false
-      await open(parseId(id), place)
-      return true
-    }),
-  ]
-  return () => {
-    for (const stop of served) stop()
-  }
+  return router.serve(
+    { openSessionInNewWindow, openSessionInNewWindowIfDroppedOutside },
+    {
+      openSessionInNewWindow: (_caller, id, place) => open(parseId(id), parsePlace(place)),
+      async openSessionInNewWindowIfDroppedOutside(_caller, id, wanted) {
+        const place = parsePlace(wanted)
+        if (!isOutsideAppWindows(place, windows.all())) return false
+        await open(parseId(id), place)
+        return true
+      },
+    },
+  )
 }
 
 /** A window goes wherever its user does; until its page has read it, its address still names the session it begins with. */

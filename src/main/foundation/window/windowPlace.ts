@@ -4,6 +4,7 @@ import { errorText } from '../errorCode'
 import { createOverrideSettingsFile } from '../overrideSettings'
 import type { Logger } from '../types'
 
+export const START_ROUTE = '/'
 const MAX_ROUTE_LENGTH = 2048
 const SMALLEST = { width: 400, height: 300 }
 
@@ -18,7 +19,7 @@ export interface WindowPlace {
 export function createWindowPlace(userDataDir: string, log: Logger) {
   const file = createOverrideSettingsFile<WindowPlace>({
     filePath: () => path.join(userDataDir, 'main-window.json'),
-    defaults: { bounds: null, fullscreen: false, route: '/' },
+    defaults: { bounds: null, fullscreen: false, route: START_ROUTE },
     normalize: normalizePlace,
     log,
     label: 'main window',
@@ -27,13 +28,13 @@ export function createWindowPlace(userDataDir: string, log: Logger) {
   })
   return {
     read: file.read,
-    remember(window: AppWindow): void {
+    remember(window: AppWindow, route: string): void {
       const before = file.read()
       const place = normalizePlace({
         bounds: window.bounds() ?? before.bounds,
         // A closed window has no shape any more; the last one it told holds.
         fullscreen: window.isAlive() ? window.isFullscreen() : before.fullscreen,
-        route: window.route(),
+        route,
       })
       if (JSON.stringify(place) === JSON.stringify(before)) return
       try {
@@ -48,7 +49,7 @@ export function createWindowPlace(userDataDir: string, log: Logger) {
 function normalizePlace(value: unknown): WindowPlace {
   const { bounds, fullscreen, route } = (value ?? {}) as Record<string, unknown>
   const isRoute = typeof route === 'string' && /^\/(?!\/)/.test(route) && route.length <= MAX_ROUTE_LENGTH
-  return { bounds: parseBounds(bounds), fullscreen: fullscreen === true, route: isRoute ? route : '/' }
+  return { bounds: parseBounds(bounds), fullscreen: fullscreen === true, route: isRoute ? route : START_ROUTE }
 }
 
 function parseBounds(value: unknown): Rectangle | null {

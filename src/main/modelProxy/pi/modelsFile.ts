@@ -6,11 +6,11 @@ import {
   REASONING_EFFORTS,
   type WireProtocol,
 } from '@marnu/maker-shared/modelCatalog'
+import { profileOf } from '@marnu/model-bridges/compatibility/index'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { findProviderModel } from '@marnu/model-providers/providerModels'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { PI_SESSION_ID_HEADER, PI_SESSION_TOKEN_HEADER, piAddress } from '../callers'
-import { isChatGpt } from '../routes/bridges'
 import { providerRoutingForModel } from '../routes/providerRouting'
 
 /** pi reads the values of its proxy headers from these variables. */
@@ -57,7 +57,7 @@ export function buildPiModelsFile(catalog: ModelCatalog, endpoint: string): PiMo
     const entry: PiProvider = {
       name: provider.name || provider.id,
       baseUrl: piAddress(endpoint, provider.id, routing.upstream),
-      apiKey: isChatGpt(routing.upstream) ? PLACEHOLDER_LOGIN : 'marnu',
+      apiKey: profileOf(routing.upstream)?.piApi === CHATGPT_API ? PLACEHOLDER_LOGIN : 'marnu',
       headers: { [PI_SESSION_ID_HEADER]: PI_SESSION_ID_ENV, [PI_SESSION_TOKEN_HEADER]: PI_SESSION_TOKEN_ENV },
       models,
     }
@@ -65,6 +65,8 @@ export function buildPiModelsFile(catalog: ModelCatalog, endpoint: string): PiMo
   })
   return { providers: Object.fromEntries(entries) }
 }
+
+const CHATGPT_API = 'openai-codex-responses'
 
 /** pi looks for an account in the token of a ChatGPT login. The real token is set on the way out. */
 const PLACEHOLDER_LOGIN = ['{"alg":"none"}', '{"https://api.openai.com/auth":{"chatgpt_account_id":"marnu"}}', 'marnu']
@@ -89,7 +91,7 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
   return {
     id: model.id,
     name: model.name,
-    api: isChatGpt(upstream) ? 'openai-codex-responses' : APIS[wireProtocol],
+    api: profileOf(upstream)?.piApi ?? APIS[wireProtocol],
     baseUrl: piAddress(endpoint, provider.id, upstream),
     reasoning: efforts.length > 0,
     ...(efforts.length ? { thinkingLevelMap: (isKnownRoute && thinkingLevelMap) || levelsOf(efforts) } : {}),

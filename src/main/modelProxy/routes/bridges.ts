@@ -8,7 +8,7 @@ import {
 } from '@marnu/maker-shared/modelCatalog'
 import { createAnthropicChatHandler } from '@marnu/model-bridges/anthropicToChat/index'
 import { createResponsesHandler } from '@marnu/model-bridges/anthropicToResponses/index'
-import { chatRouteCompatibility } from '@marnu/model-bridges/compatibility/index'
+import { chatRouteCompatibility, profileOf } from '@marnu/model-bridges/compatibility/index'
 import {
   createAnthropicNativeHandler,
   createResponsesNativeHandler,
@@ -49,7 +49,7 @@ export function createBridge(route: BridgeRoute, spoken: WireProtocol, modelId: 
     supportsReasoning: () => !model || model.effortsUnknown === true || model.efforts.length > 0,
     maxOutputTokens: () => model?.maxOutput,
   }
-  const shared = { upstreamBase, requestPath, headers, fetch, logger, upstreamModel, providerId: provider.id }
+  const shared = { upstreamBase, requestPath, headers, fetch, logger, upstreamModel }
 
   if (api) {
     const base = providerBaseUrlForApi(upstreamBase, api)
@@ -57,13 +57,16 @@ export function createBridge(route: BridgeRoute, spoken: WireProtocol, modelId: 
       const known = findProviderModel(id, base, 'google-generative-ai', provider.catalogId ?? provider.id)
       const record = invocationModelRecord(model ?? { id, name: id, efforts: [] }, base, api, known)
       if (!record) throw new Error(`nobody knows how '${id}' is called`)
-      return { ...record, id }
+      // All but a few see images, and those few say so.
+      const supportsImageInput = model?.supportsImageInput ?? known?.supportsImageInput ?? true
+      return { ...record, id, supportsImageInput }
     }
     const options = { ...shared, ...limits, upstreamBase: base, model: invocation }
     return isClaude ? createAnthropicNativeHandler(options) : createResponsesNativeHandler(options)
   }
   if (protocol === 'openai-chat') {
-    const target = { upstreamBase, authMode: routing.authStrategy === 'api-key-header' ? 'api-key' : 'oauth' }
+    const efforts = !model || model.effortsUnknown ? {} : { efforts: model.efforts }
+    const target = { upstreamBase, authMode: authModeOf(routing), ...efforts }
     const imageInput = model?.supportsImageInput === false ? 'none' : 'image_url'
     const options = { ...shared, ...limits, ...chatRouteCompatibility(target, { imageInput }) }
     return isClaude ? createAnthropicChatHandler(options) : createResponsesChatHandler(options)
@@ -71,13 +74,17 @@ export function createBridge(route: BridgeRoute, spoken: WireProtocol, modelId: 
   if (protocol === 'anthropic-messages') {
     return createResponsesAnthropicHandler({ ...shared, maxOutputTokens: limits.maxOutputTokens })
   }
+  const profile = profileOf(upstreamBase, authModeOf(routing))
   const configuration = {
     prefix,
     wireProtocol: 'openai-responses',
     upstreamBase,
     ...limits,
-    maxOutputTokensSupported: !isChatGpt(upstreamBase),
-    ...(isChatGpt(upstreamBase) ? { fastServiceTier: 'priority' } : {}),
+    maxOutputTokensSupported: !profile?.refusesOutputLimit,
+    fastServiceTier: profile?.fastServiceTier,
+    systemInInput: profile?.refusesInstructions,
+    strictFunctionTools: profile?.takesStrictTools,
+    serverSideTools: profile?.serverSideTools,
     buildHeaders: () => headers,
   } as const
   const { TOVRA_WIRE_DIAGNOSTICS: logs, TOVRA_WIRE_DIAGNOSTICS_STRICT: isStrict } = process.env
@@ -90,7 +97,8 @@ export const upstreamModelId = (id: string, prefix: string): string => {
   return prefix && plain.startsWith(prefix) && plain.length > prefix.length ? plain.slice(prefix.length) : plain
 }
 
-export const isChatGpt = (upstream: string): boolean => new URL(upstream).hostname === 'chatgpt.com'
+export const authModeOf = ({ authStrategy }: ProviderRouting): string =>
+  authStrategy === 'provider-oauth-header' ? 'oauth' : 'key'
 
 /** Set when the model is behind an API of its provider's own that the agent doesn't speak. */
 function nativeApi(model: CatalogModel | undefined, protocol: WireProtocol, spoken: WireProtocol): string | undefined {

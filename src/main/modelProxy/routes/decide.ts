@@ -1,11 +1,11 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogModel, CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isObject, isText } from '@marnu/model-bridges/shared/json'
 import type { BridgeLogger, FetchFunction, JsonObject, RouteDecision } from '@marnu/model-bridges/types'
-import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
+import { decodedPart } from '../callers'
 import type { ImageRoute } from '../imagesInWords'
 import type { ModelProxyOptions, SessionRoute } from '../types'
-import { createBridge, upstreamModelId } from './bridges'
+import { authModeOf, createBridge, upstreamModelId } from './bridges'
 import { readRouteHeaders } from './credentials'
 import {
   claudeSubscriptionCodexRefusalDecision,
@@ -17,7 +17,7 @@ import {
   unroutableModelDecision,
   updatingProviderRouteDecision,
 } from './localErrors'
-import { defaultProviderForModel, findModel, providerRoutingForModel } from './providerRouting'
+import { defaultProviderForModel, findModel, providerRoutingForModel, upstreamProtocol } from './providerRouting'
 import { describeMissingModel, describeMissingProvider } from './rejections'
 
 export interface RoutedRequest {
@@ -37,13 +37,21 @@ export interface Decided extends RouteDecision {
   /** The name under which the upstream knows the requested model, where it differs. */
   readonly upstreamModel?: string
   readonly takesCustomTools?: boolean
+  readonly authMode?: string
+  /** What the catalog knows of the requested model. */
+  readonly model?: CatalogModel
   /** Set for a model that is known to see no images. */
   readonly withoutImages?: ImageRoute
 }
 
+export interface WaysOut {
+  readonly plain: FetchFunction
+  /** For translators: what the upstream refuses of a request is left out of it. */
+  readonly recovering: FetchFunction
+}
+
 export interface DecideOptions extends Pick<ModelProxyOptions, 'accounts' | 'providers' | 'catalog'> {
-  /** The way out for translators. */
-  readonly fetchFor: (providerId: string, agent: AgentKind) => FetchFunction
+  readonly fetchFor: (providerId: string) => WaysOut
   readonly log: BridgeLogger
 }
 
@@ -66,17 +74,18 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
     return agent === 'codex' ? claudeSubscriptionCodexRefusalDecision() : refuseClaudeSubscriptionViaProxy()
   }
 
-  const spoken = routing.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
+  const spoken = upstreamProtocol(agent, routing)
   const headers = await readRouteHeaders({ provider, agent, routing, protocol: spoken }, options)
-  const fetch = options.fetchFor(id, agent)
-  const isBlind = modelId !== undefined && findModel(provider, agent, modelId)?.supportsImageInput === false
+  const fetch = options.fetchFor(id)
+  const model = modelId === undefined ? undefined : findModel(provider, agent, modelId)
   const shared = {
     providerId: id,
     upstreamBase: routing.upstream,
-    dispatchGenerationValid: () => !isChanging(),
-    ...(isBlind ? { withoutImages: { provider, agent, fetch } } : {}),
+    dispatchGenerationValid: () => !isChanging() && !options.providers.findOutage(id),
+    ...(model ? { model } : {}),
+    ...(model?.supportsImageInput === false ? { withoutImages: { provider, agent, fetch: fetch.plain } } : {}),
   }
-  const route = { agent, provider, routing, protocol: spoken, headers, fetch, log: options.log }
+  const route = { agent, provider, routing, protocol: spoken, headers, fetch: fetch.recovering, log: options.log }
   const localHandler = createBridge(route, protocol, modelId ?? '')
   if (localHandler) return { ...shared, localHandler }
   const upstreamModel = modelId && upstreamModelId(modelId, routing.modelIdRewrite?.stripPrefix ?? '')
@@ -85,6 +94,7 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
     upstreamOverride: routing.upstream,
     pathOverride: upstreamPath(url, protocol, routing.requestPath),
     headerOverride: headers,
+    authMode: authModeOf(routing),
     takesCustomTools: routing.supportsResponsesCustomTools !== false,
     ...(upstreamModel && upstreamModel !== modelId ? { upstreamModel } : {}),
   }
@@ -93,7 +103,7 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
 function findProvider(
   { agent, session }: RoutedRequest,
   modelId: string | undefined,
-  { catalog, accounts }: DecideOptions,
+  { catalog, accounts, providers: connections }: DecideOptions,
 ): { readonly provider: CatalogProvider } | { readonly refusal: Decided } {
   const { providers } = catalog.getActiveCatalog()
   const wanted = session.providerId?.trim()
@@ -103,7 +113,7 @@ function findProvider(
     return provider ? { provider } : { refusal: refuseForGood(agent, describeMissingProvider(wanted)) }
   }
   if (!modelId) return { refusal: missingRoute(agent, 'the request names neither a provider nor a model') }
-  const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, modelId)
+  const implicit = defaultProviderForModel(catalog.getSelectableCatalog(), agent, modelId, connections.isConnected)
   if (implicit.kind === 'provider') return implicit
   if (implicit.kind === 'ambiguous') return { refusal: refuseAmbiguousImplicitProviderRoute(modelId) }
   return { refusal: missingRoute(agent, describeMissingModel(catalog.getActiveCatalog(), agent, modelId)) }
@@ -117,7 +127,7 @@ const missingRoute = (agent: AgentKind, detail: string): Decided =>
 function requestedModel(url: string, body: JsonObject | undefined): string | undefined {
   if (isObject(body) && isText(body.model)) return body.model
   const named = /\/models\/([^/:?]+):/.exec(url)?.[1]
-  return named && decodeURIComponent(named)
+  return named && decodedPart(named)
 }
 
 /** The provider's own path stands for the one of a model request; whatever else the agent asks for keeps its path. */

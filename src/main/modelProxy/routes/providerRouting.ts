@@ -4,8 +4,10 @@ import {
   type CatalogProvider,
   type ModelCatalog,
   type ProviderRouting,
+  type WireProtocol,
   withoutContextMark,
 } from '@marnu/maker-shared/modelCatalog'
+import { profileOf } from '@marnu/model-bridges/compatibility/index'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
 import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi, resolvePiModelRoute } from '@marnu/model-providers/wireProtocols'
@@ -43,20 +45,39 @@ export function providerRoutingForModel(
 
 /** pi speaks the Gemini API itself, so the proxy only passes it on. */
 function piRoute(model: CatalogModel, { upstream, wireProtocol = DEFAULT_WIRE_PROTOCOL.pi }: ProviderRouting) {
-  const isGemini = (model.api ?? model.route?.wireProtocol ?? wireProtocol) === 'google-generative-ai'
+  const spoken = model.api ?? profileOf(model.route?.baseUrl ?? upstream)?.nativeApi ?? model.route?.wireProtocol
+  const isGemini = (spoken ?? wireProtocol) === 'google-generative-ai'
   if (!isGemini) return resolvePiModelRoute(model, { baseUrl: upstream, wireProtocol })
   const baseUrl = providerBaseUrlForApi(model.route?.baseUrl ?? upstream, 'google-generative-ai')
   return { baseUrl, wireProtocol: 'google-generative-ai' as const, requestPath: undefined }
+}
+
+/** What a route's upstream is spoken to in: what was set, unless the service itself has something better. */
+export function upstreamProtocol(
+  agent: AgentKind,
+  { upstream, requestPath, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent] }: ProviderRouting,
+): WireProtocol {
+  // pi was told its protocol with its models.
+  if (agent === 'pi' || wireProtocol !== 'openai-chat' || requestPath) return wireProtocol
+  const profile = profileOf(upstream)
+  return profile?.nativeApi ?? (profile?.prefersResponses ? 'openai-responses' : wireProtocol)
 }
 
 export type ImplicitProvider =
   { readonly kind: 'provider'; readonly provider: CatalogProvider } | { readonly kind: 'ambiguous' | 'none' }
 
 /** The provider of a session that names none. Only Claude Code insists on there being just one. */
-export function defaultProviderForModel(catalog: ModelCatalog, agent: AgentKind, modelId: string): ImplicitProvider {
-  const offering = catalog.providers.filter(
+export function defaultProviderForModel(
+  catalog: ModelCatalog,
+  agent: AgentKind,
+  modelId: string,
+  isConnected: (providerId: string) => boolean,
+): ImplicitProvider {
+  const known = catalog.providers.filter(
     (provider) => provider.routing[agent] && !provider.routing[agent]?.disabled && findModel(provider, agent, modelId),
   )
+  // The only one there is can say itself what it lacks.
+  const offering = known.length > 1 ? known.filter(({ id }) => isConnected(id)) : known
   // A model that only xAI has is reached there, whoever else resells it.
   const exclusive = exclusiveXaiCatalogModelId(withoutContextMark(modelId)) && offering.find(({ id }) => id === 'xai')
   if (exclusive) return { kind: 'provider', provider: exclusive }

@@ -67,6 +67,15 @@ test('a fetched catalog outlives the network, but not the address that it came f
   expect(await providerCount(open({ TOVRA_MODELS_URL: `${url}?other` }))).toBe(4)
 })
 
+test('a fetched preset keeps what only this app knows of it', async () => {
+  const document = documentOf(2999)
+  const [{ id, runtimes } = { id: '', runtimes: {} }] = document.presets
+  serve({ ...document, presets: [{ id, name: 'Renamed', runtimes }] })
+  const store = open({ TOVRA_MODELS_URL: url })
+  await store.refresh()
+  expect(store.getActiveCatalog().presets).toMatchObject([{ name: 'Renamed', keyPage: expect.any(String), rank: 0 }])
+})
+
 test('neither an older document nor a broken one replaces a good one', async () => {
   serve(documentOf(2001))
   expect(await providerCount(open({ TOVRA_MODELS_URL: url }))).toBe(4)
@@ -93,8 +102,8 @@ test('changes of several layers are told once, with the new catalog in force', a
   store.onChanged((catalog) => seen.push(catalog.providers.at(-1)?.name))
   store.setUserProviders([{ id: 'own', name: 'Old', runtimes: {} }])
   store.setUserProviders([{ id: 'own', name: 'New', runtimes: {} }])
-  store.setDiscoveredCodexModels([{ id: 'm', name: 'M', contextWindow: 9 }], { source: 'account' })
-  store.setDiscoveredCodexModels([{ id: 'm', name: 'M', contextWindow: 5 }], { source: 'list' })
+  store.setDiscoveredModels('openai', 'codex', [{ id: 'm', name: 'M', contextWindow: 9 }], { source: 'account' })
+  store.setDiscoveredModels('openai', 'codex', [{ id: 'm', name: 'M', contextWindow: 5 }], { source: 'list' })
   expect(store.getCatalogModelContextWindow('openai', 'codex', 'chatgpt/m[1m]', 'chatgpt/')).toBe(9)
   await Promise.resolve()
   expect(seen).toEqual(['New'])

@@ -9,6 +9,7 @@ import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
 import { type LocalOverrides, NO_LOCAL_OVERRIDES, parseLocalOverrides } from '@marnu/model-providers/localOverrides'
 import { computeMerged, type DiscoveredModel, discoveryKey, type ModelPlaneWarning } from '@marnu/model-providers/merge'
 import { getCatalogModelContextWindow } from '@marnu/model-providers/modelDescriptors'
+import { backfillPresets } from '@marnu/model-providers/presets'
 import { selectNewerModelRegistry } from '@marnu/model-providers/registryRevisions'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
 import type { Accounts } from '../../accounts/types'
@@ -48,7 +49,6 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   let userProviders: readonly CustomProviderConfig[] = []
   let overrides: LocalOverrides = NO_LOCAL_OVERRIDES
   let merged: ReturnType<typeof computeMerged> | undefined
-  let revision = 0
   let noticePending = false
   let loggedWarnings: readonly ModelPlaneWarning[] = []
   let refreshing: Promise<void> | undefined
@@ -79,7 +79,6 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   /** Several layers often change in one go; their readers are told once. */
   function markChanged(): void {
     merged = undefined
-    revision++
     if (noticePending || stopped.signal.aborted) return
     noticePending = true
     queueMicrotask(() => {
@@ -100,12 +99,16 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
   }
 
   function installActiveCatalog(next: ModelCatalog, { force = false } = {}): boolean {
-    const registry = next.modelRegistry ?? document.modelRegistry ?? shipped.modelRegistry
-    const installed = registry === next.modelRegistry ? next : { ...next, ...(registry && { modelRegistry: registry }) }
+    const installed = next === shipped ? shipped : completed(next)
     if (!force && isDeepStrictEqual(installed, document)) return false
     document = installed
     markChanged()
     return true
+  }
+
+  function completed(next: ModelCatalog): ModelCatalog {
+    const modelRegistry = next.modelRegistry ?? document.modelRegistry ?? shipped.modelRegistry
+    return { ...next, presets: backfillPresets(next.presets, shipped.presets), ...(modelRegistry && { modelRegistry }) }
   }
 
   /** An app that was updated since ships newer data than an old copy holds. */
@@ -204,7 +207,6 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       const providers = catalog.providers.filter(({ id }) => !isProviderDisabled(disabled, id))
       return { ...catalog, providers }
     },
-    getActiveCatalogRevision: () => revision,
     onChanged: (listener) => listeners.add(listener),
     installActiveCatalog,
     setUserProviders(configs) {
@@ -212,7 +214,6 @@ export function createModelCatalogStore(options: ModelCatalogStoreOptions): Mode
       markChanged()
     },
     setDiscoveredModels,
-    setDiscoveredCodexModels: (models, discovery) => setDiscoveredModels('openai', 'codex', models, discovery),
     setDiscoveredMediaModels(providerId, kind, models) {
       const key = discoveryKey(providerId, kind)
       if (models) discoveredMedia.set(key, models)

@@ -61,8 +61,6 @@ export interface ModelCatalogStore extends ModelVisibilityStore {
   getActiveCatalog(): ModelCatalog
   /** Without what the user has switched off. */
   getSelectableCatalog(): ModelCatalog
-  /** Rises with every change of a layer. */
-  getActiveCatalogRevision(): number
   /** Several changes in one go are told once, after the new catalog is in force. The answer ends it. */
   onChanged(listener: (catalog: ModelCatalog) => void): () => void
   /** Puts a catalog document below the other layers. False when it is the one in force already. */
@@ -76,7 +74,6 @@ export interface ModelCatalogStore extends ModelVisibilityStore {
     models: readonly DiscoveredModel[],
     options?: DiscoveryOptions,
   ): void
-  setDiscoveredCodexModels(models: readonly DiscoveredModel[], options: DiscoveryOptions): void
   /** Null returns to what ships; an empty list means that the account has none. */
   setDiscoveredMediaModels(providerId: string, kind: MediaKind, models: readonly CatalogModel[] | null): void
   getCatalogModelContextWindow(

@@ -1,5 +1,5 @@
 import type { CustomProviderModel } from '@marnu/maker-shared/channels/providers'
-import type { ModelCost, ModelMetadata } from '@marnu/maker-shared/modelCatalog'
+import { type ModelCost, type ModelMetadata, REASONING_EFFORTS } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
 import { parseModelCost, parseModelMetadata } from '../customProviderConfig'
@@ -87,7 +87,7 @@ function nextPageAddress(address: string, body: JsonRecord): string | undefined 
 }
 
 function readListedModel(value: unknown): CustomProviderModel[] {
-  if (!isRecord(value)) return []
+  if (!isRecord(value) || value.lifecycle === 'retired') return []
   const named = [value.id, value.name, value.model].find(
     (text): text is string => typeof text === 'string' && text !== '',
   )
@@ -97,7 +97,7 @@ function readListedModel(value: unknown): CustomProviderModel[] {
     (text) => typeof text === 'string' && text !== '',
   )
   const name = title === named || title === undefined ? id : String(title)
-  const discoveredCost = readCost(value.pricing)
+  const discoveredCost = readCost(value.pricing) ?? readTokenPrices(value)
   return [
     { id, name, discoveredMetadata: readMetadata(value, id, name), ...(discoveredCost ? { discoveredCost } : {}) },
   ]
@@ -115,6 +115,25 @@ function readCost(pricing: unknown): ModelCost | undefined {
   })
 }
 
+/** xAI tells US cents for 100 million tokens. */
+function readTokenPrices(value: JsonRecord): ModelCost | undefined {
+  const price = (cents: unknown) => (typeof cents === 'number' ? cents / 10_000 : Number.NaN)
+  return parseModelCost({
+    input: price(value.prompt_text_token_price),
+    output: price(value.completion_text_token_price),
+    cacheRead: price(value.cached_prompt_text_token_price),
+  })
+}
+
+/** Nothing where the provider doesn't say whether the model reasons, or only that it does. */
+function readEfforts({ capabilities, supports_reasoning: reasons }: JsonRecord): readonly string[] | undefined {
+  const effort = isRecord(capabilities) ? capabilities.effort : undefined
+  if (isRecord(effort)) return REASONING_EFFORTS.filter((level) => isSupported(effort[level]))
+  return reasons === false ? [] : undefined
+}
+
+const isSupported = (capability: unknown) => isRecord(capability) && capability.supported === true
+
 /** The names under which providers tell the same things. */
 function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadata {
   const { architecture, capabilities, top_provider: top } = value
@@ -122,7 +141,8 @@ function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadat
     candidates.find((count) => Number.isSafeInteger(count) && Number(count) > 0)
   const input = isRecord(architecture) ? architecture.input_modalities : value.input_modalities
   const output = isRecord(architecture) ? architecture.output_modalities : value.output_modalities
-  const vision = isRecord(capabilities) ? capabilities.vision : undefined
+  const { vision, image_input: images } = isRecord(capabilities) ? capabilities : {}
+  const seesImages = isRecord(images) ? images.supported : (vision ?? value.supports_image_in)
   const mode = modeOf(value, id)
   return parseModelMetadata({
     name,
@@ -136,11 +156,13 @@ function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadat
     ),
     maxOutputTokens: first(
       value.max_completion_tokens,
+      value.max_tokens,
       value.outputTokenLimit,
       isRecord(top) ? top.max_completion_tokens : undefined,
     ),
     modalities: { input, output },
-    supportsImageInput: Array.isArray(input) ? input.includes('image') : vision,
+    supportsImageInput: Array.isArray(input) ? input.includes('image') : seesImages,
+    efforts: readEfforts(value),
     ...(mode ? { mode } : {}),
   })
 }

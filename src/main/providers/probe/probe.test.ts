@@ -98,6 +98,53 @@ test('a long list is read page by page', async () => {
   })
 })
 
+test.each([
+  [
+    'Anthropic',
+    {
+      max_input_tokens: 1_000_000,
+      max_tokens: 128_000,
+      capabilities: {
+        image_input: { supported: true },
+        effort: { supported: true, low: { supported: true }, high: { supported: true }, xhigh: null },
+      },
+    },
+    {
+      discoveredMetadata: {
+        contextWindow: 1_000_000,
+        maxOutputTokens: 128_000,
+        supportsImageInput: true,
+        efforts: ['low', 'high'],
+      },
+    },
+  ],
+  [
+    'Kimi',
+    { context_length: 262_144, supports_image_in: true, supports_reasoning: false },
+    { discoveredMetadata: { contextWindow: 262_144, supportsImageInput: true, efforts: [] } },
+  ],
+  [
+    'xAI',
+    {
+      input_modalities: ['text', 'image'],
+      prompt_text_token_price: 20_000,
+      cached_prompt_text_token_price: 5000,
+      completion_text_token_price: 60_000,
+    },
+    { discoveredMetadata: { supportsImageInput: true }, discoveredCost: { input: 2, output: 6, cacheRead: 0.5 } },
+  ],
+])('what %s lists of a model is understood', async (_, facts, known) => {
+  const list = {
+    data: [
+      { id: 'a', ...facts },
+      { id: 'gone', lifecycle: 'retired' },
+    ],
+  }
+  const server = await serve((_request, response) => void response.end(JSON.stringify(list)))
+  const result = await runModelListFetch(request(server, 'openai-chat'), open().tools)
+  expect(result).toMatchObject({ ok: true, models: [{ id: 'a', ...known }] })
+})
+
 test('no answer can lead the key to another server', async () => {
   let stolen = 0
   const thief = await serve((_request, response) => {

@@ -2,18 +2,19 @@ import { randomUUID } from 'node:crypto'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { parseJson } from '@marnu/maker-shared/records'
 import type { Unsubscribe } from '../../../shell/types'
-import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueuedInput } from '../../engine'
+import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueue } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
-import { repeatAfterLoss } from '../../localDb'
-import { toSessionMessage } from '../rows/messageRow'
 import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
+import { toSessionMessage } from '../rows/storedMessage'
+import { openStoredQueue, readList } from './storedQueue'
 import type { TurnPersister } from './turnPersister'
 import type { WriteChain } from './writeChain'
 
 const { localDb } = sessionChannels
+
+const NO_TURN_MARKS = { turnCompleted: null, turnStopped: null, turnUsageDetails: null }
 
 interface StoredInput {
   readonly state: 'written' | 'exists' | 'withdrawn'
@@ -46,7 +47,9 @@ export class StoredInputs implements InputRecords {
     const write = () => this.#writeInput(owner, id, sessionId, input)
     const stored = await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
     if (stored.state === 'withdrawn') return stored.state
-    this.#persister.transcriptOf(sessionId, owner).beginTurn(stored.createdAt)
+    this.#persister.transcriptOf(sessionId, owner).beginTurn(stored.createdAt, input.clientId)
+    // What an earlier try left there no longer holds.
+    if (stored.state === 'exists') this.#persister.patchInputMeta(sessionId, input.clientId, NO_TURN_MARKS)
     this.#dispatching.set(sessionId, input.clientId)
     // It may have been cancelled while it was written.
     if (this.#coordinator) this.#noteProjection(this.#coordinator.getProjection(sessionId))
@@ -93,33 +96,8 @@ export class StoredInputs implements InputRecords {
     }
   }
 
-  async loadQueue(sessionId: string): Promise<readonly StoredQueuedInput[]> {
-    const { db } = this.#captureOwner()
-    const sql = 'SELECT payload FROM agent_input_queue_snapshots WHERE session_id = ?'
-    const row = await db.queryOne<{ payload: string }>(sql, [sessionId])
-    if (!row) return []
-    const stored = readList<unknown>(row.payload)
-    const inputs = stored.filter(isRestorableInput)
-    if (inputs.length < stored.length || !row.payload.startsWith('[')) {
-      const dropped = stored.length - inputs.length
-      this.#logger.warn('dropped malformed rows from queue snapshot', { sessionId, kept: inputs.length, dropped })
-    }
-    return inputs
-  }
-
-  async saveQueue(sessionId: string, inputsJson: string): Promise<void> {
-    const { db } = this.#captureOwner()
-    if (inputsJson === '[]') {
-      await repeatAfterLoss(() => db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId]))
-      return
-    }
-    await repeatAfterLoss(() =>
-      db.exec(
-        `INSERT INTO agent_input_queue_snapshots (session_id, payload) VALUES (?, ?)
-         ON CONFLICT (session_id) DO UPDATE SET payload = excluded.payload`,
-        [sessionId, inputsJson],
-      ),
-    )
+  openQueue(sessionId: string): StoredQueue {
+    return openStoredQueue(this.#captureOwner(), sessionId, this.#logger)
   }
 
   async listSessionsWithQueue(): Promise<readonly string[]> {
@@ -141,21 +119,23 @@ export class StoredInputs implements InputRecords {
   }
 
   /** An input that is no longer on its way although its turn never began has no turn that could end by itself. */
-  #noteProjection({ sessionId, activeClientId }: InputQueueProjection): void {
+  #noteProjection({ sessionId, activeClientId, pendingQueue, recovery }: InputQueueProjection): void {
     const clientId = this.#dispatching.get(sessionId)
-    if (clientId !== undefined && clientId !== activeClientId) this.#endUndispatched(sessionId)
+    if (clientId === undefined || clientId === activeClientId) return
+    const isTriedAgain = recovery?.clientId === clientId || pendingQueue.some((input) => input.clientId === clientId)
+    this.#endUndispatched(sessionId, !isTriedAgain)
   }
 
-  #endUndispatched(sessionId: string): void {
+  #endUndispatched(sessionId: string, isStopped = false): void {
     this.#dispatching.delete(sessionId)
-    this.#persister.markTurnEnded(sessionId, this.#captureOwner(), { completed: false })
+    this.#persister.markTurnEnded(sessionId, this.#captureOwner(), { completed: false, isStopped })
   }
 
   async #writeInput(owner: OwnerWork, id: string, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
     const { clientId, persistedContent: content, autoResume, origin, userName, originalSyntheticTrigger } = input
     const meta = { autoResume, origin, userName, originalSyntheticTrigger }
     const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
-    const preview = autoResume ? null : extractMessagePreview(content, 'user')
+    const preview = autoResume ? null : await extractMessagePreview(content, 'user')
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
     const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
       ...message,
@@ -197,17 +177,4 @@ interface CreateColumns {
   readonly extraDirs: string
   readonly writableDirs: string | null
   readonly remoteHostId: string | null
-}
-
-/** A stored list; one that can't be read counts as empty. */
-function readList<T = string>(json: string | null): T[] {
-  const value = parseJson(json ?? '[]')
-  return Array.isArray(value) ? value : []
-}
-
-function isRestorableInput(value: unknown): value is StoredQueuedInput {
-  if (typeof value !== 'object' || value === null) return false
-  const { clientId, text, persistedContent, chatMessage, createOpts } = value as Record<string, unknown>
-  const hasTexts = [clientId, text, persistedContent].every((part) => typeof part === 'string')
-  return hasTexts && typeof chatMessage === 'object' && typeof createOpts === 'object' && !!chatMessage && !!createOpts
 }

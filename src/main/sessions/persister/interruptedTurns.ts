@@ -1,6 +1,8 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import type { DbClient } from '../../localDb'
 import type { InterruptedTurn } from '../types'
+import type { CallOutcome } from './openCalls'
 import { turnErrorContent } from './turnErrors'
 
 /** Pages have a text of their own for the reason. */
@@ -14,6 +16,8 @@ export async function reportInterruptedTurns(
   { db, push }: OwnerWork,
   startedBefore: number,
 ): Promise<readonly InterruptedTurn[]> {
+  // First, while the database still tells which turns were cut off.
+  await markOpenCalls(db, startedBefore)
   const args = { startedBefore, content: INTERRUPTED_TURN }
   const ended = await db.tx<readonly (InterruptedTurn & { at: number })[]>('session.reportInterrupted', args)
   const { onPatched } = sessionChannels.localDb.sessionsPush
@@ -21,4 +25,26 @@ export async function reportInterruptedTurns(
     push(onPatched, { sessionId, patch: { turnEndedAt: new Date(at).toISOString() } })
   }
   return ended.map(({ sessionId, startedAt }) => ({ sessionId, startedAt }))
+}
+
+/** A call without a result reads as done, unless it says that it never ran or did not come to its end. */
+async function markOpenCalls(db: DbClient, startedBefore: number): Promise<void> {
+  const outcome = (callOutcome: CallOutcome) => JSON.stringify({ callOutcome, awaitsPermission: null })
+  await db.exec(
+    `UPDATE messages SET agent_meta = json_patch(
+       iif(json_valid(agent_meta), agent_meta, '{}'),
+       iif(json_valid(agent_meta) AND agent_meta ->> 'awaitsPermission', ?, ?)
+     )
+     FROM sessions
+     WHERE sessions.id = session_id AND active_turn_started_at > coalesce(last_turn_ended_at, 0)
+       AND active_turn_started_at < ? AND messages.created_at >= active_turn_started_at
+       AND role = 'tool_use' AND rewind_at IS NULL
+       AND (NOT json_valid(agent_meta) OR agent_meta ->> 'runtimeActivity' IS NULL)
+       AND NOT EXISTS (
+         SELECT 1 FROM messages AS result
+         WHERE result.session_id = messages.session_id AND result.created_at >= messages.created_at
+           AND result.role = 'tool_result' AND result.tool_use_id = messages.tool_use_id
+       )`,
+    [outcome('not-run'), outcome('cut-off'), startedBefore],
+  )
 }

@@ -5,16 +5,20 @@ import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/
 import { createId } from '@paralleldrive/cuid2'
 import { MAX_KNOWN_ROWS } from '../limits'
 import { BoundedMap } from './boundedMap'
+import { OpenCalls } from './openCalls'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
 import { turnErrorContent } from './turnErrors'
 
-/** Where the row stands that holds an event, and what the row says when the event doesn't. */
-export type PersistedEvent = Omit<SessionEventPush, 'sessionId' | 'event'>
+/** Where the row stands that holds an event. */
+export type PersistedEvent = Pick<SessionEventPush, 'persistId' | 'createdAt' | 'textOffset'>
 
-interface KnownRow {
+interface NewRow {
   readonly clientId: string
   readonly createdAt: number
+}
+
+interface KnownRow extends NewRow {
   content: string
   /** A result that is complete is not replaced by its summary. */
   isFull?: boolean
@@ -27,6 +31,16 @@ export interface TranscriptWrites {
   store(message: Omit<MessageWrite, 'sessionId'>, picture?: AgentEventData['image']): void
   /** Adds to the metadata of the latest call of this id. */
   patchToolMeta(toolUseId: string, patch: AgentMeta): void
+  /** Adds to the metadata of the user's message with this client id. */
+  patchInputMeta(clientId: string, patch: AgentMeta): void
+}
+
+export interface TurnEnd {
+  readonly completed: boolean
+  /** The user, or whoever closed the session, has ended it. */
+  readonly isStopped?: boolean
+  /** Nothing for a turn that never reached the agent. */
+  readonly usage?: TurnUsageInput
 }
 
 /** What the host remembers of one conversation while it lives: which row holds which part of it. */
@@ -37,13 +51,21 @@ export class SessionTranscript {
   /** Subagents and commands that work beside the turns, by their id. */
   readonly runningTasks = new Map<string, AgentTaskUpdate>()
   readonly #writes: TranscriptWrites
+  /** How often windows have read the history. What they were told before that may not be on the disk yet. */
+  historyReads = 0
   readonly #tools = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
   readonly #results = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
+  readonly #openCalls: OpenCalls
   #lastAnswer: StreamedText | undefined
+  /** The user's message that began the turn. */
+  #inputClientId: string | undefined
+  /** The error that was said last, when nothing has followed it. */
+  #lastError: (NewRow & { readonly message: string }) | undefined
   #latest = 0
 
   constructor(writes: TranscriptWrites) {
     this.#writes = writes
+    this.#openCalls = new OpenCalls(writes.patchToolMeta)
     this.texts = new StreamedTexts((text) => {
       if (text.role === 'assistant' && !text.scope) this.#lastAnswer = text
       writes.textChanged(text)
@@ -56,28 +78,43 @@ export class SessionTranscript {
     return this.#latest
   }
 
-  beginTurn(startedAt: number): void {
+  beginTurn(startedAt: number, inputClientId?: string): void {
     this.#latest = Math.max(this.#latest, startedAt)
+    this.#inputClientId = inputClientId
     this.turnStartedAt = startedAt
     this.#lastAnswer = undefined
+    this.#lastError = undefined
     this.texts.beginTurn()
     for (const toolUseId of [...this.#results.keys()]) this.#forgetCall(toolUseId)
   }
 
-  /** Closes what streams, and marks the answer that ended the turn. */
-  endTurn(completed: boolean, usage: TurnUsageInput = {}): void {
+  /** Closes what is open, and marks the answer that ended the turn; without one, the message that began it. */
+  endTurn({ completed, isStopped = false, usage }: TurnEnd): void {
     this.texts.close()
+    this.#openCalls.settle(this.runningTasks.values())
     const turnDurationMs = this.turnStartedAt === null ? undefined : this.now() - this.turnStartedAt
     this.turnStartedAt = null
+    const turnUsageDetails = usage && buildTurnUsageDetails({ ...usage, turnDurationMs })
+    const marks = {
+      turnCompleted: completed,
+      ...(isStopped && { turnStopped: true }),
+      ...(turnUsageDetails && { turnUsageDetails }),
+    }
     const answer = this.#lastAnswer
-    if (!answer) return
-    const turnUsageDetails = buildTurnUsageDetails({ ...usage, turnDurationMs })
-    answer.meta = { ...answer.meta, turnCompleted: completed, ...(turnUsageDetails && { turnUsageDetails }) }
-    answer.revision++
-    this.#writes.textChanged(answer)
+    if (answer) {
+      answer.meta = { ...answer.meta, ...marks }
+      answer.revision++
+      this.#writes.textChanged(answer)
+    } else if (this.#inputClientId && (usage || isStopped)) this.#writes.patchInputMeta(this.#inputClientId, marks)
   }
 
   persist(event: SessionEvent): PersistedEvent {
+    const place = this.#persist(event)
+    if (place.persistId) this.#lastError = undefined
+    return place
+  }
+
+  #persist(event: SessionEvent): PersistedEvent {
     const meta = event.agentMeta ?? {}
     switch (event.type) {
       case 'text':
@@ -96,7 +133,7 @@ export class SessionTranscript {
       case 'image':
         return this.#persistImage(event.data, meta)
       case 'compact_boundary':
-        return this.#persistLine('compact_boundary', JSON.stringify(event.data), meta)
+        return this.#persistLine(this.#newRow(), 'compact_boundary', JSON.stringify(event.data), meta)
       case 'agent_task_update':
         this.#noteTask(event.data)
         return {}
@@ -105,19 +142,34 @@ export class SessionTranscript {
     }
   }
 
+  /** What is said twice without anything in between, first as a notice and then as the end of the turn, is one line. */
   persistError(data: AgentEventData['error'], agentMeta: AgentMeta = {}): PersistedEvent {
-    return this.#persistLine('error', turnErrorContent(data), agentMeta)
+    const known = this.#lastError?.message === data.message ? this.#lastError : undefined
+    const { clientId, createdAt } = known ?? this.#newRow()
+    this.#lastError = { clientId, createdAt, message: data.message }
+    return this.#persistLine({ clientId, createdAt }, 'error', turnErrorContent(data), agentMeta)
   }
 
-  #persistLine(role: 'error' | 'compact_boundary', content: string, agentMeta: AgentMeta): PersistedEvent {
-    const row = { clientId: createId(), createdAt: this.now() }
+  #persistLine(row: NewRow, role: 'error' | 'compact_boundary', content: string, agentMeta: AgentMeta): PersistedEvent {
     this.#writes.store({ ...row, role, content, agentMeta })
     return placeOf(row)
+  }
+
+  #newRow(): NewRow {
+    return { clientId: createId(), createdAt: this.now() }
   }
 
   persistInteraction(clientId: string, role: 'ask_user' | 'plan_review', content: string): void {
     this.texts.close('')
     this.#writes.store({ clientId, role, content, createdAt: this.now() })
+  }
+
+  noteAskedPermission(toolUseId: string): void {
+    this.#openCalls.noteAsked(toolUseId)
+  }
+
+  notePermission(toolUseId: string, isAllowed: boolean): void {
+    this.#openCalls.noteAnswered(toolUseId, isAllowed)
   }
 
   /** The agent may ask about a call before it reports it. */
@@ -167,31 +219,36 @@ export class SessionTranscript {
     const isRestated = data.runtimeActivity === 'snapshot' || this.#tools.get(toolUseId)?.content === content
     // Some models number their calls anew in each answer.
     if (this.#results.has(toolUseId) && !isRestated) this.#forgetCall(toolUseId)
-    const row = this.#tools.get(toolUseId) ?? { clientId: createId(), createdAt: this.now(), content: '' }
+    const row = this.#tools.get(toolUseId) ?? { ...this.#newRow(), content: '' }
     this.#tools.set(toolUseId, row)
+    const { runtimeActivity } = data
+    const agentMeta = runtimeActivity ? { ...meta, runtimeActivity } : this.#openCalls.begin(toolUseId, meta)
     if (row.content !== content) {
       row.content = content
-      this.#writes.store({ ...row, role: 'tool_use', toolUseId, agentMeta: meta })
+      this.#writes.store({ ...row, role: 'tool_use', toolUseId, agentMeta })
     }
     return placeOf(row)
   }
 
   #persistResult(toolUseId: string, content: string, isFull: boolean, meta: AgentMeta): PersistedEvent {
     if (!toolUseId) return {}
+    this.#openCalls.end(toolUseId)
     const known = this.#results.get(toolUseId)
-    const row = known ?? { clientId: createId(), createdAt: this.now(), content: '' }
+    // The windows have all of it, and the summary says less.
+    if (known?.isFull && !isFull) return {}
+    const row = known ?? { ...this.#newRow(), content: '' }
     this.#results.set(toolUseId, row)
-    if (!known || ((isFull || !row.isFull) && row.content !== content)) {
+    if (row.content !== content || !known) {
       row.content = content
       row.isFull = isFull
       this.#writes.store({ ...row, role: 'tool_result', toolUseId, agentMeta: meta })
     }
-    return { ...placeOf(row), resolvedContent: row.content }
+    return placeOf(row)
   }
 
   #persistImage(data: AgentEventData['image'], meta: AgentMeta): PersistedEvent {
     if (!data.url) return {}
-    const row = { clientId: createId(), createdAt: this.now() }
+    const row = this.#newRow()
     this.#writes.store({ ...row, role: 'image', content: '', toolUseId: data.toolUseId, agentMeta: meta }, data)
     return placeOf(row)
   }
@@ -206,6 +263,7 @@ export class SessionTranscript {
     }
     this.runningTasks.delete(taskId)
     if (toolUseId) this.#writes.patchToolMeta(toolUseId, { agentTaskStatus: status })
+    if (this.turnStartedAt === null) this.#openCalls.settle(this.runningTasks.values())
   }
 
   #forgetCall(toolUseId: string): void {
@@ -214,6 +272,6 @@ export class SessionTranscript {
   }
 }
 
-function placeOf({ clientId, createdAt }: { readonly clientId: string; readonly createdAt: number }): PersistedEvent {
+function placeOf({ clientId, createdAt }: NewRow): PersistedEvent {
   return { persistId: clientId, createdAt: new Date(createdAt).toISOString() }
 }

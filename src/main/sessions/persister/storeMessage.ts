@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { toSessionMessage } from '../rows/messageRow'
 import { extractMessagePreview } from '../rows/previewText'
+import { toSessionMessage } from '../rows/storedMessage'
 
 export interface MessageWrite {
   readonly sessionId: string
   readonly clientId: string
-  readonly role: string
+  readonly role: MessageRole
   readonly content: string
   readonly createdAt: number
   readonly toolUseId?: string | undefined
@@ -17,10 +18,10 @@ export interface MessageWrite {
   readonly isPreview?: boolean
 }
 
-/** Writes a row, or what it has become. `silent` is for a text that still streams: windows have its pieces already. */
+/** Writes a row, or what it has become. `silent` is for what the windows have already from its events. */
 export async function storeMessage(owner: OwnerWork, message: MessageWrite, { silent = false } = {}): Promise<void> {
   const { sessionId, clientId, role, content, createdAt, toolUseId = null } = message
-  const preview = message.isPreview ? extractMessagePreview(content, role) : null
+  const preview = message.isPreview ? await extractMessagePreview(content, role) : null
   const agentMeta = message.agentMeta && Object.keys(message.agentMeta).length ? message.agentMeta : null
   const stored = await owner.db.tx<{ id: string; agentMeta: string | null } | null>('message.store', {
     id: randomUUID(),

@@ -1,13 +1,13 @@
 import type { AgentEventData, AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { STREAM_STORE_MS } from '../limits'
-import { SESSION_COLUMNS, type StoredSession, toSessionRow } from '../rows/sessionRow'
+import { SESSION_COLUMNS, type StoredSession, toSessionRow } from '../rows/storedSession'
 import { keepPicture, type StorePicture } from './pictures'
-import { SessionTranscript } from './sessionTranscript'
+import { SessionTranscript, type TurnEnd } from './sessionTranscript'
 import { type MessageWrite, storeMessage } from './storeMessage'
 import type { StreamedText } from './streamedTexts'
 import type { WriteChain } from './writeChain'
@@ -48,6 +48,7 @@ export class TurnPersister {
       textChanged: (text) => this.#textChanged(sessionId, text),
       store: (message, picture) => this.#store({ ...message, sessionId }, picture),
       patchToolMeta: (toolUseId, patch) => this.patchToolMeta(sessionId, toolUseId, patch),
+      patchInputMeta: (clientId, patch) => this.patchInputMeta(sessionId, clientId, patch),
     })
     this.#sessions.set(sessionId, { transcript, owner })
     return transcript
@@ -82,9 +83,9 @@ export class TurnPersister {
   markTurnEnded(
     sessionId: string,
     owner: OwnerWork,
-    { completed, use = {}, usage }: { completed: boolean; use?: ContextUse | undefined; usage?: TurnUsageInput },
+    { use = {}, ...end }: TurnEnd & { readonly use?: ContextUse | undefined },
   ): void {
-    this.transcriptOf(sessionId, owner).endTurn(completed, usage)
+    this.transcriptOf(sessionId, owner).endTurn(end)
     if (this.#isFrozen) return
     const endedAt = Date.now()
     this.#chain.enqueueWrite(
@@ -128,8 +129,12 @@ export class TurnPersister {
     }))
   }
 
+  patchInputMeta(sessionId: string, clientId: string, agentMeta: AgentMeta): void {
+    this.#rewrite(sessionId, { column: 'client_id', id: clientId, role: 'user' }, (row) => ({ ...row, agentMeta }))
+  }
+
   /** Gives a row the content that follows from what it says when its turn comes. */
-  updateContent(sessionId: string, clientId: string, role: string, change: (content: string) => string): void {
+  updateContent(sessionId: string, clientId: string, role: MessageRole, change: (content: string) => string): void {
     this.#rewrite(sessionId, { column: 'client_id', id: clientId, role }, (row) => ({
       ...row,
       content: change(row.content),
@@ -138,7 +143,7 @@ export class TurnPersister {
 
   #rewrite(
     sessionId: string,
-    { column, id, role }: { column: 'client_id' | 'tool_use_id'; id: string; role: string },
+    { column, id, role }: { column: 'client_id' | 'tool_use_id'; id: string; role: MessageRole },
     change: (row: MessageWrite) => MessageWrite,
   ): void {
     this.#chain.enqueueWrite(
@@ -177,9 +182,13 @@ export class TurnPersister {
 
   #store(message: MessageWrite, picture?: AgentEventData['image']): void {
     const label = `${message.role}:${message.sessionId}:${message.clientId}`
+    const transcript = this.find(message.sessionId)
+    const readsBefore = transcript?.historyReads
+    // Results can be long. Who heard the event has all of it; who reads the history meanwhile still gets the row.
+    const isKnown = () => message.role === 'tool_result' && transcript?.historyReads === readsBefore
     const write = async (owner: OwnerWork) => {
       const kept = picture && { content: JSON.stringify(await keepPicture(picture, this.#storePicture)) }
-      await storeMessage(owner, { ...message, ...kept })
+      await storeMessage(owner, { ...message, ...kept }, { silent: isKnown() })
     }
     this.#chain.enqueueWrite(label, write, this.#ownerOf(message.sessionId))
   }

@@ -1,10 +1,10 @@
-import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { type AgentEventData, isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { createHook } from '@marnu/maker-shared/hook'
 import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
-import { type InputCoordinator, isTurnProgress, type LiveSession, type TurnOutcome } from '../../engine'
+import { type InputCoordinator, isTurnProgress, type LiveSession, type TurnOutcome, turnOutcomeOf } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
-import type { PendingInteractions } from '../interactions/pendingInteractions'
+import type { OpenRequests } from '../interactions/openRequests'
 import type { StoredInputs } from '../persister/inputRecords'
 import { isResumableError } from '../persister/turnErrors'
 import type { ContextUse, TurnPersister } from '../persister/turnPersister'
@@ -14,7 +14,7 @@ import { isFencedStaleSessionTerminal, prepareSessionEvent } from './prepareEven
 export interface PipelineDeps {
   readonly persister: TurnPersister
   readonly inputs: StoredInputs
-  readonly interactions: PendingInteractions
+  readonly interactions: OpenRequests
   readonly delivery: EventDelivery
   readonly onTurnEnded: (session: LiveSession, outcome: TurnOutcome) => void
   readonly logger: Logger
@@ -75,10 +75,12 @@ export class SessionEventPipeline {
       delivery.deliver(owner, { sessionId, event, ...persisted })
       return
     }
-    const outcome = outcomeOf(session, event)
+    const resumable = event.type === 'error' && isResumableError(event.data)
+    const outcome = { ...turnOutcomeOf(event, session), ...(resumable && { resumable }) }
     inputs.noteTurnProgress(sessionId)
     persister.markTurnEnded(sessionId, owner, {
       completed: outcome.kind === 'done',
+      isStopped: outcome.kind === 'cancelled',
       use: this.#contextUse.get(session),
       usage: usageOf(event),
     })
@@ -93,9 +95,10 @@ export class SessionEventPipeline {
   }
 }
 
+/** A turn that failed has used something, too. */
 function usageOf(event: SessionEvent): TurnUsageInput {
-  if (event.type !== 'done') return {}
-  const { usage, durationMs } = event.data
+  if (event.type !== 'done' && event.type !== 'error') return {}
+  const { usage, durationMs } = event.data as Pick<AgentEventData['done'], 'usage' | 'durationMs'>
   const model = event.agentMeta?.model
   const money = usage?.costUsd && {
     amount: usage.costUsd,
@@ -110,17 +113,4 @@ function usageOf(event: SessionEvent): TurnUsageInput {
     model,
     ...(money && { perModelCost: [{ model, money }] }),
   }
-}
-
-function outcomeOf(session: LiveSession, event: SessionEvent): TurnOutcome {
-  const about = {
-    turnGeneration: event.sessionTurnGeneration ?? session.getTurnGeneration(),
-    sessionInstanceId: event.sessionInstanceId ?? session.instanceId,
-  }
-  if (event.type !== 'error') {
-    const { status, reason } = event.type === 'done' ? event.data : {}
-    return { kind: status === 'cancelled' ? 'cancelled' : 'done', ...(reason && { reason }), ...about }
-  }
-  const { message, reason } = event.data
-  return { kind: 'error', message, ...(reason && { reason }), resumable: isResumableError(event.data), ...about }
 }

@@ -28,41 +28,54 @@ export async function createStoredSession(
   const request = parseRequest(value)
   const { id, writableDirs, workspaceKind } = request
   if (await selectSession(owner.db, id)) throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
-  if (writableDirs.length) {
-    if (caller.kind !== 'window') throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
-    await grants.consume(caller.window.id, id, writableDirs)
+  if (writableDirs.length && caller.kind !== 'window') {
+    throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }
   const now = Date.now()
   const workingDir =
     workspaceKind === 'dialogue' && !request.workingDir
       ? await makeDialogueDir(dialogueRoot(), id, now)
       : await requireDirectory(request.workingDir)
-  await owner.db.exec(
+  // Only now: a grant serves one session, and one that can't be made must not use it up.
+  const giveBack = caller.kind === 'window' ? await grants.consume(caller.window.id, id, writableDirs) : () => {}
+  try {
+    await insertSession(owner, { ...request, workingDir, now })
+  } catch (error) {
+    giveBack()
+    throw error
+  }
+  if (workspaceKind === 'project') await rememberWorkdir(owner, workingDir, now)
+  const session = await selectSession(owner.db, id)
+  if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
+  return { sessionId: id }
+}
+
+async function insertSession(
+  { db }: OwnerWork,
+  { id, workingDir, writableDirs, now, ...session }: ReturnType<typeof parseRequest> & { readonly now: number },
+): Promise<void> {
+  await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
        fast_mode, permission_mode, plan_mode_enabled, provider_id, list_preview, list_message_count, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,
-      request.title,
+      session.title,
       workingDir,
-      workspaceKind,
-      JSON.stringify(request.extraDirs),
+      session.workspaceKind,
+      JSON.stringify(session.extraDirs),
       JSON.stringify(writableDirs),
-      request.agentKind,
-      request.model,
-      request.effort,
-      Number(request.fastMode),
-      request.permissionMode,
-      Number(request.planMode),
-      request.providerId,
+      session.agentKind,
+      session.model,
+      session.effort,
+      Number(session.fastMode),
+      session.permissionMode,
+      Number(session.planMode),
+      session.providerId,
       now,
       now,
     ],
   )
-  if (workspaceKind === 'project') await rememberWorkdir(owner, workingDir, now)
-  const session = await selectSession(owner.db, id)
-  if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
-  return { sessionId: id }
 }
 
 function parseRequest(value: unknown) {
@@ -92,7 +105,7 @@ function parseRequest(value: unknown) {
   }
 }
 
-function readDirectories(value: unknown, name: string): string[] {
+export function readDirectories(value: unknown, name: string): string[] {
   if (value === undefined) return []
   if (!Array.isArray(value) || value.length > 32) throwIpcError('INVALID_PARAMS', `${name} must be a short list`)
   return value.map((directory: unknown) =>

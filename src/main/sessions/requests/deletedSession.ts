@@ -2,9 +2,12 @@ import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import type { DbClient } from '../../localDb'
+import type { Logger } from '../../foundation/types'
+import { type DbClient, runAsBackgroundDbWork } from '../../localDb'
+import { SCANNED_MESSAGES } from '../limits'
 
 export interface LeftoverDeps {
+  readonly logger: Logger
   readonly dialogueRoot: () => string
   /** Removes copies of attachments; other files it leaves alone. */
   readonly removeAttachments?: ((paths: readonly string[]) => Promise<unknown>) | undefined
@@ -23,7 +26,7 @@ export async function removeLeftovers(
       .then(() => rmdir(day))
       .catch(() => {})
   }
-  await removeAttachments?.(await findOwnAttachments(db, id))
+  await removeAttachments?.(await runAsBackgroundDbWork(() => findOwnAttachments(db, id)))
 }
 
 /** The attached files that no message of another session names, and none that waits. */
@@ -37,18 +40,29 @@ async function findOwnAttachments(db: DbClient, sessionId: string): Promise<stri
   )
   const paths = own.flatMap(({ content }) => readPersistedUserContent(content)?.files.map((file) => file.path) ?? [])
   if (!paths.length) return []
-  // One look at all messages, however many files there are.
-  const others = await db.query<{ name: string }>(
-    `WITH texts AS MATERIALIZED (
-       SELECT content AS text FROM messages JOIN sessions ON sessions.id = session_id
-       WHERE role = 'user' AND status <> 'deleted' AND content LIKE '%"path"%'
-       UNION ALL SELECT payload FROM agent_input_queue_snapshots WHERE session_id <> ?
-     )
-     SELECT value AS name FROM json_each(?) WHERE EXISTS (SELECT 1 FROM texts WHERE instr(text, value))`,
-    [sessionId, JSON.stringify([...new Set(paths.map(fileName))])],
-  )
-  const used = new Set(others.map(({ name }) => name))
-  return paths.filter((file) => !used.has(fileName(file)))
+  const isUsed = await findUsedNames(db, sessionId, new Set(paths.map(fileName)))
+  return paths.filter((file) => !isUsed.has(fileName(file)))
+}
+
+/** Looks through the messages of all sessions, a stretch at a time, so that nobody has to wait for the whole of it. */
+async function findUsedNames(db: DbClient, sessionId: string, names: ReadonlySet<string>): Promise<Set<string>> {
+  const used = new Set<string>()
+  const note = async (texts: string, params: readonly unknown[]) => {
+    const left = JSON.stringify([...names].filter((name) => !used.has(name)))
+    const sql = `WITH texts AS MATERIALIZED (${texts})
+      SELECT value AS name FROM json_each(?) WHERE EXISTS (SELECT 1 FROM texts WHERE instr(text, value))`
+    for (const { name } of await db.query<{ name: string }>(sql, [...params, left])) used.add(name)
+  }
+  await note('SELECT payload AS text FROM agent_input_queue_snapshots WHERE session_id <> ?', [sessionId])
+  const last = await db.queryOne<{ rowid: number | null }>('SELECT max(rowid) AS rowid FROM messages')
+  for (let from = 0; from <= (last?.rowid ?? 0) && used.size < names.size; from += SCANNED_MESSAGES) {
+    await note(
+      `SELECT content AS text FROM messages JOIN sessions ON sessions.id = session_id
+       WHERE messages.rowid BETWEEN ? AND ? AND role = 'user' AND status <> 'deleted' AND content LIKE '%"path"%'`,
+      [from, from + SCANNED_MESSAGES - 1],
+    )
+  }
+  return used
 }
 
 /** It has an id of its own. The whole path may be written in more than one way. */

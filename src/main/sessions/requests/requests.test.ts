@@ -4,9 +4,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { type CreateSessionRequest, sessionChannels } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Caller } from '../../foundation/router'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
-import { startTestRecords } from '../testing'
+import { startTestRecords } from '../records.testing'
+import { setWritableDirs } from './sessionDirectories'
+import { WritableDirectoryGrants } from './writableDirectoryGrants'
 
 const { maker, localDb } = sessionChannels
 
@@ -35,7 +38,7 @@ const request = (more: Partial<CreateSessionRequest> = {}): CreateSessionRequest
   workingDir: folder,
   model: 'm',
   effort: null,
-  permissionMode: 'default',
+  permissionMode: 'ask',
   ...more,
 })
 
@@ -78,10 +81,30 @@ test('a picked folder is writable once, and only as long as it is the same one',
   await symlink('/etc', second)
   const both = request({ writableDirs: [first, second] })
   await expect(app.ask(maker.createSession, both)).rejects.toThrow('changed after it was selected')
+  // A session that can't be made leaves the pick to the next try.
+  const nowhere = request({ writableDirs: [first], workingDir: '/not/there' })
+  await expect(app.ask(maker.createSession, nowhere)).rejects.toThrow('NOT_FOUND')
   await app.ask(maker.createSession, request({ writableDirs: [first] }))
   expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ writableDirs: [first] })
   await app.ask(localDb.sessions.get, 'new')
   await expect(app.ask(maker.createSession, request({ id: 'b', writableDirs: [first] }))).rejects.toThrow('PERMISSION')
+})
+
+test('an open session may write in a folder only after it was picked for it', async () => {
+  await app.ask(maker.createSession, request())
+  const grants = new WritableDirectoryGrants()
+  const owner = { db: database.client, isCurrent: () => true, push() {} }
+  const caller = { kind: 'window', window: { id: 1 } } as unknown as Caller
+  const allow = (caller: Caller, ...directories: string[]) =>
+    setWritableDirs({ owner, host: undefined, grants, caller, sessionId: 'new' }, directories)
+  await expect(allow(caller, folder)).rejects.toThrow('PERMISSION_DENIED')
+  await grants.note({ senderId: 1, scopeId: 'new', directory: folder })
+  await expect(allow({ kind: 'device', deviceId: 'phone' }, folder)).rejects.toThrow('PERMISSION_DENIED')
+  expect(await allow(caller, folder)).toEqual([folder])
+  // What is allowed already needs no other pick, and anybody may take it away.
+  expect(await allow(caller, folder)).toEqual([folder])
+  expect(await allow({ kind: 'device', deviceId: 'phone' })).toEqual([])
+  expect(await app.records.inputRecords.readCreateOptions('new')).toMatchObject({ writableDirs: [] })
 })
 
 test('with a session go its empty folder and the attachments that nothing else names', async () => {
@@ -115,7 +138,7 @@ test('lists page without gaps, leave out what is hidden, and work out what a row
   addSession(connection, 'hidden', { hidden_at: 1, updated_at: 99 })
   addSession(connection, 'bot', { source: 'bot', updated_at: 99 })
   addSession(connection, 'old', { status: 'archived', updated_at: 99 })
-  addMessage(connection, 's34', 'm1', { content: JSON.stringify({ text: '**Hello** there' }) })
+  addMessage(connection, 's34', 'm1', { content: JSON.stringify({ text: 'Hello\n there' }) })
   addMessage(connection, 's34', 'm2', { created_at: 2, agent_meta: '{"autoResume":true}' })
   addMessage(connection, 's34', 'm3', { created_at: 2, agent_meta: 'not json', role: 'assistant', rewind_at: 3 })
 

@@ -3,7 +3,7 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
-import { startTestRecords } from '../testing'
+import { startTestRecords } from '../records.testing'
 
 const { sessions, sessionsPush, conversations } = sessionChannels.localDb
 

@@ -35,16 +35,10 @@ export function createChangeOrder() {
   }
 }
 
-export interface SettingsSide {
-  readonly host: SessionHost | undefined
-  /** Ends the live session with its turn, before the next input reaches it. */
-  readonly restartAfterTurn: (session: LiveSession) => void
-}
-
 /** Changes a session's settings: in its live agent first, so that a refused change is not stored either. */
 export async function changeSessionSettings(
   owner: OwnerWork,
-  { host, restartAfterTurn }: SettingsSide,
+  host: SessionHost | undefined,
   sessionId: string,
   patch: SessionSettingsPatch,
 ): Promise<SessionRow> {
@@ -67,9 +61,7 @@ export async function changeSessionSettings(
     await owner.db.exec(`UPDATE sessions SET ${assignments} WHERE id = ?`, [...values, sessionId])
     owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch })
   }
-  // The next input starts the agent anew, from the stored settings.
-  if (mustRestart && live?.isTurnRunning()) restartAfterTurn(live)
-  else if (mustRestart) await host?.closeSession(sessionId, 'runtime-refresh')
+  if (mustRestart) await host?.refreshWhenResting(sessionId)
   return requireSession(owner, sessionId)
 }
 
@@ -87,7 +79,8 @@ async function applyToLiveSession(
     steps.push(() => live.setPermissionMode(permissionMode))
   }
   if (planMode !== undefined && planMode !== before.planMode) steps.push(() => live.setPlanMode(planMode))
-  let mustRestart = fastMode !== undefined && fastMode !== before.fastMode
+  if (fastMode !== undefined && fastMode !== before.fastMode) steps.push(() => live.setFastMode(fastMode))
+  let mustRestart = false
   for (const step of steps) {
     try {
       await step()

@@ -27,15 +27,27 @@ export async function changeSessionStatus(
   const session = await requireSession(owner, sessionId)
   if (!changes) throwIpcError('PRECONDITION_FAILED', '已删除的任务不能恢复或归档')
   owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { status } })
-  if (status !== 'active' && live) {
-    // Nobody looks at it any more: its agent must not work on, and nothing that waits may start it again.
-    await live.coordinator.stop(sessionId)
-    await live.host.closeSession(sessionId)
-  }
-  if (status === 'deleted') {
-    await live?.coordinator.whenStored(sessionId).catch(() => {}) // it goes in any case
-    await removeLeftovers(owner.db, session, leftovers)
-    await owner.db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [sessionId])
+  // The session has its new status by now: what fails from here on is no reason for windows to take it back.
+  const steps: readonly (() => Promise<unknown>)[] = [
+    ...(status !== 'active' && live ? [() => endWork(live, sessionId)] : []),
+    ...(status === 'deleted' ? [() => forgetDeleted(owner, live, session, leftovers)] : []),
+  ]
+  for (const step of steps) {
+    await step().catch((error) =>
+      leftovers.logger.warn('a session left something behind', { sessionId, status, error }),
+    )
   }
   return session
+}
+
+/** Nobody looks at it any more: its agent must not work on, and nothing that waits may start it again. */
+async function endWork({ coordinator, host }: LiveSide, sessionId: string): Promise<void> {
+  await coordinator.stop(sessionId)
+  await host.closeSession(sessionId)
+}
+
+async function forgetDeleted({ db }: OwnerWork, live: LiveSide | undefined, session: SessionRow, deps: LeftoverDeps) {
+  await live?.coordinator.whenStored(session.id).catch(() => {}) // it goes in any case
+  await removeLeftovers(db, session, deps)
+  await db.exec('DELETE FROM agent_input_queue_snapshots WHERE session_id = ?', [session.id])
 }

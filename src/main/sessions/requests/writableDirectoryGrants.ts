@@ -20,10 +20,11 @@ export class WritableDirectoryGrants {
     this.#grants.set(keyOf(senderId, scopeId, directory), grant)
   }
 
-  /** Uses up the grants of these folders, or none of them when one is refused. */
-  async consume(senderId: number, scopeId: string, directories: readonly string[]): Promise<void> {
+  /** Uses up the grants of these folders, or none of them when one is refused. The answer gives them back. */
+  async consume(senderId: number, scopeId: string, directories: readonly string[]): Promise<() => void> {
     this.#purge()
     const keys = directories.map((directory) => keyOf(senderId, scopeId, directory))
+    const used = new Map<string, Grant>()
     for (const [index, key] of keys.entries()) {
       const grant = this.#grants.get(key)
       if (!grant) throwIpcError('PERMISSION_DENIED', 'Writable directory was not authorized by the system picker')
@@ -31,8 +32,12 @@ export class WritableDirectoryGrants {
       if (realPath !== grant.realPath) {
         throwIpcError('PERMISSION_DENIED', 'Writable directory changed after it was selected')
       }
+      used.set(key, grant)
     }
     for (const key of keys) this.#grants.delete(key)
+    return () => {
+      for (const [key, grant] of used) this.#grants.set(key, grant)
+    }
   }
 
   #purge(): void {

@@ -1,40 +1,85 @@
 import type { DbClient } from '../../localDb'
-import type { StoredMessageRow } from './messageRow'
+import { MAX_CUT_RESULT_CHARS } from '../limits'
+import type { StoredMessageRow } from './storedMessage'
 
-const MESSAGE_COLUMNS = `id, client_id AS clientId, role, content, tool_use_id AS toolUseId, agent_meta AS agentMeta,
-  created_at AS createdAt`
+/** Which stretch of a conversation: its newest messages, or those on one side of a message, or on both. */
+export interface MessagePageRequest {
+  readonly limit: number
+  readonly at?: { readonly side: 'before' | 'after' | 'around'; readonly clientId: string }
+  /** Long results of tools come with their beginning only. */
+  readonly cutsResults?: boolean
+}
 
 export interface StoredMessagePage {
   /** Oldest first. */
   readonly rows: readonly StoredMessageRow[]
+  /** There are older ones. */
   readonly hasMore: boolean
+  readonly hasNewer: boolean
 }
 
 /**
- * The newest messages, or those before the one with this client id. Reads a stretch of the index, whatever the length of
- * the conversation. Null when the session or the message does not exist.
+ * Reads a stretch of the index, whatever the length of the conversation. Null when the session or the message does not
+ * exist.
  */
 export async function selectMessagePage(
   db: DbClient,
   sessionId: string,
-  limit: number,
-  before: string | null,
+  { limit, at, cutsResults = false }: MessagePageRequest,
 ): Promise<StoredMessagePage | null> {
   const session = await db.queryOne<{ clearedAt: number | null }>(
     'SELECT cleared_at AS clearedAt FROM sessions WHERE id = ?',
     [sessionId],
   )
   if (!session) return null
-  const anchor = before === null ? null : await findAnchor(db, sessionId, before)
-  if (anchor === undefined) return null
-  const newestFirst = await db.query<StoredMessageRow>(
-    `SELECT ${MESSAGE_COLUMNS} FROM messages
-     WHERE session_id = ? AND created_at > ? ${anchor ? 'AND (created_at, messages.rowid) < (?, ?)' : ''}
-       AND rewind_at IS NULL AND role <> 'context_rebuild'
-     ORDER BY created_at DESC, messages.rowid DESC LIMIT ?`,
-    [sessionId, session.clearedAt ?? -1, ...(anchor ? [anchor.createdAt, anchor.rowid] : []), limit + 1],
+  const anchor = at && (await findAnchor(db, sessionId, at.clientId))
+  if (at && !anchor) return null
+  const read = (comparison: string, order: 'ASC' | 'DESC', count: number) =>
+    db.query<StoredMessageRow>(
+      `SELECT ${messageColumns(cutsResults)} FROM messages
+       WHERE session_id = ? AND created_at > ? ${anchor ? `AND (created_at, messages.rowid) ${comparison} (?, ?)` : ''}
+         AND ${VISIBLE}
+       ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ?`,
+      [sessionId, session.clearedAt ?? -1, ...(anchor ? [anchor.createdAt, anchor.rowid] : []), count + 1],
+    )
+  const side = at?.side ?? 'before'
+  const newerLimit = side === 'after' ? limit : Math.floor(limit / 2)
+  const olderLimit = side === 'around' ? limit - newerLimit : limit
+  // The message itself comes with the older ones.
+  const older = side === 'after' ? [] : await read(side === 'around' ? '<=' : '<', 'DESC', olderLimit)
+  const newer = side === 'before' ? [] : await read('>', 'ASC', newerLimit)
+  return {
+    rows: [...older.slice(0, olderLimit).reverse(), ...newer.slice(0, newerLimit)],
+    hasMore: side === 'after' || older.length > olderLimit,
+    hasNewer: side === 'before' ? at !== undefined : newer.length > newerLimit,
+  }
+}
+
+/** The messages with these client ids that are still part of the conversation, whole, oldest first. */
+export function selectMessages(
+  db: DbClient,
+  sessionId: string,
+  clientIds: readonly string[],
+): Promise<readonly StoredMessageRow[]> {
+  return db.query(
+    `SELECT ${messageColumns(false)} FROM messages
+     WHERE session_id = ? AND client_id IN (SELECT value FROM json_each(?)) AND ${VISIBLE}
+       AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
+     ORDER BY created_at, messages.rowid`,
+    [sessionId, JSON.stringify(clientIds)],
   )
-  return { rows: newestFirst.slice(0, limit).reverse(), hasMore: newestFirst.length > limit }
+}
+
+const VISIBLE = "rewind_at IS NULL AND role <> 'context_rebuild'"
+
+function messageColumns(cutsResults: boolean): string {
+  const isCut = `role = 'tool_result' AND length(content) > ${MAX_CUT_RESULT_CHARS}`
+  const content = cutsResults
+    ? `iif(${isCut}, substr(content, 1, ${MAX_CUT_RESULT_CHARS}), content) AS content,
+       iif(${isCut}, length(content), NULL) AS fullLength`
+    : 'content, NULL AS fullLength'
+  return `id, client_id AS clientId, role, ${content}, tool_use_id AS toolUseId, agent_meta AS agentMeta,
+    created_at AS createdAt`
 }
 
 function findAnchor(db: DbClient, sessionId: string, clientId: string) {

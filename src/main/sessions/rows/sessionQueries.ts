@@ -1,8 +1,8 @@
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { DbClient } from '../../localDb'
-import { fillListProjection } from './listProjection'
-import { SESSION_COLUMNS, type StoredSession, toSessionRow } from './sessionRow'
+import { fillMissingPreviews } from './missingPreviews'
+import { SESSION_COLUMNS, type StoredSession, toSessionRow } from './storedSession'
 
 const LISTED_SOURCES = DESKTOP_TASK_LIST_SESSION_SOURCES.map((source) => `'${source}'`).join(', ')
 
@@ -13,7 +13,7 @@ export async function selectSessionsByIds(db: DbClient, ids: readonly string[]):
     `SELECT ${SESSION_COLUMNS} FROM sessions WHERE id IN (SELECT value FROM json_each(?))`,
     [JSON.stringify(distinct)],
   )
-  const byId = new Map((await fillListProjection(db, rows)).map((row) => [row.id, toSessionRow(row)]))
+  const byId = new Map((await fillMissingPreviews(db, rows)).map((row) => [row.id, toSessionRow(row)]))
   return distinct.flatMap((id) => byId.get(id) ?? [])
 }
 
@@ -38,5 +38,5 @@ export async function selectSessionListRows(db: DbClient, page: SessionPageReque
      ORDER BY updated_at DESC, id DESC LIMIT ?`,
     [status, ...(before ? [before.updatedAt, before.id] : []), limit],
   )
-  return (await fillListProjection(db, rows)).map(toSessionRow)
+  return (await fillMissingPreviews(db, rows)).map(toSessionRow)
 }

@@ -3,7 +3,7 @@ import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { areShortcutsBlocked } from '../../common/shortcuts'
-import type { DraftSend } from '../../stores/composerDrafts'
+import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -12,7 +12,7 @@ import { ModelControls, PermissionControl, type SessionSettings } from '../model
 import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
-import { type ComposerMessage, createQueuedInput } from './queuedInput'
+import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
 import { WaitingInputs } from './WaitingInputs'
 
 interface ComposerProps {
@@ -29,6 +29,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const t = useText()
   const stored = useSession(sessionId, ({ row }) => row)
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
+  // Until then nobody needs to think of it.
+  const isFilling = useSession(sessionId, ({ status }) => status.contextTokens >= status.contextWindow / 2)
   const [row, showPatch] = useOptimistic(
     stored,
     (known, patch: SessionSettingsPatch) => known && { ...known, ...patch },
@@ -65,7 +67,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
-      <WaitingInputs sessionId={sessionId} />
+      <WaitingInputs sessionId={sessionId} focusText={() => box.current?.focus()} />
       <ComposerBox
         ref={box}
         draftId={sessionId}
@@ -74,10 +76,11 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         isLoading={!row}
         onSend={send}
         onStop={isRunning ? stop : undefined}
+        listEarlier={() => earlierMessages(sessionId)}
         leading={<PermissionControl {...controls} onChange={change} />}
         trailing={
           <>
-            <ContextMeter sessionId={sessionId} />
+            {isFilling && <ContextMeter sessionId={sessionId} />}
             <ModelControls {...controls} agents={agents} onChange={({ agent: _, ...patch }) => change(patch)} />
           </>
         }
@@ -96,6 +99,16 @@ export async function sendInput(
   if (outcome.accepted) return undefined
   const { textKey } = adviceFor({ codes: [outcome.code], message: outcome.message })
   return t(textKey, { folder: input.createOpts.workingDir })
+}
+
+/** What the user has said in the session, the latest first. */
+function earlierMessages(sessionId: string): ComposerDocument[] {
+  const { messages } = sessionStore.getSnapshot(sessionId)
+  const said = messages.filter(({ role, content }) => role === 'user' && content).toReversed()
+  return said.flatMap(({ clientId, content, persistedContent = '' }) => {
+    const { text } = draftOf({ clientId, text: content, persistedContent })
+    return text ? [text] : []
+  })
 }
 
 const settingsOf = ({ agentKind, ...row }: SessionRow): SessionSettings => ({

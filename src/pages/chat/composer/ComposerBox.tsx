@@ -1,19 +1,31 @@
-import { ArrowUp, File, Paperclip, Square, X } from 'lucide-react'
-import { type DragEvent, type ReactNode, type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
-import { type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
+import { ArrowUp, Paperclip, Square } from 'lucide-react'
+import {
+  type DragEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react'
+import { type ComposerDocument, type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
 import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
-import chip from '../chip.module.css'
-import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles, previewOf } from './attachments'
+import { AttachmentList } from './AttachmentList'
+import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles } from './attachments'
 import styles from './ComposerBox.module.css'
 import { ComposerEditor } from './editor/ComposerEditor'
 import type { MentionTrigger } from './editor/commands'
 import { MentionMenu, type MentionMenuHandle } from './MentionMenu'
 import { type ComposerMessage, messageOf } from './queuedInput'
+import { useClearOnEscape } from './useClearOnEscape'
+import { usePromptHistory } from './usePromptHistory'
+import { useStrayInput } from './useStrayInput'
 
 export interface ComposerBoxHandle {
   focus(): void
@@ -44,6 +56,8 @@ export interface ComposerBoxProps {
     leaves: DraftSend['leaves'],
     visit?: string,
   ) => Promise<string | undefined>
+  /** What the user has sent from here, the latest first. */
+  readonly listEarlier?: () => readonly ComposerDocument[]
   /** Given while there is something to stop. */
   readonly onStop?: (() => void) | undefined
   /** What stands to the left and to the right below the text. */
@@ -70,6 +84,11 @@ export function ComposerBox(props: ComposerBoxProps) {
   const waiting = useRef<(() => void)[]>([])
   const canSend = !isLoading && !blockedBy && (!isEmpty || draft.attachments.length > 0)
 
+  const menuId = useId()
+  const [markedFile, setMarkedFile] = useState<string>()
+  const bringBack = usePromptHistory(() => editor.current, props.listEarlier)
+  const clearOnEscape = useClearOnEscape(() => editor.current)
+
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
 
@@ -84,6 +103,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const attach = (files: readonly File[]) => {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
+  useStrayInput(() => editor.current, attach)
   const now = useRef(props)
   now.current = props
   const send = async () => {
@@ -123,18 +143,18 @@ export function ComposerBox(props: ComposerBoxProps) {
     },
     onSubmit: () => void send(),
     onFiles: attach,
+    onHistoryKey: bringBack,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
     labelPastedText: (text: string) => t('composer.pasted', { lines: text.split('\n').length }),
   }
   const latest = useRef(events)
   latest.current = events
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the box is built anew for another draft; the name follows below.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the box is built anew for another draft; the names follow below.
   useEffect(() => {
     if (!place.current) return
     const created = new ComposerEditor(place.current, {
       document: composerDrafts.get(draftId).text,
-      attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': placeholder, class: styles.text ?? '' },
+      attributes: attributesOf(placeholder),
       events: () => latest.current,
     })
     editor.current = created
@@ -149,6 +169,14 @@ export function ComposerBox(props: ComposerBoxProps) {
       created.destroy()
     }
   }, [draftId])
+  useEffect(() => {
+    editor.current?.setAttributes({
+      ...attributesOf(placeholder),
+      ...(markedFile
+        ? { 'aria-autocomplete': 'list', 'aria-controls': menuId, 'aria-activedescendant': markedFile }
+        : {}),
+    })
+  }, [placeholder, menuId, markedFile])
 
   const takesDrop = (event: DragEvent) => event.dataTransfer.types.includes('Files')
   return (
@@ -156,6 +184,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     <div
       className={classNames(styles.box, isDropTarget && styles.dropTarget)}
       data-empty={isEmpty || undefined}
+      onKeyDown={onStop ? undefined : clearOnEscape}
       onMouseDown={(event) => {
         // A click beside the text means the text.
         const isControl = (event.target as Element).closest('button, input, a, [role], [data-attachment]')
@@ -185,6 +214,8 @@ export function ComposerBox(props: ComposerBoxProps) {
       {openTrigger && (
         <MentionMenu
           ref={menu}
+          id={menuId}
+          onMarked={setMarkedFile}
           query={openTrigger.query}
           workingDir={workingDir}
           onChoose={(mention) => editor.current?.insertMention(mention)}
@@ -200,30 +231,14 @@ export function ComposerBox(props: ComposerBoxProps) {
         </p>
       )}
       {draft.attachments.length > 0 && (
-        <ul aria-label={t('composer.attach.list')} className={styles.attachments}>
-          {draft.attachments.map((attachment) => (
-            <li
-              key={attachment.id}
-              data-attachment
-              title={attachment.category === 'image' ? attachment.name : attachment.path}
-              className={classNames(chip.chip, styles.attachment)}
-            >
-              {previewOf(attachment) ? <img src={previewOf(attachment)} alt="" /> : <File size={14} />}
-              <span>{attachment.name}</span>
-              <button
-                type="button"
-                aria-label={t('composer.attach.remove', { name: attachment.name })}
-                onClick={() => {
-                  discardStagedFile(attachment)
-                  change({ attachments: draft.attachments.filter(({ id }) => id !== attachment.id) })
-                  focus()
-                }}
-              >
-                <X size={12} />
-              </button>
-            </li>
-          ))}
-        </ul>
+        <AttachmentList
+          attachments={draft.attachments}
+          onRemove={(attachment) => {
+            discardStagedFile(attachment)
+            change({ attachments: draft.attachments.filter(({ id }) => id !== attachment.id) })
+            focus()
+          }}
+        />
       )}
       <div className={styles.writing}>
         <div ref={place} />
@@ -282,6 +297,13 @@ export function ComposerBox(props: ComposerBoxProps) {
     </div>
   )
 }
+
+const attributesOf = (label: string) => ({
+  role: 'textbox',
+  'aria-multiline': 'true',
+  'aria-label': label,
+  class: styles.text ?? '',
+})
 
 function useDraft(draftId: string): ComposerDraft {
   const [store] = useState({

@@ -5,7 +5,7 @@ import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { notices } from '../../ui/notices'
 import type { Mention } from './editor/commands'
-import { findFiles, toMention } from './fileMatches'
+import { createFileFinder, toMention } from './fileMatches'
 import styles from './MentionMenu.module.css'
 
 export interface MentionMenuHandle {
@@ -15,6 +15,9 @@ export interface MentionMenuHandle {
 
 interface MentionMenuProps {
   readonly ref: Ref<MentionMenuHandle>
+  readonly id: string
+  /** The line under the mark, for the text that keeps the focus. */
+  readonly onMarked: (optionId: string | undefined) => void
   readonly query: string
   readonly workingDir: string
   readonly onChoose: (mention: Mention) => void
@@ -25,10 +28,11 @@ interface MentionMenuProps {
 const ROOM = 300
 
 /** The files of the session's folder that fit what stands behind the at-sign; any other can be looked for. */
-export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: MentionMenuProps) {
+export function MentionMenu({ ref, id, query, workingDir, onMarked, onChoose, onDismiss }: MentionMenuProps) {
   const t = useText()
   const files = useFiles(workingDir)
-  const matches = useMemo(() => findFiles(files, query), [files, query])
+  const find = useMemo(() => createFileFinder(files), [files])
+  const matches = useMemo(() => find(query), [find, query])
   const [marked, setMarked] = useState({ query, index: 0 })
   const count = matches.length + 1
   const index = marked.query === query ? Math.min(marked.index, count - 1) : 0
@@ -72,10 +76,23 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
     if (text) setBelow(text.top < ROOM && text.top < window.innerHeight - text.bottom)
   }, [isShown])
 
+  const optionId = (place: number) => `${id}-${place}`
+  const markedId = isShown ? optionId(index) : undefined
+  const latest = useRef(onMarked)
+  latest.current = onMarked
+  // Another file under the same mark is told, too.
+  const markedPath = matches[index]?.path
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    latest.current(markedId)
+    return () => latest.current(undefined)
+  }, [markedId, markedPath])
+
   if (!isShown) return null
   return (
     <div
       ref={menu}
+      id={id}
       role="listbox"
       aria-label={t('composer.mention.label')}
       className={classNames(styles.menu, isBelow && styles.below)}
@@ -83,6 +100,7 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
       {matches.map((match, place) => (
         <Row
           key={match.path}
+          id={optionId(place)}
           isMarked={place === index}
           onMark={() => setMarked({ query, index: place })}
           onChoose={() => choose(place)}
@@ -93,6 +111,7 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
         </Row>
       ))}
       <Row
+        id={optionId(matches.length)}
         isMarked={index === matches.length}
         onMark={() => setMarked({ query, index: matches.length })}
         onChoose={() => choose(matches.length)}
@@ -105,19 +124,21 @@ export function MentionMenu({ ref, query, workingDir, onChoose, onDismiss }: Men
 }
 
 interface RowProps {
+  readonly id: string
   readonly isMarked: boolean
   readonly onMark: () => void
   readonly onChoose: () => void
   readonly children: React.ReactNode
 }
 
-function Row({ isMarked, onMark, onChoose, children }: RowProps) {
+function Row({ id, isMarked, onMark, onChoose, children }: RowProps) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the text has the focus and the keys.
     <div
       ref={(row) => {
         if (isMarked) row?.scrollIntoView({ block: 'nearest' })
       }}
+      id={id}
       role="option"
       aria-selected={isMarked}
       className={classNames(styles.row, isMarked && styles.marked)}

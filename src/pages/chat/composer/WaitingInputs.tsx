@@ -1,6 +1,6 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
-import { X } from 'lucide-react'
+import { Pencil } from 'lucide-react'
 import { composerDrafts, isEmptyDraft, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
@@ -10,14 +10,21 @@ import { notices } from '../../ui/notices'
 import { draftOf } from './queuedInput'
 import styles from './WaitingInputs.module.css'
 
+interface WaitingInputsProps {
+  readonly sessionId: string
+  /** The pressed buttons vanish: who has used one writes on. */
+  readonly focusText: () => void
+}
+
 /** The messages that wait for the agent, in their order. */
-export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
+export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const t = useText()
   const waiting = useSession(sessionId, ({ pendingQueue }) => pendingQueue)
   const isPaused = useSession(sessionId, ({ queuePaused }) => queuePaused)
   if (!waiting.length) return null
 
   const drop = async (input: QueuedAgentInput) => {
+    focusText()
     try {
       const dropped = await sessionStore.dropQueued(sessionId, input.clientId)
       if (!dropped) return notices.info(t('composer.waiting.tooLate'))
@@ -31,19 +38,21 @@ export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
       notices.error(describeFailure(failure))
     }
   }
-  const resume = () =>
+  const resume = () => {
+    focusText()
     sessionStore.resumeQueue(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+  }
 
   return (
     <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
-      {isPaused && (
-        <header className={styles.header}>
-          <span>{t('composer.waiting.paused')}</span>
+      <header className={styles.header}>
+        <span>{t(isPaused ? 'composer.waiting.paused' : 'composer.waiting.next')}</span>
+        {isPaused && (
           <Button size="small" variant="quiet" onClick={resume}>
             {t('composer.waiting.resume')}
           </Button>
-        </header>
-      )}
+        )}
+      </header>
       <ol className={styles.list}>
         {waiting.map((input) => (
           <li key={input.clientId} className={styles.row}>
@@ -52,7 +61,7 @@ export function WaitingInputs({ sessionId }: { readonly sessionId: string }) {
               className={styles.drop}
               label={t('composer.waiting.drop')}
               tooltipSide="top"
-              icon={<X size={13} />}
+              icon={<Pencil size={13} />}
               onClick={() => void drop(input)}
             />
           </li>

@@ -9,6 +9,9 @@ import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
 import styles from './ContextMeter.module.css'
 
+/** Below this nobody needs to think of it, and an empty ring looks like something to choose. */
+const SHOWN_FROM = 50
+
 /** How full the agent's context is, as a small ring. It opens the way to make room. */
 export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
@@ -17,6 +20,7 @@ export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
   const [isOpen, setOpen] = useState(false)
   if (!contextTokens || !contextWindow) return null
   const { level, projectedPct } = assessModelSwitchContext({ contextTokens, targetContextWindow: contextWindow })
+  if (projectedPct < SHOWN_FROM) return null
   const number = new Intl.NumberFormat(currentLocale())
   const use = { tokens: number.format(contextTokens), window: number.format(contextWindow), percent: projectedPct }
   return (
@@ -27,7 +31,14 @@ export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
         </Popover.Trigger>
       </Tooltip>
       <Popover.Portal>
-        <Popover.Content side="top" align="end" sideOffset={6} collisionPadding={8} className={styles.details}>
+        <Popover.Content
+          side="top"
+          align="end"
+          sideOffset={6}
+          collisionPadding={8}
+          className={styles.details}
+          aria-label={t('chat.context.label', use)}
+        >
           <p>{t('chat.context.use', use)}</p>
           <CompactButton sessionId={sessionId} onDone={() => setOpen(false)} />
         </Popover.Content>

@@ -1,10 +1,14 @@
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { extractIpcError } from '../../ipcError'
+import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
 import { type AnswerDraft, sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { MarkdownPlaceProvider } from '../markdown'
+import { FolderTrustCard } from './FolderTrustCard'
 import styles from './interactions.module.css'
+import { keepAnswer, readKeptAnswer } from './keptAnswer'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { QuestionCard } from './QuestionCard'
@@ -29,14 +33,21 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
       try {
         await sessionStore.answer(sessionId, requestId, decision)
       } catch (failure) {
-        notices.error(describeFailure(failure))
+        // Another window was quicker.
+        if (extractIpcError(failure)?.code === 'NOT_FOUND') notices.info(t('chat.interaction.answered'))
+        else notices.error(describeFailure(failure))
         throw failure
       }
     },
-    [sessionId, requestId],
+    [sessionId, requestId, t],
   )
-  const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? NO_DRAFT
-  const onDraft = (patch: AnswerDraft) => sessionStore.draftAnswer(sessionId, requestId, patch)
+  const kept = useMemo(() => readKeptAnswer(requestId), [requestId])
+  const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? kept ?? NO_DRAFT
+  const onDraft = (patch: AnswerDraft) => {
+    const next = { ...draft, ...patch }
+    if (request) keepAnswer(request, next)
+    sessionStore.draftAnswer(sessionId, requestId, next)
+  }
   const place = useRequestFocus(requestId, focusText)
   if (!request) return null
   const card = { answer, draft, onDraft }
@@ -45,6 +56,7 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
       <section
         ref={place}
         tabIndex={-1}
+        data-requests
         className={styles.requests}
         aria-label={t('chat.interaction.label')}
         onKeyDown={(event) => {
@@ -55,7 +67,15 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
           event.currentTarget.focus()
         }}
       >
-        {request.kind === 'permission' && <PermissionCard key={requestId} request={request} {...card} />}
+        {request.kind === 'permission' && (
+          <PermissionCard
+            key={requestId}
+            request={request}
+            isComposerEmpty={() => isEmptyDraft(composerDrafts.get(sessionId))}
+            {...card}
+          />
+        )}
+        {request.kind === 'folder_trust' && <FolderTrustCard key={requestId} request={request} answer={answer} />}
         {request.kind === 'ask_user_question' && <QuestionCard key={requestId} request={request} {...card} />}
         {request.kind === 'plan_review' && <PlanReviewCard key={requestId} request={request} {...card} />}
         {interactions.length > 1 && (

@@ -1,41 +1,61 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
-import { useId } from 'react'
+import { useId, useRef } from 'react'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { CodeLines, useMarkdownPlace } from '../markdown'
-import { fileDiffs } from '../timeline/model/fileDiffs'
+import { useMarkdownPlace } from '../markdown'
+import { type FileDiff, fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
+import { grantsOf, visibleText } from './exactText'
 import styles from './interactions.module.css'
+import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
+import { useAnswerKeys } from './useAnswerKeys'
+
+interface PermissionCardProps extends RequestCardProps<PermissionRequest> {
+  /** Nothing is being written that a key could belong to. */
+  readonly isComposerEmpty: () => boolean
+}
 
 /** A tool that may only run when the user says so: exactly what it would do, and the choice. */
-export function PermissionCard({ request, answer, draft, onDraft }: RequestCardProps<PermissionRequest>) {
+export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpty }: PermissionCardProps) {
   const t = useText()
   const titleId = useId()
   const [send, isSending] = useAnswer(answer)
+  const isSeen = useRef(false)
   const { reason } = draft
   const closeReason = () => onDraft({ reason: undefined })
-  const { suggestions = [] } = request
-  const always = suggestions.length > 0 && request.metadata?.supportsAlways !== false
-  const deny = () => send({ kind: 'permission', behavior: 'deny', ...(reason?.trim() && { reason: reason.trim() }) })
+  const { updates, words, isForSession } = grantsOf(t, request)
+  const alwaysText = t(isForSession ? 'chat.permission.allowSession' : 'chat.permission.allowAlways')
+  const allow = () => void send({ kind: 'permission', behavior: 'allow' })
+  const allowAlways = () => void send({ kind: 'permission', behavior: 'allow', permissionUpdates: updates })
+  const deny = () =>
+    void send({ kind: 'permission', behavior: 'deny', ...(reason?.trim() && { reason: reason.trim() }) })
+  useAnswerKeys(
+    updates.length ? [allow, allowAlways, deny] : [allow, deny],
+    () => isSeen.current && reason === undefined && isComposerEmpty(),
+  )
   return (
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <ShieldQuestionMark size={15} />
-        {titleOf(request, t)}
+        <span>{titleOf(request, t)}</span>
       </h2>
-      {isDescribed(request) && <p className={styles.description}>{request.description}</p>}
-      <div className={styles.subject}>
+      <SubjectBox
+        onSeen={() => {
+          isSeen.current = true
+        }}
+      >
         <Subject request={request} />
-      </div>
+      </SubjectBox>
+      <Reasons request={request} />
       {reason !== undefined ? (
         <form
           className={styles.reason}
           onSubmit={(event) => {
             event.preventDefault()
-            void deny()
+            deny()
           }}
         >
           <input
@@ -58,30 +78,39 @@ export function PermissionCard({ request, answer, draft, onDraft }: RequestCardP
         </form>
       ) : (
         <div className={styles.actions}>
-          <Button
-            variant="primary"
-            busy={isSending}
-            onClick={() => void send({ kind: 'permission', behavior: 'allow' })}
-          >
+          <Button variant="primary" busy={isSending} onClick={allow}>
             {t('chat.permission.allow')}
+            <Key name="1" />
           </Button>
-          {always && (
-            <Button
-              title={rulesOf(request)}
-              onClick={() => void send({ kind: 'permission', behavior: 'allow', permissionUpdates: suggestions })}
-            >
-              {t('chat.permission.allowAlways')}
+          {updates.length > 0 && (
+            <Button onClick={allowAlways}>
+              {alwaysText}
+              <Key name="2" />
             </Button>
           )}
-          <Button onClick={() => void deny()}>{t('chat.permission.deny')}</Button>
+          <Button onClick={deny}>
+            {t('chat.permission.deny')}
+            <Key name={updates.length ? '3' : '2'} />
+          </Button>
           <Button variant="quiet" onClick={() => onDraft({ reason: '' })}>
             {t('chat.permission.denyWithReason')}
           </Button>
+          {updates.length > 0 && (
+            <p className={styles.scope}>
+              {t('chat.permission.always', { button: alwaysText, scope: words.join(', ') })}
+            </p>
+          )}
         </div>
       )}
     </div>
   )
 }
+
+const Key = ({ name }: { readonly name: string }) => (
+  <span aria-hidden className={styles.key}>
+    {name}
+  </span>
+)
 
 function Subject({ request }: { readonly request: PermissionRequest }) {
   const { workingDir } = useMarkdownPlace()
@@ -91,28 +120,47 @@ function Subject({ request }: { readonly request: PermissionRequest }) {
     return diffs.map((diff, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a patch can change a file twice
       <div key={index}>
-        <p className={styles.path}>{pathWithin(workingDir, diff.path)}</p>
-        <DiffView diff={diff} />
+        <p className={styles.path}>{visibleText(pathWithin(workingDir, diff.path))}</p>
+        <DiffView diff={withVisibleRows(diff)} />
       </div>
     ))
   }
   // The whole command as it would run, not a friendly reading of it.
   const command = request.input.command
-  const isCommand = descriptor.kind === 'command' && typeof command === 'string'
-  const text = isCommand ? command : JSON.stringify(request.input, null, 2)
+  if (descriptor.kind === 'command' && typeof command === 'string') return <ExactText text={command} language="sh" />
+  const address = addressOf(descriptor)
+  if (address !== undefined) return <ExactText text={address} language="" />
+  return <ExactText text={JSON.stringify(request.input, null, 2)} language="json" />
+}
+
+/** What others say about it: the agent's program, and the agent, whose words must not pass for the app's. */
+function Reasons({ request }: { readonly request: PermissionRequest }) {
+  const t = useText()
+  const { description, metadata } = request
+  const reason = isFile(request) && typeof metadata?.reason === 'string' ? inOneLine(metadata.reason) : ''
+  const words = description && isDescribed(request) ? inOneLine(description) : ''
   return (
-    <pre data-selectable>{addressOf(descriptor) ?? <CodeLines code={text} language={isCommand ? 'sh' : 'json'} />}</pre>
+    <>
+      {reason && <p className={styles.warning}>{t('chat.permission.why', { reason })}</p>}
+      {words && (
+        <p className={styles.description} title={words}>
+          {t('chat.permission.agentSays', { text: words })}
+        </p>
+      )}
+    </>
   )
 }
 
-function titleOf({ toolName, input, title }: PermissionRequest, t: Translate): string {
+const inOneLine = (text: string) => visibleText(text.replace(/\s+/g, ' ').trim())
+
+function titleOf({ toolName, input }: PermissionRequest, t: Translate): string {
   const descriptor = classifyToolDescriptor(toolName, input)
   const { kind } = descriptor
   if (kind === 'command') return t('chat.permission.command')
   if (kind === 'file' && descriptor.action === 'read') return t('chat.permission.read')
   if (kind === 'file' || kind === 'fileChange') return t('chat.permission.edit')
   if (kind === 'web') return t(descriptor.action === 'fetch' ? 'chat.permission.open' : 'chat.permission.searchWeb')
-  return title || t('chat.permission.tool', { target: toolName })
+  return t('chat.permission.tool', { target: inOneLine(toolName) })
 }
 
 /** What is only looked at: the file or the address says it all. */
@@ -121,21 +169,19 @@ function addressOf(descriptor: ToolDescriptor): string | undefined {
   return descriptor.kind === 'file' && descriptor.action === 'read' ? descriptor.filePath : undefined
 }
 
+const isFile = ({ toolName, input }: PermissionRequest) =>
+  ['file', 'fileChange'].includes(classifyToolDescriptor(toolName, input).kind)
+
 /** Of a file, the agent describes only its name. */
-function isDescribed({ toolName, input, description }: PermissionRequest): boolean {
-  const { kind } = classifyToolDescriptor(toolName, input)
-  return Boolean(description) && kind !== 'file' && kind !== 'fileChange' && kind !== 'web'
-}
+const isDescribed = (request: PermissionRequest) =>
+  !isFile(request) && classifyToolDescriptor(request.toolName, request.input).kind !== 'web'
 
 function pathWithin(folder: string | null, path: string): string {
   const rest = folder && path.startsWith(folder) ? path.slice(folder.length) : ''
   return /^[\\/]./.test(rest) ? rest.slice(1) : path
 }
 
-/** What "always" would cover, for the tooltip. */
-function rulesOf({ suggestions = [] }: PermissionRequest): string {
-  return suggestions
-    .flatMap(({ rules = [] }) => rules)
-    .map(({ toolName, ruleContent }) => (ruleContent ? `${toolName}(${ruleContent})` : toolName))
-    .join('\n')
-}
+const withVisibleRows = (diff: FileDiff): FileDiff => ({
+  ...diff,
+  rows: diff.rows.map((row) => ({ ...row, text: visibleText(row.text.replace(/\r$/, '')) })),
+})

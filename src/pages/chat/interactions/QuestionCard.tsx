@@ -1,6 +1,6 @@
 import type { UserQuestion, UserQuestionRequest } from '@marnu/maker-shared/interactions'
 import { MessageCircleQuestionMark } from 'lucide-react'
-import { useId } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import type { QuestionDraft } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,38 +14,47 @@ export function QuestionCard({ request, answer, draft: entered, onDraft }: Reque
   const [send, isSending] = useAnswer(answer)
   const { questions } = request
   const { step = 0, questions: drafts = [] } = entered
-  const setStep = (next: number) => onDraft({ step: next })
   const question = questions[step]
   const draft = drafts[step] ?? EMPTY_DRAFT
   const isLast = step >= questions.length - 1
-  const change = (next: QuestionDraft) =>
-    onDraft({ questions: questions.map((_, index) => (index === step ? next : (drafts[index] ?? EMPTY_DRAFT))) })
-  const finish = (given: readonly QuestionDraft[] = drafts) =>
-    void send({ kind: 'ask_user_question', answers: answersOf(questions, given) })
-  const dismiss = () => void send({ kind: 'ask_user_question', answers: {}, dismissed: true })
+  const withDraft = (next: QuestionDraft) =>
+    questions.map((_, index) => (index === step ? next : (drafts[index] ?? EMPTY_DRAFT)))
+  /** To the next question, or the answers to the agent. */
+  const goOn = (given: readonly QuestionDraft[]) => {
+    if (!isLast) return onDraft({ questions: given, step: step + 1 })
+    const answers = answersOf(questions, given)
+    const isAnswered = Object.keys(answers).length > 0
+    void send({ kind: 'ask_user_question', answers, ...(isAnswered ? {} : { dismissed: true }) })
+  }
+  const place = useStepFocus(step)
   if (!question) return null
   const canGoOn = answerOf(draft, question) !== ''
-  const goOn = () => {
-    if (!canGoOn) return
-    if (isLast) finish()
-    else setStep(step + 1)
-  }
   return (
     <form
+      ref={place}
       className={styles.card}
       onSubmit={(event) => {
         event.preventDefault()
-        goOn()
+        if (canGoOn) goOn(drafts)
       }}
     >
-      <Question key={step} question={question} draft={draft} onChange={change} />
+      <p className={styles.from}>
+        <MessageCircleQuestionMark size={14} />
+        {t('chat.question.from')}
+      </p>
+      <Question
+        key={step}
+        question={question}
+        draft={draft}
+        onChange={(next) => onDraft({ questions: withDraft(next) })}
+      />
       <div className={styles.actions}>
         <Button type="submit" variant="primary" busy={isSending} disabled={!canGoOn}>
           {t(isLast ? 'chat.question.answer' : 'chat.question.next')}
         </Button>
-        {step > 0 && <Button onClick={() => setStep(step - 1)}>{t('chat.question.back')}</Button>}
-        <Button variant="quiet" onClick={dismiss}>
-          {t('chat.question.skip')}
+        {step > 0 && <Button onClick={() => onDraft({ step: step - 1 })}>{t('chat.question.back')}</Button>}
+        <Button variant="quiet" onClick={() => goOn(withDraft(EMPTY_DRAFT))}>
+          {t(questions.length > 1 ? 'chat.question.skipOne' : 'chat.question.skip')}
         </Button>
         {questions.length > 1 && (
           <span className={styles.progress}>
@@ -55,6 +64,17 @@ export function QuestionCard({ request, answer, draft: entered, onDraft }: Reque
       </div>
     </form>
   )
+}
+
+/** The next question takes the focus, which stood on a button that is gone, and so it is read out. */
+function useStepFocus(step: number) {
+  const place = useRef<HTMLFormElement>(null)
+  const shown = useRef(step)
+  useEffect(() => {
+    if (shown.current !== step) place.current?.querySelector('input')?.focus()
+    shown.current = step
+  }, [step])
+  return place
 }
 
 interface QuestionProps {
@@ -69,9 +89,8 @@ function Question({ question, draft, onChange }: QuestionProps) {
   const { options = [], multiSelect = false, isSecret = false } = question
   return (
     <fieldset className={styles.question}>
-      <legend className={styles.title}>
-        <MessageCircleQuestionMark size={15} />
-        <span data-selectable>{question.question}</span>
+      <legend className={styles.asked} data-selectable>
+        {question.question}
       </legend>
       {options.length > 0 && (
         <div className={styles.options}>

@@ -7,20 +7,23 @@ interface CodeLinesProps {
   readonly language: string
   /** The code still grows: colours may come a moment later. */
   readonly isGrowing?: boolean
+  /** The number of the first line; without it no line has one. */
+  readonly firstLine?: number | undefined
 }
 
 /** Code in colours; plain until they are there, and where a grown text has none yet. */
-export const CodeLines = memo(function CodeLines({ code, language, isGrowing = false }: CodeLinesProps) {
+export const CodeLines = memo(function CodeLines({ code, language, isGrowing = false, firstLine }: CodeLinesProps) {
   const lines = useHighlight(code, language, isGrowing)
-  if (!lines) return code
+  if (!lines && firstLine === undefined) return code
   const texts = code.split('\n')
   return texts.map((text, index) => {
-    const line = lines[index]
+    const line = lines?.[index]
     const fits = line !== undefined && line.map(([piece]) => piece).join('') === text
     return (
       // Lines have no identity but their place.
       // biome-ignore lint/suspicious/noArrayIndexKey: see above
       <Fragment key={index}>
+        {firstLine !== undefined && <span className={styles.lineNumber} data-line={firstLine + index} />}
         {fits ? <Line line={line} /> : text}
         {index < texts.length - 1 && '\n'}
       </Fragment>

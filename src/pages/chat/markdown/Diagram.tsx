@@ -5,6 +5,9 @@ import { CodeFrame } from './CodeBlock'
 import styles from './code.module.css'
 import { type Drawing, drawDiagram } from './drawDiagram'
 
+/** Smaller than this its words are hard to read: then it scrolls. */
+const SMALLEST = 0.7
+
 /** A diagram, drawn once its text is complete; its source where it can't be drawn. */
 export function Diagram({ code, isGrowing }: { readonly code: string; readonly isGrowing: boolean }) {
   const t = useText()
@@ -27,7 +30,15 @@ export function Diagram({ code, isGrowing }: { readonly code: string; readonly i
     <CodeFrame title={drawing === 'failed' ? t('chat.diagram.failed') : 'mermaid'} code={code}>
       {isDrawn ? (
         // An image runs no scripts and loads nothing, whatever the diagram's text held.
-        <img className={styles.diagram} src={drawing.url} width={drawing.width} alt={t('chat.diagram.label')} />
+        <div className={styles.diagramFrame}>
+          <img
+            className={styles.diagram}
+            src={drawing.url}
+            width={drawing.width}
+            style={{ minWidth: drawing.width * SMALLEST }}
+            alt={t('chat.diagram.label')}
+          />
+        </div>
       ) : (
         <pre className={styles.code}>
           <code>{code}</code>

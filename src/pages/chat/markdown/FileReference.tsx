@@ -37,6 +37,30 @@ function CodeReference({ text, location, workingDir }: ReferenceProps & { readon
   )
 }
 
+/** A file or folder that the user has named; a link when it is there. */
+export function NamedFile({ text, path }: { readonly text: string; readonly path: string }) {
+  const { workingDir } = useMarkdownPlace()
+  return workingDir === null ? text : <NamedPath key={path} text={text} path={path} workingDir={workingDir} />
+}
+
+function NamedPath({
+  text,
+  path,
+  workingDir,
+}: {
+  readonly text: string
+  readonly path: string
+  readonly workingDir: string
+}) {
+  const [found] = useResolution(path, workingDir)?.candidates ?? []
+  if (found === undefined) return text
+  return (
+    <FileLink path={found} location={{ href: path }}>
+      {text}
+    </FileLink>
+  )
+}
+
 /** A link of a text to a file. It stays a link where nothing is found: whoever follows it learns that. */
 export function LocalLink({ location, workingDir, children }: ReferenceProps & { readonly children: ReactNode }) {
   const written = resolveLocalPath(location.href, workingDir)

@@ -58,27 +58,37 @@ function TextDialog(file: ShownText) {
 const MAX_LINES = 5000
 
 function FileText({ path, text, line: wanted }: ShownText) {
+  const t = useText()
   const target = useRef<HTMLSpanElement>(null)
-  const lines = text.split('\n').slice(0, MAX_LINES)
+  const all = text.split('\n')
+  const first = Math.max(0, Math.min((wanted ?? 0) - MAX_LINES / 2, all.length - MAX_LINES))
+  const lines = all.slice(first, first + MAX_LINES)
   const highlighted = useHighlight(text, path.split('.').at(-1) ?? '')
   useEffect(() => target.current?.scrollIntoView({ block: 'center' }), [])
   return (
-    <pre className={classNames(styles.code, styles.file)} data-selectable>
-      {lines.map((line, index) => {
-        const isTarget = index + 1 === wanted
-        return (
-          <span
-            // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity but their place
-            key={index}
-            ref={isTarget ? target : undefined}
-            className={classNames(styles.fileLine, isTarget && styles.targetLine)}
-            data-line={index + 1}
-          >
-            {highlighted?.[index] ? <Line line={highlighted[index]} /> : line}
-            {'\n'}
-          </span>
-        )
-      })}
-    </pre>
+    <>
+      {lines.length < all.length && (
+        <p className={styles.filePart}>
+          {t('chat.file.part', { first: first + 1, last: first + lines.length, count: all.length })}
+        </p>
+      )}
+      <pre className={classNames(styles.code, styles.file)} data-selectable>
+        {lines.map((line, index) => {
+          const number = first + index + 1
+          const coloured = highlighted?.[number - 1]
+          return (
+            <span
+              key={number}
+              ref={number === wanted ? target : undefined}
+              className={classNames(styles.fileLine, number === wanted && styles.targetLine)}
+              data-line={number}
+            >
+              {coloured ? <Line line={coloured} /> : line}
+              {'\n'}
+            </span>
+          )
+        })}
+      </pre>
+    </>
   )
 }

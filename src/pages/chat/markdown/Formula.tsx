@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import styles from './markdown.module.css'
 
 type Typeset = typeof import('./typeset')
@@ -8,25 +8,19 @@ let typesetter: Typeset | undefined
 /** A formula; its source until the typesetter is there, and where it can't be set. */
 export function Formula({ source, isDisplay }: { readonly source: string; readonly isDisplay: boolean }) {
   const element = useRef<HTMLSpanElement>(null)
-  const [isReady, setIsReady] = useState(typesetter !== undefined)
+  const [isReady, setReady] = useState(typesetter !== undefined)
+  const [unset, setUnset] = useState<string>()
   useEffect(() => {
     if (isReady) return
     void import('./typeset').then((loaded) => {
       typesetter = loaded
-      setIsReady(true)
+      setReady(true)
     })
   }, [isReady])
   // The typesetter builds the elements itself: nothing of the source is ever read as HTML.
-  return isReady ? (
-    <span
-      className={isDisplay ? styles.displayMath : undefined}
-      ref={(node) => {
-        if (node && typesetter && node.dataset.source !== source) typesetter.typeset(source, node, isDisplay)
-        if (node) node.dataset.source = source
-        element.current = node
-      }}
-    />
-  ) : (
-    <code>{source}</code>
-  )
+  useLayoutEffect(() => {
+    if (isReady && element.current && !typesetter?.typeset(source, element.current, isDisplay)) setUnset(source)
+  }, [isReady, source, isDisplay])
+  if (!isReady || unset === source) return <code>{source}</code>
+  return <span className={isDisplay ? styles.displayMath : undefined} ref={element} />
 }

@@ -1,19 +1,21 @@
 import type { Element, ElementContent, Root } from 'hast'
 import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime'
-import { memo, type ReactNode, useRef } from 'react'
+import { memo, type ReactNode, useDeferredValue, useRef } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
+import { ContentBoundary, PlainWords } from '../ContentBoundary'
 import { CodeBlock } from './CodeBlock'
 import { Diagram } from './Diagram'
 import { InlineCode, LocalLink } from './FileReference'
 import { Formula } from './Formula'
-import { classifyLinkTarget, openLink, parsePathLocation } from './links'
+import { classifyLinkTarget, openLink, parseLinkLocation } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { InsideLink, Picture } from './Picture'
 import { parseGrowingMarkdown, parseMarkdown } from './parseMarkdown'
-import { pictureAt, resolveMarkdownImageSrc } from './pictures'
-import { linkDefinitions, type MarkdownBlock, splitBlocks } from './splitBlocks'
+import { leadsInside, pictureAt, resolveMarkdownImageSrc } from './pictures'
+import { linkDefinitions, type MarkdownBlock, splitBlocks, withDefinitions } from './splitBlocks'
 
 interface MarkdownProps {
   readonly text: string
@@ -22,7 +24,8 @@ interface MarkdownProps {
 }
 
 /** Markdown as the reader sees it. While it grows, only its last blocks are read again. */
-export const Markdown = memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
+export const Markdown = memo(function Markdown({ text: latest, isStreaming = false }: MarkdownProps) {
+  const text = useInPieces(latest)
   const previous = useRef<readonly MarkdownBlock[]>([])
   const blocks = splitBlocks(text, previous.current)
   previous.current = blocks
@@ -30,15 +33,26 @@ export const Markdown = memo(function Markdown({ text, isStreaming = false }: Ma
   return (
     <div className={classNames(styles.markdown, isChinese(text) && styles.han)} data-selectable>
       {blocks.map(({ start, source }, index) => (
-        <Block
+        <ContentBoundary
           key={start}
-          source={definitions && source.includes('[') ? `${source}\n\n${definitions}` : source}
-          isGrowing={isStreaming && index === blocks.length - 1}
-        />
+          name="a part of a text"
+          content={source}
+          fallback={() => <PlainWords text={source} />}
+        >
+          <Block source={withDefinitions(source, definitions)} isGrowing={isStreaming && index === blocks.length - 1} />
+        </ContentBoundary>
       ))}
     </div>
   )
 })
+
+const LONG = 20_000
+
+/** A long text is drawn between the other work of the page, which would stand still for it. Its beginning comes at once. */
+function useInPieces(text: string): string {
+  const drawn = useDeferredValue(text, text.slice(0, LONG))
+  return text.length > LONG ? drawn : text
+}
 
 /** Han characters without the letters of Japanese or Korean. */
 function isChinese(text: string): boolean {
@@ -78,11 +92,17 @@ const componentsFor = (isGrowing: boolean): Partial<Components> => ({
       <table>{children}</table>
     </div>
   ),
-  input: ({ checked }) => <input type="checkbox" checked={checked === true} disabled readOnly />,
+  input: ({ checked }) => <TaskBox isDone={checked === true} />,
 })
 
 const components = componentsFor(false)
 const growingComponents = componentsFor(true)
+
+function TaskBox({ isDone }: { readonly isDone: boolean }) {
+  const t = useText()
+  const label = t(isDone ? 'chat.plan.completed' : 'chat.plan.pending')
+  return <input type="checkbox" aria-label={label} checked={isDone} disabled readOnly />
+}
 
 function Preformatted({ node, isGrowing }: { readonly node: Element | undefined; readonly isGrowing: boolean }) {
   const code = node?.children.find((child): child is Element => child.type === 'element')
@@ -141,7 +161,7 @@ function Link({
       </a>
     )
   }
-  const location = parsePathLocation(href.replace(/#L(\d+).*$/, ':$1'))
+  const location = parseLinkLocation(href)
   if (workingDir === null || classifyLinkTarget(location.href) === 'external') return children
   return (
     <LocalLink location={location} workingDir={workingDir}>
@@ -159,6 +179,7 @@ interface NamedPictureProps {
 function NamedPicture({ src, alt, isPending }: NamedPictureProps) {
   const { workingDir } = useMarkdownPlace()
   const address = resolveMarkdownImageSrc(src, workingDir)
+  if (address && leadsInside(address)) return <Link href={address}>{alt || address}</Link>
   const picture = address && pictureAt(address, alt)
   return picture ? <Picture key={picture.src} picture={picture} isPending={isPending} /> : alt || src
 }

@@ -1,11 +1,14 @@
 import { ImageOff } from 'lucide-react'
-import { createContext, useContext, useEffect, useState } from 'react'
+import { createContext, useContext } from 'react'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
-import { openPicture } from './fileViewer'
+import { openInBrowser, openPicture } from './fileViewer'
+import { openLink } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import type { ShownPicture } from './pictures'
+import { forgive } from './unfinishedPictures'
+import { type PictureSize, sizeOf, useLoading } from './useLoading'
 
 interface PictureProps {
   readonly picture: ShownPicture
@@ -24,30 +27,34 @@ export function Picture({ picture, maxWidth = 1200, maxHeight = 480, isPending =
   const { src, name } = picture
   const { listPictures } = useMarkdownPlace()
   const isInsideLink = useContext(InsideLink)
-  const [status, fail, show] = useLoading(src)
-  const size = sizes.get(src)
-  if (status === 'failed' && !isPending) {
+  const [status, fail, show, draw] = useLoading(src)
+  const size = sizeOf(src)
+  if (status === 'heavy') return <UndrawnPicture picture={picture} onDraw={draw} />
+  if ((status === 'failed' || status === 'gone') && !isPending) {
     return (
       <span className={styles.imageMissing}>
         <ImageOff size={14} />
-        {name || t('chat.imageMissing.unavailable')}
+        {status === 'gone' && t('chat.imageMissing.gone')}
+        {status === 'gone' && name && ': '}
+        {name || (status === 'failed' && t('chat.imageMissing.unavailable'))}
       </span>
     )
   }
+  const isDrawn = status === 'loading' || status === 'shown'
   const content = (
     <>
       {status !== 'shown' && (
-        <span role="status" aria-label={t('chat.imageMissing.loading')} className={styles.imageLoading}>
+        <span role="img" aria-label={t('chat.imageMissing.loading')} className={styles.imageLoading}>
           <Spinner size={16} />
         </span>
       )}
-      {status !== 'failed' && (
+      {isDrawn && (
         <img
           src={src}
           alt={name}
           referrerPolicy="no-referrer"
           hidden={status === 'loading'}
-          style={size && fit(size, maxWidth, maxHeight)}
+          style={size && sizeWithin(size, maxWidth, maxHeight)}
           onLoad={({ currentTarget }) => show(currentTarget)}
           onError={fail}
         />
@@ -67,38 +74,25 @@ export function Picture({ picture, maxWidth = 1200, maxHeight = 480, isPending =
   )
 }
 
-interface Size {
-  readonly width: number
-  readonly height: number
-}
-
-const MAX_SIZES = 500
-/** So that a picture that comes into view again takes its place at once. */
-const sizes = new Map<string, Size>()
-
-/** A failed picture is tried again when the user comes back to the window or the network comes back. */
-export function useLoading(src: string) {
-  const [status, setStatus] = useState<'loading' | 'shown' | 'failed'>(sizes.has(src) ? 'shown' : 'loading')
-  useEffect(() => {
-    if (status !== 'failed') return
-    const tryAgain = () => setStatus('loading')
-    window.addEventListener('focus', tryAgain)
-    window.addEventListener('online', tryAgain)
-    return () => {
-      window.removeEventListener('focus', tryAgain)
-      window.removeEventListener('online', tryAgain)
-    }
-  }, [status])
-  const show = ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) => {
-    const [oldest] = sizes.keys()
-    if (sizes.size >= MAX_SIZES && oldest !== undefined) sizes.delete(oldest)
-    if (width && height) sizes.set(src, { width, height })
-    setStatus('shown')
+/** In place of a picture that could take the window down. */
+function UndrawnPicture({ picture, onDraw }: { readonly picture: ShownPicture; readonly onDraw: () => void }) {
+  const t = useText()
+  const { src, name, path } = picture
+  const open = () => {
+    if (forgive(src)) onDraw()
+    else if (path) void openInBrowser(path)
+    else void openLink(src)
   }
-  return [status, () => setStatus('failed'), show] as const
+  return (
+    <button type="button" className={styles.imageMissing} onClick={open}>
+      <ImageOff size={14} />
+      {t('chat.imageMissing.tooComplex')}
+      {name && `: ${name}`}
+    </button>
+  )
 }
 
-const fit = ({ width, height }: Size, maxWidth: number, maxHeight: number) => ({
+const sizeWithin = ({ width, height }: PictureSize, maxWidth: number, maxHeight: number) => ({
   width: Math.min(width, maxWidth, (maxHeight * width) / height),
   aspectRatio: `${width} / ${height}`,
 })

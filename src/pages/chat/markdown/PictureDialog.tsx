@@ -1,3 +1,4 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
 import { ChevronLeft, ChevronRight, FolderOpen, ImageOff } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useText } from '../../texts'
@@ -8,8 +9,8 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './code.module.css'
 import { fileViewer, type ShownPictures } from './fileViewer'
 import { showInFolder } from './links'
-import { useLoading } from './Picture'
 import type { ShownPicture } from './pictures'
+import { useLoading } from './useLoading'
 
 /** One picture large; the arrow keys lead to the others. */
 export function PictureDialog({ pictures, index }: ShownPictures) {
@@ -76,21 +77,30 @@ export function PictureDialog({ pictures, index }: ShownPictures) {
 function LargePicture({ picture: { src, name } }: { readonly picture: ShownPicture }) {
   const t = useText()
   const [status, fail, show] = useLoading(src)
+  const fault = FAULTS[status]
   return (
     <div className={styles.largePicture}>
-      {status === 'failed' ? (
+      {fault ? (
         <p>
-          <ImageOff size={14} /> {t('chat.imageMissing.unavailable')}
+          <ImageOff size={14} /> {t(fault)}
         </p>
       ) : (
-        <img
-          src={src}
-          alt={name}
-          referrerPolicy="no-referrer"
-          onLoad={({ currentTarget }) => show(currentTarget)}
-          onError={fail}
-        />
+        status !== 'checking' && (
+          <img
+            src={src}
+            alt={name}
+            referrerPolicy="no-referrer"
+            onLoad={({ currentTarget }) => show(currentTarget)}
+            onError={fail}
+          />
+        )
       )}
     </div>
   )
+}
+
+const FAULTS: Readonly<Partial<Record<ReturnType<typeof useLoading>[0], TextKey>>> = {
+  failed: 'chat.imageMissing.unavailable',
+  gone: 'chat.imageMissing.gone',
+  heavy: 'chat.imageMissing.tooComplex',
 }

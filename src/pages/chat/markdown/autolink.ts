@@ -1,5 +1,8 @@
-const URL_START = /https?:\/\/[^\s<>"'`，。、；：！？（）【】《》「」『』“”‘’…]+/gi
-const TRAILING = /[.,;:!?*_~]$/
+/** Blanks, quotes and the marks of Chinese sentences never belong to an address in running text. */
+const STOP = '\\s<>"\'`，。、；：！？（）【】《》「」『』“”‘’…'
+const ADDRESS = new RegExp(`https?://[^${STOP}]+`, 'gi')
+const END = new RegExp(`[${STOP}]`)
+const TRAILING = '.,;:!?*_~'
 
 export type TextPart = { readonly kind: 'text' | 'link'; readonly text: string }
 
@@ -7,8 +10,8 @@ export type TextPart = { readonly kind: 'text' | 'link'; readonly text: string }
 export function autolinkText(text: string): readonly TextPart[] {
   const parts: TextPart[] = []
   let from = 0
-  for (const match of text.matchAll(URL_START)) {
-    const address = match[0].slice(0, trimUrlEnd(match[0]))
+  for (const match of text.matchAll(ADDRESS)) {
+    const address = match[0].slice(0, addressLength(match[0]))
     if (match.index > from) parts.push({ kind: 'text', text: text.slice(from, match.index) })
     parts.push({ kind: 'link', text: address })
     from = match.index + address.length
@@ -17,10 +20,12 @@ export function autolinkText(text: string): readonly TextPart[] {
   return parts
 }
 
-/** Where an address that stands in running text ends: without the marks of the sentence around it. */
-function trimUrlEnd(candidate: string): number {
+/** Where the address ends that a text begins with: without the marks of the sentence around it. */
+export function addressLength(text: string): number {
+  const stop = text.search(END)
+  const candidate = stop < 0 ? text : text.slice(0, stop)
   let end = unbalancedClose(candidate)
-  while (end > 0 && TRAILING.test(candidate.slice(0, end))) end--
+  while (end > 0 && TRAILING.includes(candidate.charAt(end - 1))) end--
   return end
 }
 

@@ -24,7 +24,11 @@ async function draw(id: string, source: string, isDark: boolean): Promise<Drawin
     themeVariables: diagramColors(isDark),
     fontFamily: getComputedStyle(document.body).fontFamily,
   })
-  const { svg } = await mermaid.render(id, repairDiagramSource(source))
+  const { svg } = await mermaid.render(id, source).catch((failure) => {
+    const repaired = repairDiagramSource(source)
+    if (repaired === source) throw failure
+    return mermaid.render(id, repaired)
+  })
   const drawn = new DOMParser().parseFromString(svg, 'image/svg+xml').documentElement
   const [, , width = 0, height = 0] = (drawn.getAttribute('viewBox') ?? '').split(/[\s,]+/).map(Number)
   if (!(width > 0) || !(height > 0)) throw new Error('the diagram is empty')

@@ -34,9 +34,9 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
 }
 
 /** Where files open. A panel that shows files beside the chat takes its place here. */
-const openFileHook = createHook(async (path: string, { line }: PathLocation): Promise<void> => {
+const openFileHook = createHook(async (path: string, { line, heading }: PathLocation): Promise<void> => {
   const picture = pictureFile(path)
-  if (line) await openAsText(path, line)
+  if (line || heading) await openAsText(path, line, heading)
   else if (picture) openPicture(picture)
   else if (isPage(path)) await openInBrowser(path)
   else await openAsText(path)
@@ -48,11 +48,25 @@ export const openFile = openFileHook.call
 export const isPage = (path: string): boolean => /\.(?:html?|xhtml|pdf)$/i.test(path)
 
 /** What is no text is shown where it lies: nothing that an agent names is ever started. */
-export async function openAsText(path: string, line?: number): Promise<void> {
+export async function openAsText(path: string, line?: number, heading?: string): Promise<void> {
   const preview = await hostBridge.readTextPreview({ filePath: path }).catch(() => null)
   if (preview?.reason === 'not_found') return void notices.error(translate('chat.file.notFound'))
+  if (preview?.reason === 'forbidden') return void notices.error(translate('chat.file.forbidden'))
   if (preview?.data === undefined || preview.data.slice(0, 8000).includes('\0')) return showInFolder(path)
-  fileViewer.show({ kind: 'text', path, text: preview.data, ...(line && { line }) })
+  const place = line ?? (heading && lineOfHeading(preview.data, heading))
+  fileViewer.show({ kind: 'text', path, text: preview.data, ...(place && { line: place }) })
+}
+
+/** Links name a heading by its words in small letters, with hyphens for blanks. */
+function lineOfHeading(text: string, heading: string): number {
+  const slug = (words: string) =>
+    words
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}\s_-]/gu, '')
+      .trim()
+      .replace(/\s/g, '-')
+  const wanted = slug(heading)
+  return text.split('\n').findIndex((line) => /^#{1,6}\s/.test(line) && slug(line.replace(/^#+/, '')) === wanted) + 1
 }
 
 export async function openInBrowser(path: string): Promise<void> {

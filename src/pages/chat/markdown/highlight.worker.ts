@@ -20,7 +20,13 @@ async function highlight({ code, language }: HighlightRequest): Promise<readonly
     })
     const ready = await highlighter
     await ready.loadLanguage(await loadGrammar(language))
-    const lines = ready.codeToTokensBase(code, { lang: language, theme: 'variables', tokenizeMaxLineLength: 2000 })
+    const lines = ready.codeToTokensBase(code, {
+      lang: language,
+      theme: 'variables',
+      tokenizeMaxLineLength: 2000,
+      // The first line of a language prepares its patterns. What a busy computer doesn't finish in time gets one colour.
+      tokenizeTimeLimit: 10_000,
+    })
     return lines.map((tokens) => tokens.map(({ content, color }) => [content, tokenName(color)] as const))
   } catch {
     return null

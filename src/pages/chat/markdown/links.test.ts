@@ -2,8 +2,10 @@ import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', { hostBridge: {} })
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-const { classifyInlineCodeReference, classifyLinkTarget, parsePathLocation, resolveLocalPath } = await import('./links')
+const { classifyInlineCodeReference, classifyLinkTarget, parseLinkLocation, parsePathLocation, resolveLocalPath } =
+  await import('./links')
 const { autolinkText } = await import('./autolink')
+const { splitFileNames } = await import('./splitFileNames')
 
 test.each([
   ['src/a.ts:12', { href: 'src/a.ts', line: 12 }],
@@ -16,6 +18,14 @@ test.each([
   ['http://localhost:3000', { href: 'http://localhost:3000' }],
 ])('the place in %s', (reference, expected) => {
   expect(parsePathLocation(reference)).toEqual(expected)
+})
+
+test.each([
+  ['src/a.ts#L12-L20', { href: 'src/a.ts', line: 12 }],
+  ['docs/guide.md#install%20it', { href: 'docs/guide.md', heading: 'install it' }],
+  ['guide.md', { href: 'guide.md' }],
+])('the place that the link %s names', (href, expected) => {
+  expect(parseLinkLocation(href)).toEqual(expected)
 })
 
 test.each([
@@ -49,4 +59,11 @@ test.each([
   const parts = autolinkText(text)
   expect(parts.filter(({ kind }) => kind === 'link').map((part) => part.text)).toEqual([expected])
   expect(parts.map((part) => part.text).join('')).toBe(text)
+})
+
+test('files that the user names are found in a message', () => {
+  const text = 'See @src/a.ts, @"my notes.md" and /tmp/a.png. Not a@b.c, @ or 1/2.'
+  const pieces = splitFileNames(text)
+  expect(pieces.flatMap(({ path }) => path ?? [])).toEqual(['src/a.ts', 'my notes.md', '/tmp/a.png'])
+  expect(pieces.map((piece) => piece.text).join('')).toBe(text)
 })

@@ -9,6 +9,8 @@ export interface PathLocation {
   readonly href: string
   readonly line?: number
   readonly column?: number
+  /** A heading in the file, as links name it. */
+  readonly heading?: string
 }
 
 /** Not the line behind a file's name, and not the letter of a drive. */
@@ -36,6 +38,14 @@ export function parsePathLocation(reference: string): PathLocation {
     rangeEnd === undefined || (first === undefined && isPlace(Number(rangeEnd)) && Number(rangeEnd) >= line)
   if (!isPlace(line) || !isRange || (column !== undefined && !isPlace(column))) return { href: text }
   return { href, line, ...(column !== undefined && { column }) }
+}
+
+/** The place that a link names: "guide.md#install" is a heading, "app.ts#L12" a line. */
+export function parseLinkLocation(href: string): PathLocation {
+  const [, path = href, fragment = ''] = /^([^#]+)#([^#/\\]*)$/.exec(href) ?? []
+  const line = /^L(\d+)/i.exec(fragment)?.[1]
+  const location = parsePathLocation(line ? `${path}:${line}` : path)
+  return fragment && !line ? { ...location, heading: decode(fragment) } : location
 }
 
 export function classifyLinkTarget(address: string): LinkTargetClass {

@@ -16,7 +16,25 @@ test.each([
   ['comments are left out', 'a <!-- note --> b', '(p a  b)'],
   ['sums of money are no formula', 'from $5 to $10 and $20', '(p from $5 to $10 and $20)'],
   ['a formula is one', 'so $x+1$ holds', '(p so (code x+1) holds)'],
+  [
+    'an address ends where the Chinese sentence goes on',
+    '打开http://localhost:5173/。就能看到**它**。',
+    '(p 打开(a http://localhost:5173/)。就能看到(strong 它)。)',
+  ],
+  ['a named link keeps its address', '[a](https://b.c/。d) <https://b.c/。d>', '(p (a a) (a https://b.c/。d))'],
   ['bold beside Chinese marks', '这是**“重点”**内容', '(p 这是(strong “重点”)内容)'],
 ])('%s', (_name, source, expected) => {
   expect(outline(parseMarkdown(source))).toBe(expected)
+})
+
+test.each([
+  ['quotes', '>'.repeat(5000)],
+  ['lists', '- '.repeat(5000)],
+  ['deep lists', Array.from({ length: 300 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n')],
+  ['emphasis', '*a '.repeat(5000) + 'b*'.repeat(5000)],
+  ['pictures', '![a'.repeat(5000) + '](b)'.repeat(5000)],
+])('%s without end are shown as they were written, at once', (_name, source) => {
+  const start = performance.now()
+  expect(outline(parseMarkdown(source))).toBe(`(pre (code ${source}))`)
+  expect(performance.now() - start).toBeLessThan(1000)
 })

@@ -1,12 +1,15 @@
-import type { Root as HtmlRoot } from 'hast'
-import type { Nodes, PhrasingContent, Root, RootContent, Text } from 'mdast'
+import type { Element, Root as HtmlRoot } from 'hast'
+import type { Link, Nodes, PhrasingContent, Root, RootContent, Text } from 'mdast'
 import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
+import { addressLength, autolinkText } from './autolink'
+import { isDeeperThan } from './depth'
 import { normalizeLatexDelimiters } from './latexDelimiters'
+import { isTangled } from './tangled'
 
 const parser = unified()
   .use(remarkParse)
@@ -15,7 +18,7 @@ const parser = unified()
   .use(remarkMath)
   .use(remarkRehype, { clobberPrefix: 'note-' })
 
-const CACHE_SIZE = 600
+const CACHE_SIZE = 2000
 const MAX_CACHED_LENGTH = 20_000
 const cache = new Map<string, HtmlRoot>()
 
@@ -32,20 +35,37 @@ export function parseMarkdown(source: string): HtmlRoot {
   return html
 }
 
+/** A page that lays out much deeper trees ends without a word. */
+const MAX_DEPTH = 120
+
 /** The same for a text that is about to change: its tree is not kept. */
 export function parseGrowingMarkdown(source: string): HtmlRoot {
   const text = normalizeLatexDelimiters(source)
+  if (isTangled(text)) return asWritten(source)
   const tree = parser.parse(text)
+  if (isDeeperThan(tree, MAX_DEPTH)) return asWritten(source)
   quieten(tree, text)
   return parser.runSync(tree) as HtmlRoot
 }
 
-/** Shows HTML as the text that it is, and sums of money as what they are. */
+/** A text in the form of code, for what can't be read in any other way. */
+function asWritten(source: string): HtmlRoot {
+  const code: Element = {
+    type: 'element',
+    tagName: 'code',
+    properties: {},
+    children: [{ type: 'text', value: source }],
+  }
+  return { type: 'root', children: [{ type: 'element', tagName: 'pre', properties: {}, children: [code] }] }
+}
+
+/** Shows HTML as the text that it is, sums of money as what they are, and ends addresses where their sentence goes on. */
 function quieten(node: Nodes, source: string): void {
   if (!('children' in node)) return
+  // The words say from which side they are read. Paragraphs see to that in the style sheet.
+  if (['list', 'table', 'blockquote'].includes(node.type)) node.data = { hProperties: { dir: 'auto' } }
   const children = (node.children as readonly RootContent[]).flatMap((child) => quietened(child, source, node))
   ;(node as Root).children = children
-  for (const child of children) quieten(child, source)
 }
 
 function quietened(node: RootContent, source: string, parent: Nodes): readonly RootContent[] {
@@ -57,7 +77,42 @@ function quietened(node: RootContent, source: string, parent: Nodes): readonly R
     return [isBlockParent(parent) ? { type: 'paragraph', children: [shown] } : shown]
   }
   if (node.type === 'inlineMath' && isMoney(node, source)) return [{ type: 'text', value: sourceOf(node, source) }]
+  if (node.type === 'link') {
+    const address = bareAddress(node, source)
+    const end = address && addressLength(address)
+    if (address && end && end < address.length) return [linkTo(address.slice(0, end)), ...readOn(address.slice(end))]
+  }
+  quieten(node, source)
   return [node]
+}
+
+/** The text of a link that was written as its address alone. */
+function bareAddress({ url, children, position }: Link, source: string): string | undefined {
+  const [only] = children
+  if (children.length !== 1 || only?.type !== 'text' || !url.endsWith(only.value)) return undefined
+  const first = position && source[position.start.offset ?? 0]
+  return first === '[' || first === '<' || url.startsWith('mailto:') ? undefined : only.value
+}
+
+const linkTo = (address: string): Link => ({
+  type: 'link',
+  url: /^https?:/i.test(address) ? address : `http://${address}`,
+  children: [{ type: 'text', value: address }],
+})
+
+const MAX_READ_ON = 2000
+
+/** What the parser took for the end of an address is text like any other. */
+function readOn(text: string): readonly RootContent[] {
+  if (text.length < MAX_READ_ON && /[*_`~$[]/.test(text)) {
+    const tree = parser.parse(text)
+    quieten(tree, text)
+    const [paragraph] = tree.children
+    if (tree.children.length === 1 && paragraph?.type === 'paragraph') return paragraph.children
+  }
+  return autolinkText(text).map((part) =>
+    part.kind === 'link' ? linkTo(part.text) : { type: 'text', value: part.text },
+  )
 }
 
 /** "$5 and $10": a formula neither ends in a blank nor goes on with a digit. */

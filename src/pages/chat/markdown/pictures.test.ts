@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 vi.stubGlobal('window', { hostBridge: {} })
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
-const { markdownPictures, pictureAt, resolveMarkdownImageSrc } = await import('./pictures')
+const { leadsInside, markdownPictures, pictureAt, resolveMarkdownImageSrc } = await import('./pictures')
 
 const served = (path: string) => `/media/file?path=${encodeURIComponent(path)}`
 const hash = 'a'.repeat(64)
@@ -30,4 +30,26 @@ test('pictures are found where the text shows them', () => {
     ['b', undefined],
   ])
   expect(markdownPictures(text, null)).toHaveLength(1)
+})
+
+test('nothing of this computer or its network is asked for because a text names it', () => {
+  const inside = [
+    ...[
+      'http://localhost:3000/a.png',
+      'http://127.0.0.1/a',
+      'http://0x7f.1/a',
+      'http://2130706433/a',
+      'http://[::1]/a',
+    ],
+    ...['http://[::ffff:10.0.0.1]/a', 'http://10.1.2.3/a', 'http://172.20.0.1/a', 'http://192.168.1.1/a'],
+    ...['http://169.254.169.254/a', 'http://printer/a', 'http://nas.local./a', 'http://app.marnu.localhost/a'],
+  ]
+  const outside = [
+    'https://a.b/c.png',
+    'http://172.32.0.1/a',
+    'http://8.8.8.8/a',
+    'http://10.example.com/a',
+    'data:image/png,a',
+  ]
+  expect([...inside, ...outside].filter(leadsInside)).toEqual(inside)
 })

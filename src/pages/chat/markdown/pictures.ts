@@ -5,6 +5,21 @@ import type { Root, RootContent } from 'hast'
 import { classifyLinkTarget, resolveLocalPath } from './links'
 import { parseMarkdown } from './parseMarkdown'
 
+/** This computer, the network around it, and names that only such a network knows. */
+const INSIDE_IPV4 =
+  /^(0|10|127|169\.254|192\.168|192\.0\.0|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])|198\.1[89]|2[2-5]\d)\./
+const INSIDE_NAME = /^[^.]*$|\.(localhost|local|internal|intranet|lan|home|corp|private|home\.arpa|localdomain)$/
+
+/** Whether a web address leads to this computer or its network. Nothing there is asked for because a text says so. */
+export function leadsInside(address: string): boolean {
+  if (!/^https?:/i.test(address)) return false
+  if (!URL.canParse(address)) return true
+  const host = new URL(address).hostname.replace(/\.$/, '')
+  // Of the longer kind of address only what begins with 2 or 3 is public.
+  if (host.startsWith('[')) return !/^\[[23]/.test(host) || host.startsWith('[2002:')
+  return INSIDE_IPV4.test(`${host}.`) && /^[\d.]+$/.test(host) ? true : INSIDE_NAME.test(host)
+}
+
 /** A picture of the conversation as the page can show it. */
 export interface ShownPicture {
   readonly src: string
@@ -41,7 +56,7 @@ export function markdownPictures(text: string, workingDir: string | null): reado
     if (node.type !== 'element' || node.tagName !== 'img') return 'children' in node ? node.children.flatMap(read) : []
     const { src, alt } = node.properties
     const address = resolveMarkdownImageSrc(String(src ?? ''), workingDir)
-    const picture = address && pictureAt(address, String(alt ?? ''))
+    const picture = address && !leadsInside(address) && pictureAt(address, String(alt ?? ''))
     return picture ? [picture] : []
   }
   return read(parseMarkdown(text))

@@ -1,7 +1,7 @@
 import type { Nodes } from 'hast'
 import { expect, test } from 'vitest'
 import { parseMarkdown } from './parseMarkdown'
-import { type MarkdownBlock, splitBlocks } from './splitBlocks'
+import { linkDefinitions, type MarkdownBlock, splitBlocks, withDefinitions } from './splitBlocks'
 
 const text = `# Title
 Intro with **bold**
@@ -69,4 +69,19 @@ test('a text that was replaced is read anew', () => {
     'd',
     'e',
   ])
+})
+
+test('a block gets the definitions that it names, and code that still grows takes none in', () => {
+  const changes = Array.from({ length: 300 }, (_, version) => `## [1.${version}]\n\n- a change`).join('\n\n')
+  const links = Array.from({ length: 300 }, (_, version) => `[1.${version}]: https://a.b/${version}`).join('\n')
+  const definitions = linkDefinitions(`${changes}\n\n${links}`)
+  expect(withDefinitions('## [1.7]', definitions)).toBe('[1.7]: https://a.b/7\n\n## [1.7]')
+  expect(withDefinitions('- a change', definitions)).toBe('- a change')
+  const code = parseMarkdown(withDefinitions('```js\nconst first = list[1.7]', definitions))
+  expect(JSON.stringify(code)).not.toContain('https')
+})
+
+test('a pattern is no note', () => {
+  expect(splitBlocks('Use `[^a-z]` here.\n\nAnd go on.')).toHaveLength(2)
+  expect(splitBlocks('See[^1].\n\n[^1]: There.')).toHaveLength(1)
 })

@@ -14,7 +14,7 @@ const INDENTED = /^(\t| {2,})/
  */
 export function splitBlocks(text: string, previous: readonly MarkdownBlock[] = []): readonly MarkdownBlock[] {
   // Notes can refer to each other from anywhere.
-  if (text.includes('[^')) return text ? [{ start: 0, source: text }] : []
+  if (text.includes('[^') && /^ {0,3}\[\^[^\]\s]+\]:/m.test(text)) return [{ start: 0, source: text }]
   // The last two may still change: a paragraph becomes a heading, a list goes on.
   const kept = previous.slice(0, -2)
   const resumed = kept.length > 0 && kept.every(({ start, source }) => text.startsWith(source, start)) ? kept : []
@@ -62,7 +62,22 @@ export function splitBlocks(text: string, previous: readonly MarkdownBlock[] = [
   return blocks
 }
 
-/** The lines that define what `[text][name]` leads to: every block may need them. */
-export function linkDefinitions(text: string): string {
-  return text.includes(']:') ? (text.match(/^ {0,3}\[[^\]^\n]+\]:[ \t]*\S.*$/gm) ?? []).join('\n') : ''
+/** The lines that define what `[text][name]` leads to, by name. They hold for every block. */
+export function linkDefinitions(text: string): ReadonlyMap<string, string> {
+  const definitions = new Map<string, string>()
+  if (!text.includes(']:')) return definitions
+  for (const [line, name = ''] of text.matchAll(/^ {0,3}\[([^\]^\n]+)\]:[ \t]*\S.*$/gm)) {
+    if (!definitions.has(nameOf(name))) definitions.set(nameOf(name), line)
+  }
+  return definitions
 }
+
+/** A block that can be read alone: the definitions that it names stand before it, where no open code can take them in. */
+export function withDefinitions(source: string, definitions: ReadonlyMap<string, string>): string {
+  if (!definitions.size || !source.includes('[')) return source
+  const names = new Set([...source.matchAll(/\[([^[\]]+)\]/g)].map(([, name = '']) => nameOf(name)))
+  const lines = [...names].flatMap((name) => definitions.get(name) ?? [])
+  return lines.length ? `${lines.join('\n')}\n\n${source}` : source
+}
+
+const nameOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()

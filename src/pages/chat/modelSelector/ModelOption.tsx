@@ -1,15 +1,18 @@
-import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { Check, Star } from 'lucide-react'
+import { AGENT_NAMES } from '../../common/agentNames'
 import { hostBridge } from '../../host'
 import { type Translate, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import styles from './ModelSelector.module.css'
 import { effortName } from './modelDefaults'
 import type { ModelListItem } from './modelRows'
+import { isCustomized, type ModelItem, type RowPick } from './rowSettings'
 
 interface ModelOptionProps {
   readonly id: string
   readonly item: ModelListItem
+  /** How it would run, for a model. */
+  readonly pick: RowPick | undefined
   readonly isMarked: boolean
   readonly isSelected: boolean
   readonly isStarred: boolean
@@ -23,7 +26,7 @@ const starKeys = hostBridge.platform === 'darwin' ? '⌘D' : 'Ctrl+D'
 
 /** One line of the list. Its star can be set by the keyboard, too. */
 export function ModelOption(props: ModelOptionProps) {
-  const { id, item, isMarked, isSelected, isStarred, hasManyProviders, onMark, onActivate, onToggleStar } = props
+  const { id, item, pick, isMarked, isSelected, isStarred, hasManyProviders, onMark, onActivate, onToggleStar } = props
   const t = useText()
   const isPlain = item.kind !== 'more'
   return (
@@ -34,7 +37,8 @@ export function ModelOption(props: ModelOptionProps) {
       aria-selected={isSelected}
       data-marked={isMarked || undefined}
       className={classNames(styles.option, !isPlain && styles.more)}
-      onPointerMove={onMark}
+      // On the way to the panel the pointer crosses other lines.
+      onPointerMove={({ movementX, movementY }) => Math.abs(movementX) > Math.abs(movementY) * 2 || onMark()}
       onClick={onActivate}
     >
       {isPlain ? (
@@ -42,9 +46,7 @@ export function ModelOption(props: ModelOptionProps) {
           <span className={styles.name} title={item.row.modelId}>
             {item.row.name}
           </span>
-          {item.kind === 'favorite' && (
-            <span className={styles.setting}>{settingOf(t, item, hasManyProviders).join(' · ')}</span>
-          )}
+          {pick && <span className={styles.setting}>{settingOf(t, item, pick, hasManyProviders).join(' · ')}</span>}
           {(isStarred || isMarked) && (
             // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the search field has the key for it.
             <span
@@ -68,17 +70,15 @@ export function ModelOption(props: ModelOptionProps) {
   )
 }
 
-/** What a favourite is more than its model. */
-function settingOf(
-  t: Translate,
-  { row, favorite }: Extract<ModelListItem, { kind: 'favorite' }>,
-  hasManyProviders: boolean,
-): readonly string[] {
-  const { effort, fast, agent } = favorite
-  const entry = row.entries.get(fromStoredAgentKind(agent))
+/** What is not plain about it: where a favourite comes from, and what the user has set. */
+function settingOf(t: Translate, item: ModelItem, pick: RowPick, hasManyProviders: boolean): readonly string[] {
+  const { row, kind } = item
+  const { agent, effort, fastMode } = pick
+  const isSet = kind === 'favorite' || isCustomized(row, pick)
   return [
-    ...(hasManyProviders ? [row.provider.name] : []),
-    ...(effort ? [effortName(t, entry, effort)] : []),
-    ...(fast ? [t('composer.effort.fast')] : []),
+    ...(kind === 'favorite' && hasManyProviders ? [row.provider.name] : []),
+    ...(agent === row.recommended ? [] : [AGENT_NAMES[agent]]),
+    ...(isSet && effort ? [effortName(t, row.entries.get(agent), effort)] : []),
+    ...(fastMode ? [t('composer.effort.fast')] : []),
   ]
 }

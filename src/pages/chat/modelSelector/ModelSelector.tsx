@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { ChevronDown } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { useState } from 'react'
+import { AGENT_NAMES } from '../../common/agentNames'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -16,13 +17,15 @@ export interface ModelSelectorProps {
   /** The agents between which the user may choose: one, once a session runs. */
   readonly agents: readonly AgentKind[]
   readonly selected: ModelPick | undefined
+  /** Effort, speed and agent can be set, too. */
+  readonly isTunable?: boolean
   readonly onSelect: (choice: ModelPick) => void
   /** Where the focus goes after a choice. */
   readonly onClosed?: () => void
 }
 
 /** Says which model is in force, and opens the list of all others. */
-export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSelectorProps) {
+export function ModelSelector({ agents, selected, isTunable = false, onSelect, onClosed }: ModelSelectorProps) {
   const t = useText()
   const [isOpen, setOpen] = useState(false)
   const { name, trouble } = useSelectedModel(agents, selected)
@@ -34,7 +37,10 @@ export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSel
         aria-label={t('composer.model.label', { name: name || t('composer.model.choose') })}
         title={trouble && t(`composer.model.${trouble}`)}
       >
-        <span className={controls.name}>{name || t('composer.model.choose')}</span>
+        <span className={controls.name}>
+          {name && selected && isTunable && agents.length > 1 && `${AGENT_NAMES[selected.agent]} · `}
+          {name || t('composer.model.choose')}
+        </span>
         <ChevronDown size={13} />
       </Popover.Trigger>
       <Popover.Portal>
@@ -43,14 +49,21 @@ export function ModelSelector({ agents, selected, onSelect, onClosed }: ModelSel
           align="end"
           sideOffset={6}
           collisionPadding={8}
-          className={`${popup.popup} ${styles.popover}`}
+          aria-label={t('composer.model.list')}
+          className={classNames(popup.popup, styles.popover)}
           onCloseAutoFocus={(event) => {
             if (!onClosed) return
             event.preventDefault()
             onClosed()
           }}
         >
-          <ModelList agents={agents} selected={selected} onSelect={onSelect} onClose={() => setOpen(false)} />
+          <ModelList
+            agents={agents}
+            selected={selected}
+            isTunable={isTunable}
+            onSelect={onSelect}
+            onClose={() => setOpen(false)}
+          />
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>

@@ -9,7 +9,7 @@ import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ChoiceMenu } from './ChoiceMenu'
 import { ModelSelector } from './ModelSelector'
-import { effortName, modelConfig } from './modelDefaults'
+import { effortName, modelConfig, modelDefaults } from './modelDefaults'
 import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
 
@@ -50,8 +50,14 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
   const entry = settings && selected && findRow(groups, selected)?.entries.get(settings.agent)
   const efforts = settings ? effortsForAgent(settings.agent, entry?.efforts ?? []) : []
 
-  const select = ({ agent, providerId, modelId, effort, fastMode }: ModelPick) =>
+  const select = ({ agent, providerId, modelId, effort, fastMode }: ModelPick) => {
+    // How a favourite runs is the user's latest word on its model.
+    const usual = modelDefaults(agent, providerId, findRow(groups, { agent, providerId, modelId })?.entries.get(agent))
+    if (effort !== usual.effort || fastMode !== usual.fastMode) {
+      rememberModel(agent, providerId, modelId, { ...(effort ? { effort } : {}), fast: fastMode })
+    }
     onChange({ agent, providerId, model: modelId, effort, fastMode })
+  }
   const tune = (patch: { readonly effort?: string; readonly fastMode?: boolean }) => {
     if (!settings) return
     const { effort, fastMode: fast } = patch
@@ -73,7 +79,7 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
   const effortText = settings?.effort && efforts.length ? named(settings.effort) : t('composer.effort.standard')
   return (
     <>
-      <ModelSelector agents={agents} selected={selected} onSelect={select} onClosed={onClosed} />
+      <ModelSelector isTunable agents={agents} selected={selected} onSelect={select} onClosed={onClosed} />
       {settings && (efforts.length > 0 || entry?.supportsFastMode) && (
         <ChoiceMenu
           label={t('composer.effort.label')}
@@ -128,9 +134,9 @@ export function PermissionControl({ settings, onChange, onClosed }: Omit<Session
   return (
     <ChoiceMenu
       label={t('composer.permission.label')}
-      text={planMode ? t('composer.permission.plan') : text}
+      text={planMode ? `${t('composer.permission.plan')} · ${text}` : text}
       icon={planMode ? <ListChecks size={14} /> : modeIcons[permissionMode]}
-      isWarning={permissionMode === 'bypassPermissions' && !planMode}
+      isWarning={permissionMode === 'bypassPermissions'}
       align="start"
       value={permissionMode}
       choices={choices}

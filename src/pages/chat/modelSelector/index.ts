@@ -1,5 +1,4 @@
 export { ModelSelector } from './ModelSelector'
 export { modelDefaults } from './modelDefaults'
-export { resolveDraftModelCandidate } from './modelRows'
 export { ModelControls, PermissionControl, type SessionSettings } from './SessionControls'
 export { useModelRows } from './useModelRows'

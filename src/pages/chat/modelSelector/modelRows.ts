@@ -5,7 +5,6 @@ import { chooseAgentForModel } from '@marnu/model-providers/agentChoice'
 import { unbridgedModelId } from '@marnu/model-providers/bridgedModels'
 import type { ModelFavorite } from '@marnu/model-providers/modelFavorites'
 import { listSelectableModelGroups, type ModelListOptions } from '@marnu/model-providers/selectableModels'
-import { agentOf, type NewMakerDraft, selectionOf } from '../../stores/newSessionDraft'
 
 /** What runs a session: a model of a provider under an agent. */
 export interface ModelChoice {
@@ -94,29 +93,6 @@ export function findRow(
 ): ModelRow | undefined {
   const offers = groups.flatMap(({ rows }) => rows).filter((row) => row.entries.get(agent)?.id === modelId)
   return offers.find(({ provider }) => provider.id === providerId) ?? (providerId === null ? offers[0] : undefined)
-}
-
-/** What a new session begins with: the user's last pick while somebody offers it, else what the catalog proposes. */
-export function resolveDraftModelCandidate(
-  groups: readonly ModelRowGroup[],
-  draft: NewMakerDraft,
-): ModelChoice | undefined {
-  const agent = agentOf(draft)
-  const { model: modelId, providerId } = selectionOf(draft, agent)
-  if (modelId && draft.modelChosenByVendor[draft.vendor]) {
-    const row = findRow(groups, { agent, providerId, modelId }) ?? findRow(groups, { agent, providerId: null, modelId })
-    if (row) return { agent, providerId: row.provider.id, modelId }
-  }
-  const rows = groups.flatMap((group) => group.rows)
-  const isMarked = ({ entries, recommended }: ModelRow) =>
-    entries.get(recommended)?.newSessionDefault?.includes(recommended) ?? false
-  const proposed = rows.find(isMarked) ?? firstBySortOrder(groups[0]?.rows ?? [])
-  return proposed && choiceOf(proposed, proposed.recommended)
-}
-
-function firstBySortOrder(rows: readonly ModelRow[]): ModelRow | undefined {
-  const rank = ({ entries, recommended }: ModelRow) => entries.get(recommended)?.sortOrder ?? Number.POSITIVE_INFINITY
-  return rows.reduce<ModelRow | undefined>((best, row) => (best && rank(best) <= rank(row) ? best : row), undefined)
 }
 
 /** More than these of one provider are in sight only when they are asked for. */

@@ -6,13 +6,7 @@ import { useLocation, useNavigate } from 'react-router'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
-import { modelMemory } from '../../stores/modelMemory'
-import {
-  changeNewSessionDraft,
-  newSessionDraft,
-  selectionOf,
-  updateVendorSelection,
-} from '../../stores/newSessionDraft'
+import { changeNewSessionDraft, newSessionDraft, updateVendorSelection } from '../../stores/newSessionDraft'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
@@ -20,20 +14,13 @@ import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
-import {
-  ModelControls,
-  modelDefaults,
-  PermissionControl,
-  resolveDraftModelCandidate,
-  type SessionSettings,
-  useModelRows,
-} from '../modelSelector'
-import { findRow } from '../modelSelector/modelRows'
+import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
 import { AgentProgram, useIsProgramMissing } from './AgentProgram'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
 import { FolderMenu } from './FolderMenu'
 import styles from './NewSessionView.module.css'
+import { useNewSessionSettings } from './newSessionSettings'
 import { SetupView } from './SetupView'
 import { Suggestions } from './Suggestions'
 import { useRecentFolders } from './useRecentFolders'
@@ -64,6 +51,8 @@ function SessionStart() {
   const box = useRef<ComposerBoxHandle>(null)
   const { available } = useAgents()
   const { settings, setPlanMode } = useNewSessionSettings()
+  const { snapshot, problem } = useProviderCatalog()
+  const isCatalogMissing = !snapshot && problem !== undefined
   const recent = useRecentFolders()
   const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft())
   const folder = chosenFolder ?? recent?.[0]
@@ -83,9 +72,16 @@ function SessionStart() {
   const isProgramMissing = useIsProgramMissing(settings?.agent)
   const canOpenFolders = useAgent(settings?.agent).capabilities?.writableDirs?.supported === true
 
-  const change = ({ agent = settings?.agent, planMode, ...patch }: SessionSettingsPatch & { agent?: AgentKind }) => {
+  const change = ({
+    agent = settings?.agent,
+    planMode,
+    // The memory of the model has them.
+    effort: _,
+    fastMode: __,
+    ...selection
+  }: SessionSettingsPatch & { agent?: AgentKind }) => {
     if (planMode !== undefined) setPlanMode(planMode)
-    if (agent) updateVendorSelection(agent, patch)
+    if (agent) updateVendorSelection(agent, selection)
   }
   /** Makes the session and sends its first message. */
   const create = async (input: QueuedAgentInput, leaves: DraftSend['leaves']): Promise<Made> => {
@@ -185,33 +181,15 @@ function SessionStart() {
           leading={<PermissionControl {...controls} />}
           trailing={<ModelControls {...controls} agents={available} />}
         />
-        <p className={styles.hint}>{t('newSession.hint')}</p>
+        {isCatalogMissing ? (
+          <p role="alert" className={styles.problem}>
+            {t('composer.model.unread')}
+          </p>
+        ) : (
+          <p className={styles.hint}>{t('newSession.hint')}</p>
+        )}
         <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
     </main>
   )
-}
-
-/** The user's last choices, completed by what the catalog proposes. */
-function useNewSessionSettings() {
-  const { available, capabilities } = useAgents()
-  const groups = useModelRows(available, undefined)
-  const draft = useStore(newSessionDraft())
-  const [planMode, setPlanMode] = useState(false)
-  useStore(modelMemory())
-  const choice = resolveDraftModelCandidate(groups, draft)
-  if (!choice) return { settings: undefined, setPlanMode }
-  const { agent, providerId, modelId } = choice
-  const { permissionMode: wanted } = selectionOf(draft, agent)
-  const modes = capabilities[agent]?.permissionModes.map(({ id }) => id)
-  const permissionMode = !modes || modes.includes(wanted) ? wanted : (modes[0] ?? wanted)
-  const settings: SessionSettings = {
-    agent,
-    providerId,
-    model: modelId,
-    permissionMode,
-    planMode: planMode && capabilities[agent]?.planMode?.supported === true,
-    ...modelDefaults(agent, providerId, findRow(groups, choice)?.entries.get(agent)),
-  }
-  return { settings, setPlanMode }
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { LOCAL_LOGINS, type LocalLogin, useLocalLogins } from '../../common/localLogins'
 import { LanguageSelect, ThemeControl } from '../../common/preferenceControls'
@@ -20,10 +20,17 @@ export function SetupView() {
   const isConnected = snapshot?.providers.some(({ connected, suspended }) => connected && !suspended) ?? false
   const logins = LOCAL_LOGINS.filter(({ cli }) => rows?.some((row) => row.cli === cli && row.loggedIn))
 
+  // The way on is one key away.
+  const column = useRef<HTMLDivElement>(null)
+  const isReady = rows !== undefined
+  useEffect(() => {
+    if (isReady && document.activeElement === document.body) column.current?.querySelector('button')?.focus()
+  }, [isReady])
+
   const openProviders = (query = '') => void navigate(`${settingsPath('providers')}${query}`)
   return (
     <main className={styles.view}>
-      <div className={styles.column}>
+      <div ref={column} className={styles.column}>
         <header>
           <h1 className={styles.title}>{t('start.title')}</h1>
           <p className={styles.text}>{t(isConnected ? 'newSession.setup.noModels' : 'newSession.setup.text')}</p>

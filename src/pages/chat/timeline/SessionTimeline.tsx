@@ -5,9 +5,12 @@ import { conversationVisits } from '../../stores/sessions/messagePlaces'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
+import { ContentBoundary, Pane, UndrawnMessage } from '../ContentBoundary'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
+import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
 import { lastFailure, readFailure } from './model/failures'
+import { containsMessage } from './model/items'
 import { collectTimelineGalleryImages } from './model/pictures'
 import {
   currentPlan,
@@ -16,9 +19,9 @@ import {
   runningActivity,
   type TimelineRow,
   timelineRows,
+  wordsOf,
 } from './model/rows'
 import { createTimelineMemo } from './model/timelineMemo'
-import { isLocalUserSend } from './model/unseen'
 import { OpenStateContext } from './openState'
 import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'
@@ -27,9 +30,9 @@ import { MessageRow } from './rows/MessageRow'
 import { WorkingIndicator } from './rows/WorkingIndicator'
 import { WorkItem } from './rows/WorkRows'
 import styles from './timeline.module.css'
-import { useFollowing } from './useFollowing'
+import { useFollowing, useStaysAtEnd } from './useFollowing'
 import { useLoadOlder } from './useLoadOlder'
-import { useLastPlace, useReadingPlace } from './useReadingPlace'
+import { useFoundMessage, useLastPlace, useReadingPlace } from './useReadingPlace'
 import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
 /** The conversation of one session as the user reads it. */
@@ -72,14 +75,14 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   useLoadOlder(sessionId, viewport)
   useReadingPlace(sessionId, lastPlace, { viewport, virtualizer, rows, historyLoaded, following })
   const isEmpty = rows.length === 0
+  const foundId = useFoundMessage(lastPlace)
   // Runs after every commit, and each measured row commits before it is painted: nobody sees the end move away.
   useLayoutEffect(() => {
     const element = viewport.current
     if (element && following.isFollowingNow()) element.scrollTop = element.scrollHeight
   })
   const previous = following.isFollowing ? undefined : previousUserMessage(rows, virtualizer.range?.startIndex ?? 0)
-  const lastMessage = messages.at(-1)
-  const sentId = lastMessage && isLocalUserSend(lastMessage) ? lastMessage.clientId : null
+  const sentId = useSession(sessionId, (state) => state.lastSentId)
   const { follow } = following
   const lastSentId = useRef(sentId)
   // Who sends a message wants to see what comes of it.
@@ -87,6 +90,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     if (sentId && sentId !== lastSentId.current) follow()
     lastSentId.current = sentId
   }, [sentId, follow])
+  useStaysAtEnd(viewport, following)
   const place = useMemo(() => {
     const listPictures = () => collectTimelineGalleryImages(sessionStore.getSnapshot(sessionId).messages, workingDir)
     return { workingDir, listPictures }
@@ -99,13 +103,17 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
             <div
               ref={viewport}
               role="log"
-              // Read out when the turn has ended, not with every word; and not what comes into sight by scrolling.
-              aria-busy={isRunning || !historyLoaded}
-              aria-live={following.isFollowing ? 'polite' : 'off'}
+              // It changes with every word, second and turn of the wheel. What is new is told beside it.
+              aria-live="off"
               aria-label={t('chat.conversation')}
               // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
               tabIndex={0}
               className={styles.viewport}
+              onClickCapture={({ target }) => {
+                if (!(target instanceof Element) || !target.closest('[aria-expanded]')) return
+                // The list may still owe a correction from rows that folded up, and would make up for it as this one opens.
+                virtualizer.scrollToOffset(viewport.current?.scrollTop ?? 0)
+              }}
             >
               {!historyLoaded && isEmpty && (
                 <div className={styles.loading}>
@@ -122,10 +130,17 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
                         ref={virtualizer.measureElement}
                         data-index={index}
                         className={styles.row}
+                        data-found={(row.type === 'item' && foundId && containsMessage(row.item, foundId)) || undefined}
                         style={{ transform: `translateY(${Math.round(start)}px)` }}
                       >
                         <div className={styles.column}>
-                          <RowContent row={row} sessionId={sessionId} />
+                          <ContentBoundary
+                            name="a message"
+                            content={row}
+                            fallback={() => <UndrawnMessage text={wordsOf(row)} />}
+                          >
+                            <RowContent row={row} sessionId={sessionId} />
+                          </ContentBoundary>
                         </div>
                       </div>
                     )
@@ -145,7 +160,10 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
               </>
             )}
           </div>
-          <FileViewer />
+          <Announcements sessionId={sessionId} />
+          <Pane name="the file viewer">
+            <FileViewer />
+          </Pane>
         </WorkingCallsContext>
       </OpenStateContext>
     </MarkdownPlaceProvider>

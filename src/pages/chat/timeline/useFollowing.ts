@@ -58,3 +58,16 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
     follow: useCallback(() => setFollowing(true), [setFollowing]),
   }
 }
+
+/** What takes room below the conversation, such as a question, doesn't hide its end. */
+export function useStaysAtEnd(viewport: RefObject<HTMLElement | null>, { isFollowingNow }: Following): void {
+  useEffect(() => {
+    const element = viewport.current
+    if (!element) return
+    const observer = new ResizeObserver(() => {
+      if (isFollowingNow()) element.scrollTop = element.scrollHeight
+    })
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [viewport, isFollowingNow])
+}

@@ -63,3 +63,15 @@ function placeIn({ viewport, virtualizer, rows, following }: View): ReadingPlace
   const row = first && rows[first.index]
   return first && row?.type === 'item' ? { clientId: itemId(row.item), offset: top - first.start } : null
 }
+
+const FOUND_MS = 3000
+
+/** The message that a search has just led to. Later it is one like all others. */
+export function useFoundMessage({ anchor }: ReadingPlace): string | undefined {
+  const [found, setFound] = useState(anchor?.isFound ? anchor.clientId : undefined)
+  useEffect(() => {
+    const timer = setTimeout(() => setFound(undefined), FOUND_MS)
+    return () => clearTimeout(timer)
+  }, [])
+  return found
+}

@@ -1,7 +1,15 @@
 import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import { deriveAgentTaskStatus } from '@marnu/maker-shared/subagents'
 import { createContext, useContext } from 'react'
-import { isFailedCall, isLaunchReceipt, readToolCall, type ToolCall } from './model/toolCalls'
+import {
+  type CallFault,
+  endedByUser,
+  faultOf,
+  isFailedCall,
+  isLaunchReceipt,
+  readToolCall,
+  type ToolCall,
+} from './model/toolCalls'
 
 /** The tool calls whose subagent or command still works, whatever they have answered. */
 export const WorkingCallsContext = createContext<ReadonlySet<string>>(new Set())
@@ -11,7 +19,7 @@ export function workingCallsOf(tasks: Readonly<Record<string, AgentTaskUpdate>>)
 }
 
 /** What has become of a call that works on by itself; nothing for one that is over. */
-export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running' | 'failed' | 'stopped' | undefined {
+export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running' | CallFault | undefined {
   const working = useContext(WorkingCallsContext)
   const { message, result } = call
   if (working.has(readToolCall(message).toolUseId ?? '')) return 'running'
@@ -20,6 +28,6 @@ export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running'
     resultIsLaunchReceipt: isLaunchReceipt(call),
     resultIsError: isFailedCall(call),
   })
-  // A call without a result that no turn works on was cut off.
-  return status === 'completed' || (status === 'running' && !isTurnRunning) ? undefined : status
+  if (status === 'running' && !isTurnRunning) return faultOf(call)
+  return status === 'completed' ? endedByUser(call) : status
 }

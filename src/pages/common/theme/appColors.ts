@@ -30,6 +30,7 @@ const colors: readonly Row[] = [
   ['accent', '#2d64c8', '#3b6fd2', 'the main action'],
   ['accent-hover', '#2556b0', '#4679dc', 'the main action under the pointer'],
   ['accent-surface', 'rgb(45 100 200 / 0.1)', 'rgb(122 165 247 / 0.16)', 'a quiet ground in the accent'],
+  ['selection-surface', 'rgb(45 100 200 / 0.28)', 'rgb(122 165 247 / 0.34)', 'text that the user has marked'],
   ['focus-ring', '#2d64c8', '#82abf8', 'the ring around what has the focus'],
   ['danger', '#c03630', '#c5413b', 'an action that destroys'],
   ['danger-hover', '#a92d28', '#d04c46', 'the same under the pointer'],

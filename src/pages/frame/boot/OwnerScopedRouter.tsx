@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { type ComponentProps, useEffect, useRef, useState } from 'react'
 import type { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
 import { RouteHistoryProvider } from '../../common/RouteHistory'
+import { createPageLogger } from '../../log'
 import { createAppRouter } from '../../routes'
 import { appSession, ownerKey } from '../../stores/appSession'
 import { useStore } from '../../ui/useStore'
@@ -23,5 +24,10 @@ function Router({ onBuilt }: { readonly onBuilt: (router: ReturnType<typeof crea
     onBuilt(router)
     return () => router.dispose()
   }, [router, onBuilt])
-  return <RouterProvider router={router} />
+  return <RouterProvider router={router} onError={logUnloaded} />
+}
+
+/** A screen whose code can't be loaded. What fails while it is drawn is logged by the root. */
+const logUnloaded: ComponentProps<typeof RouterProvider>['onError'] = (failure, { errorInfo }) => {
+  if (!errorInfo) createPageLogger('renderer/views').error('a screen could not be loaded:', failure)
 }

@@ -1,30 +1,39 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { CrashView } from '../../common/CrashView'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
-import { type Crash, CrashView, toCrash } from './CrashView'
 import { resolveWindowEntry } from './windowEntry'
 
 interface State {
-  readonly crash?: Crash
+  readonly crash: { readonly failure: unknown } | null
 }
 
 /** The last catch: what fails above the router ends in the full-screen crash view until the page is loaded anew. */
 export class TopLevelErrorBoundary extends Component<{ readonly children: ReactNode }, State> {
-  override state: State = {}
+  override state: State = { crash: null }
 
   static getDerivedStateFromError(failure: unknown): State {
-    return { crash: toCrash(failure) }
+    return { crash: { failure } }
   }
 
   override componentDidCatch(failure: unknown, { componentStack }: ErrorInfo): void {
+    const { message, stack } = failure instanceof Error ? failure : { message: String(failure), stack: undefined }
     createPageLogger('renderer/entry').error('top-level render crashed (above RouterProvider)', {
-      ...toCrash(failure),
+      message,
+      ...(stack ? { stack } : {}),
       ...(componentStack ? { componentStack } : {}),
       ...resolveWindowEntry(window.location.href, hostBridge.appVersion),
     })
   }
 
   override render(): ReactNode {
-    return this.state.crash ? <CrashView crash={this.state.crash} /> : this.props.children
+    const { crash } = this.state
+    return crash ? <CrashView failure={crash.failure} onLeave={startAnew} /> : this.props.children
   }
+}
+
+/** The address that was open may be what fails. */
+function startAnew(): void {
+  window.location.hash = '#/cc-agent/new'
+  window.location.reload()
 }

@@ -1,7 +1,7 @@
 import { Tooltip } from 'radix-ui'
 import { flushSync } from 'react-dom'
-import { createRoot } from 'react-dom/client'
-import { initTexts } from '../../texts'
+import { createRoot, type RootOptions } from 'react-dom/client'
+import { createPageLogger } from '../../log'
 import { ConfirmationHost } from '../../ui/confirm'
 import { NoticeHost } from '../../ui/NoticeHost'
 import { AuthGate } from './AuthGate'
@@ -12,8 +12,7 @@ import { TopLevelErrorBoundary } from './TopLevelErrorBoundary'
 export function renderApp(): void {
   const element = document.getElementById('root')
   if (!element) throw new Error('Missing #root element')
-  initTexts()
-  const root = createRoot(element)
+  const root = createRoot(element, { onCaughtError: logCrash })
   flushSync(() =>
     root.render(
       <TopLevelErrorBoundary>
@@ -27,4 +26,12 @@ export function renderApp(): void {
       </TopLevelErrorBoundary>,
     ),
   )
+}
+
+/** Every crash of a view passes here, whichever boundary catches it. */
+const logCrash: RootOptions['onCaughtError'] = (failure, { componentStack, errorBoundary }) => {
+  if (errorBoundary instanceof TopLevelErrorBoundary) return // has more to tell
+  // The names of the innermost views say enough.
+  const views = componentStack?.trim().split('\n').slice(0, 12).join('\n')
+  createPageLogger('renderer/views').error('a view could not be drawn:', failure, `\nin the view\n${views}`)
 }

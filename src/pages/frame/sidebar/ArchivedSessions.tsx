@@ -1,5 +1,5 @@
 import { ArchiveRestore, ArrowLeft, Trash2 } from 'lucide-react'
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useNavigate } from 'react-router'
 import { chatSelection } from '../../stores/chatSelection'
 import { archivedSessions } from '../../stores/sessions/sessionList'
@@ -13,6 +13,7 @@ import styles from './SessionList.module.css'
 import { useOpenSessionId } from './useOpenSessionId'
 import { deleteSession, restoreSession, sessionPath } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
+import { usualAgent } from './usualAgent'
 
 const LINE = 30
 
@@ -21,9 +22,14 @@ export function ArchivedSessions({ onClose }: { readonly onClose: () => void }) 
   const t = useText()
   const { rows, isLoaded, failure } = useStore(archivedSessions)
   useEffect(() => archivedSessions.start(), [])
+  // It takes the place of the button that has led here.
+  const back = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (document.activeElement === document.body) back.current?.focus({ preventScroll: true })
+  }, [])
   return (
     <>
-      <button type="button" className={styles.back} onClick={onClose}>
+      <button ref={back} type="button" className={styles.back} onClick={onClose}>
         <ArrowLeft size={14} />
         {t('sessionList.archivedSessions')}
       </button>
@@ -44,6 +50,7 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
   const { rows } = useStore(archivedSessions)
   const openId = useOpenSessionId()
   const ageOf = useSessionAge()
+  const commonAgent = useMemo(() => usualAgent(rows), [rows])
   const items = useMemo(() => rows.map((row) => ({ key: row.id, row })), [rows])
   const actions = useMemo((): readonly (RowAction & { readonly shortcut: string; readonly danger?: boolean })[] => {
     const remove = async (row: (typeof rows)[number]) => {
@@ -75,7 +82,14 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
       keys={({ row }) => ({ Escape: onClose, r: () => restore?.run(row), [deleteKey]: () => remove?.run(row) })}
       rowProps={({ key }) => ({ role: 'option', 'aria-selected': key === openId })}
     >
-      {({ row }) => <SessionItem row={row} age={ageOf(row.updatedAt)} actions={actions} />}
+      {({ row }) => (
+        <SessionItem
+          row={row}
+          age={ageOf(row.updatedAt)}
+          isAgentShown={row.agentKind !== commonAgent}
+          actions={actions}
+        />
+      )}
     </CursorList>
   )
 }

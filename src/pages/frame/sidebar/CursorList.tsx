@@ -13,6 +13,9 @@ import {
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import styles from './SessionList.module.css'
 
+/** How far from the start of its line a menu opens. */
+const MENU_INDENT = 24
+
 export interface ListItem {
   readonly key: string
 }
@@ -85,10 +88,16 @@ export function CursorList<Item extends ListItem>(props: CursorListProps<Item>) 
     act()
   }
 
-  /** The menu is about the line below the pointer; from the keyboard, about the one with the cursor. */
+  /** The menu is about the line below the pointer; from the keyboard, about the one with the cursor, where it opens. */
   const onContextMenu = (event: MouseEvent<HTMLElement>) => {
     const key = (event.target as HTMLElement).closest<HTMLElement>('[data-key]')?.dataset.key
-    if (key) setCursorKey(key)
+    if (key) return setCursorKey(key)
+    const line = event.currentTarget.querySelector('[data-cursor]')
+    if (event.button === 2 || !line) return
+    event.preventDefault()
+    const { left, bottom } = line.getBoundingClientRect()
+    const place = { clientX: left + MENU_INDENT, clientY: bottom, bubbles: true, cancelable: true }
+    line.dispatchEvent(new window.MouseEvent('contextmenu', place))
   }
 
   return (

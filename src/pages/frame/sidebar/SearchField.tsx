@@ -66,7 +66,7 @@ export function focusSearchField(): void {
 export function useSearchShortcut(): void {
   useAppShortcut('search-conversations', () => {
     // The next letter is already meant for the field.
-    if (frameState.getSnapshot().sidebarCollapsed) flushSync(frameState.toggleSidebar)
+    if (!frameState.getSnapshot().isSidebarShown) flushSync(frameState.toggleSidebar)
     focusSearchField()
     return true
   })

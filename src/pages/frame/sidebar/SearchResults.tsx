@@ -11,6 +11,7 @@ import { MarkedText } from './MarkedText'
 import styles from './SearchResults.module.css'
 import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionAge } from './useSessionAge'
+import { usualAgent } from './usualAgent'
 
 interface ResultItem {
   readonly key: string
@@ -36,6 +37,7 @@ export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProp
   const { query, results, failure } = found
   const openId = useOpenSessionId()
   const items = useMemo(() => results.flatMap(toItems), [results])
+  const commonAgent = useMemo(() => usualAgent(results.map(({ session }) => session)), [results])
   const ageOf = useSessionAge()
   if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />
   if (!items.length)
@@ -65,7 +67,7 @@ export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProp
             </span>
           </span>
         ) : (
-          <SessionTitle match={match} query={query} />
+          <SessionTitle match={match} query={query} isAgentShown={match.session.agentKind !== commonAgent} />
         )
       }
     </CursorList>
@@ -77,7 +79,13 @@ function toItems(match: ConversationMatch): readonly ResultItem[] {
   return [{ key: id, match }, ...match.contentHits.map((hit) => ({ key: `${id}/${hit.clientId}`, match, hit }))]
 }
 
-function SessionTitle({ match, query }: { readonly match: ConversationMatch; readonly query: string }) {
+interface SessionTitleProps {
+  readonly match: ConversationMatch
+  readonly query: string
+  readonly isAgentShown: boolean
+}
+
+function SessionTitle({ match, query, isAgentShown }: SessionTitleProps) {
   const t = useText()
   const { title, agentKind, status } = match.session
   const words = keywordRanges(title ?? '', query)
@@ -85,7 +93,7 @@ function SessionTitle({ match, query }: { readonly match: ConversationMatch; rea
   const letters = match.titleMatchIndices.map((start) => ({ start, end: start + 1 }))
   return (
     <span className={styles.session}>
-      <AgentStatusIcon vendor={agentKind} />
+      {isAgentShown && <AgentStatusIcon vendor={agentKind} />}
       <span className={styles.title}>
         {title ? <MarkedText text={title} ranges={words.length ? words : letters} /> : t('sessionList.untitled')}
       </span>

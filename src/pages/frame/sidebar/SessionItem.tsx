@@ -20,20 +20,22 @@ interface SessionItemProps {
   readonly row: SessionRow
   readonly phase?: SessionPhase | undefined
   readonly age: string
+  /** Only worth its room where the others have another one. */
+  readonly isAgentShown: boolean
   readonly actions: readonly RowAction[]
 }
 
 /** A session on one line. */
-export const SessionItem = memo(function SessionItem({ row, phase, age, actions }: SessionItemProps) {
+export const SessionItem = memo(function SessionItem({ row, phase, age, isAgentShown, actions }: SessionItemProps) {
   const t = useText()
-  const isRunning = phase === 'running'
   return (
     <Tooltip text={<SessionDetails row={row} />} side="right">
-      <span className={styles.session} {...sessionDragHandle(row)}>
-        <AgentStatusIcon vendor={row.agentKind} running={isRunning} />
+      {/* What can be dragged is a group to a browser, and a group hides the row's name from screen readers. */}
+      <span role="presentation" className={styles.session} {...sessionDragHandle(row)}>
+        {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
         <span className={styles.trailing}>
-          {phase && !isRunning ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
+          {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
         </span>
         <span className={styles.actions}>
           {actions.map((action) => (

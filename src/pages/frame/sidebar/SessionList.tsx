@@ -1,5 +1,6 @@
 import { Archive } from 'lucide-react'
 import { type RefObject, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { hostBridge } from '../../host'
 import { ConversationSearch } from '../../stores/sessions/ConversationSearch'
 import { sessionList } from '../../stores/sessions/sessionList'
@@ -22,7 +23,7 @@ export function SessionList() {
   const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
   const found = useStore(search)
   const list = useRef<CursorListHandle>(null)
-  const archiveSwitch = useRef<HTMLButtonElement>(null)
+  const archiveButton = useRef<HTMLButtonElement>(null)
   const openMessage = useOpenMessage()
 
   const endSearch = () => {
@@ -63,27 +64,28 @@ export function SessionList() {
         ) : isArchiveShown ? (
           <ArchivedSessions
             onClose={() => {
-              setArchiveShown(false)
-              archiveSwitch.current?.focus()
+              flushSync(() => setArchiveShown(false))
+              archiveButton.current?.focus()
             }}
           />
         ) : (
           <ActiveSessions list={list} />
         )}
       </div>
-      <button
-        ref={archiveSwitch}
-        type="button"
-        aria-pressed={isArchiveShown}
-        className={styles.archiveSwitch}
-        onClick={() => {
-          setArchiveShown(found.query !== '' || !isArchiveShown)
-          endSearch()
-        }}
-      >
-        <Archive size={16} />
-        {t('sessionList.archivedSessions')}
-      </button>
+      {(found.query || !isArchiveShown) && (
+        <button
+          ref={archiveButton}
+          type="button"
+          className={styles.openArchive}
+          onClick={() => {
+            setArchiveShown(true)
+            endSearch()
+          }}
+        >
+          <Archive size={16} />
+          {t('sessionList.archivedSessions')}
+        </button>
+      )}
     </>
   )
 }

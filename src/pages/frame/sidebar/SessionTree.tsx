@@ -16,7 +16,8 @@ import { type TreeItem, toTreeItems } from './sessionTree'
 import { openInNewWindow } from './sessionWindow'
 import { useOpenSessionId } from './useOpenSessionId'
 import { useSessionActions } from './useSessionActions'
-import { useSessionAge } from './useSessionAge'
+import { HOUR, useSessionAge } from './useSessionAge'
+import { usualAgent } from './usualAgent'
 
 const LINE = 30
 /** With some air above, which sets the folders apart. */
@@ -37,7 +38,8 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
   const [renamingId, setRenamingId] = useState<string | null>(null)
-  const ageOf = useSessionAge()
+  const ageOf = useSessionAge(HOUR)
+  const commonAgent = useMemo(() => usualAgent(newestFirst), [newestFirst])
   const actions = useSessionActions()
 
   const groups = useMemo(() => groupSessions(rows), [rows])
@@ -163,7 +165,15 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
             />
           )
         }
-        return <SessionItem row={row} phase={phases[row.id]} age={ageOf(row.updatedAt)} actions={rowActions} />
+        return (
+          <SessionItem
+            row={row}
+            phase={phases[row.id]}
+            age={ageOf(row.updatedAt)}
+            isAgentShown={row.agentKind !== commonAgent}
+            actions={rowActions}
+          />
+        )
       }}
     </CursorList>
   )

@@ -28,25 +28,30 @@ class Minutes extends Store<number> {
 
 const minutes = new Minutes(Math.floor(Date.now() / minute) * minute)
 
-/** How long ago something was, in as few letters as a narrow list has room for. */
-export function useSessionAge(): (time: string) => string {
+/** From when on a list says how old something is. */
+export const HOUR = 60 * minute
+
+/** How long ago something was, in as few letters as a narrow list has room for; nothing before it is `least` old. */
+export function useSessionAge(least = 0): (time: string) => string {
   const { language } = useTranslation().i18n
   const now = useStore({ subscribe: minutes.follow, getSnapshot: minutes.getSnapshot })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the locale follows the language.
   const format = useMemo(() => createAgeFormat(currentLocale()), [language])
-  return (time) => format(Date.parse(time), now)
+  return (time) => (now - Date.parse(time) < least ? '' : format(Date.parse(time), now))
 }
 
 const units = [
   ['minute', minute],
-  ['hour', 60 * minute],
+  ['hour', HOUR],
   ['day', 24 * 60 * minute],
 ] as const
 const week = 7 * 24 * 60 * minute
 
 function createAgeFormat(locale: string): (time: number, now: number) => string {
+  // The narrow form of Japanese has Latin letters.
+  const unitDisplay = locale === 'ja' ? 'short' : 'narrow'
   const formats = units.map(
-    ([unit]) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'narrow', maximumFractionDigits: 0 }),
+    ([unit]) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 }),
   )
   const justNow = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'narrow' }).format(0, 'second')
   const date = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' })

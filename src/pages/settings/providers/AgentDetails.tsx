@@ -1,27 +1,24 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig } from '@marnu/maker-shared/channels'
-import { X } from 'lucide-react'
 import { useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
-import { Field, TextField, TextInput } from '../../ui/Field'
-import { IconButton } from '../../ui/IconButton'
+import { Field, TextField } from '../../ui/Field'
 import { Select } from '../../ui/Select'
 import { Tabs } from '../../ui/Tabs'
+import { HeaderFields } from './HeaderFields'
 import styles from './providers.module.css'
 import {
   applyRuntimeForms,
   buildRuntimeForms,
   copyToAllAgents,
   findRuntimeFault,
-  type HeaderRow,
   type RuntimeFault,
   type RuntimeForm,
   type RuntimeForms,
   typedKeys,
-  withEmptyRow,
 } from './runtimeForms'
 import { saveProvider } from './saveProvider'
 import { useDraft } from './useDraft'
@@ -151,7 +148,14 @@ function RuntimeFields({ agent, form, fault, isLast, onEdit }: RuntimeFieldsProp
               onValueChange={(modelsUrl) => onEdit({ modelsUrl })}
             />
           </div>
-          <Headers rows={form.headers} error={errorOf('headers')} onChange={(headers) => onEdit({ headers })} />
+          <HeaderFields rows={form.headers} error={errorOf('headers')} onChange={(headers) => onEdit({ headers })} />
+          {agent === 'codex' && (
+            <Checkbox
+              label={t('settings.providers.agent.makesImages')}
+              checked={form.makesImages}
+              onCheckedChange={(makesImages) => onEdit({ makesImages })}
+            />
+          )}
           <TextField
             type="password"
             label={t('settings.providers.agent.ownKey', { agent: AGENT_NAMES[agent] })}
@@ -162,52 +166,5 @@ function RuntimeFields({ agent, form, fault, isLast, onEdit }: RuntimeFieldsProp
         </>
       )}
     </div>
-  )
-}
-
-interface HeadersProps {
-  readonly rows: readonly HeaderRow[]
-  readonly error: string | undefined
-  readonly onChange: (rows: readonly HeaderRow[]) => void
-}
-
-function Headers({ rows, error, onChange }: HeadersProps) {
-  const t = useText()
-  const edit = (index: number, part: Partial<HeaderRow>) => {
-    const next = rows.map((row, at) => (at === index ? { ...row, ...part } : row))
-    onChange(index === rows.length - 1 ? withEmptyRow(next) : next)
-  }
-  return (
-    <fieldset className={styles.headers}>
-      <legend>{t('settings.providers.agent.headers')}</legend>
-      {rows.map((row, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place; its name changes while it is typed.
-        <div key={index} className={styles.headerRow}>
-          <TextInput
-            aria-label={t('settings.providers.agent.headerName')}
-            placeholder="X-Header"
-            value={row.name}
-            onValueChange={(name) => edit(index, { name })}
-          />
-          <TextInput
-            type="password"
-            aria-label={t('settings.providers.agent.headerValue')}
-            value={row.value}
-            onValueChange={(value) => edit(index, { value })}
-          />
-          <IconButton
-            label={t('settings.providers.agent.removeHeader')}
-            icon={<X size={14} />}
-            disabled={index === rows.length - 1}
-            onClick={() => onChange(rows.filter((_, at) => at !== index))}
-          />
-        </div>
-      ))}
-      {error && (
-        <p role="alert" className={styles.error}>
-          {error}
-        </p>
-      )}
-    </fieldset>
   )
 }

@@ -18,28 +18,32 @@ interface ChooseProviderProps {
   readonly providers: readonly ProviderView[]
   /** Absent while there is no list to go back to. */
   readonly onBack: (() => void) | undefined
+  /** Gets the focus back. */
+  readonly lastChoice: string | undefined
   readonly onChoose: (choice: string) => void
 }
 
 /** What can be connected, the likeliest first: what is there on this computer, then who sells keys, then any address. */
-export function ChooseProvider({ providers, onBack, onChoose }: ChooseProviderProps) {
+export function ChooseProvider({ providers, onBack, lastChoice, onChoose }: ChooseProviderProps) {
   const t = useText()
   const presets = usePresets()
   const { rows: logins } = useLocalLogins()
   const running = useRunningServers(presets)
-  const [areAllShown, showAll] = useState(false)
   const { services, localServers } = serviceChoices(presets ?? [], providers, currentLocale())
+  const [isExpanded, setExpanded] = useState(false)
+  const areAllShown = isExpanded || services.findIndex(({ id }) => id === lastChoice) >= firstServices
+  const choiceOf = (id: string) => ({ id, wasChosen: id === lastChoice, onSelect: () => onChoose(id) })
 
   const loginChoices = LOCAL_LOGINS.flatMap(({ providerId, cli, name, program }): ChoiceProps[] => {
     if (providers.some(({ id, connected }) => id === providerId && connected)) return []
     const isFound = logins?.some((row) => row.cli === cli && row.loggedIn)
     const text = t(`settings.providers.choose.${isFound ? 'found' : 'signIn'}`, { program })
-    return [{ name, text, isFound, onSelect: () => onChoose(providerId) }]
+    return [{ ...choiceOf(providerId), name, text, isFound }]
   })
   const serverChoices = localServers.map(({ id, name }): ChoiceProps => {
     const isFound = running.has(id)
     const text = t(isFound ? 'settings.providers.choose.running' : 'settings.providers.choose.onThisComputer')
-    return { name, kind: 'local', text, isFound, onSelect: () => onChoose(id) }
+    return { ...choiceOf(id), name, kind: 'local', text, isFound }
   })
   const isFound = (choice: ChoiceProps) => choice.isFound === true
   const isMissing = (choice: ChoiceProps) => !isFound(choice)
@@ -47,31 +51,42 @@ export function ChooseProvider({ providers, onBack, onChoose }: ChooseProviderPr
     name: t('settings.providers.choose.address'),
     text: t('settings.providers.choose.addressText'),
     kind: 'address',
-    onSelect: () => onChoose(ANY_ADDRESS),
+    ...choiceOf(ANY_ADDRESS),
   }
+  const heading = onBack ? 'h3' : 'h2'
   return (
     <>
       {onBack ? <Header onBack={onBack} /> : <p className={styles.intro}>{t('settings.providers.choose.first')}</p>}
       <Choices
+        heading={heading}
         title={t('settings.providers.choose.here')}
         choices={[...loginChoices, ...serverChoices].filter(isFound)}
       />
-      <Choices title={t('settings.providers.choose.subscriptions')} choices={loginChoices.filter(isMissing)} />
       <Choices
+        heading={heading}
+        title={t('settings.providers.choose.subscriptions')}
+        choices={loginChoices.filter(isMissing)}
+      />
+      <Choices
+        heading={heading}
         title={t('settings.providers.choose.services')}
         choices={services
           .slice(0, areAllShown ? undefined : firstServices)
-          .map(({ id, name }) => ({ name, onSelect: () => onChoose(id) }))}
+          .map(({ id, name }) => ({ ...choiceOf(id), name }))}
         action={
           !areAllShown &&
           services.length > firstServices && (
-            <Button size="small" variant="quiet" onClick={() => showAll(true)}>
+            <Button size="small" variant="quiet" onClick={() => setExpanded(true)}>
               {t('settings.providers.choose.all', { count: services.length })}
             </Button>
           )
         }
       />
-      <Choices title={t('settings.providers.choose.own')} choices={[anyAddress, ...serverChoices.filter(isMissing)]} />
+      <Choices
+        heading={heading}
+        title={t('settings.providers.choose.own')}
+        choices={[anyAddress, ...serverChoices.filter(isMissing)]}
+      />
     </>
   )
 }
@@ -84,24 +99,25 @@ function Header({ onBack }: { readonly onBack: () => void }) {
 
 interface ChoicesProps {
   readonly title: string
+  readonly heading: 'h2' | 'h3'
   readonly choices: readonly ChoiceProps[]
   readonly action?: ReactNode
 }
 
-function Choices({ title, choices, action }: ChoicesProps) {
+function Choices({ title, heading: Heading, choices, action }: ChoicesProps) {
   const id = useId()
   if (!choices.length) return null
   return (
     <section aria-labelledby={id}>
       <header className={styles.choicesHeader}>
-        <h3 id={id} className={styles.groupTitle}>
+        <Heading id={id} className={styles.groupTitle}>
           {title}
-        </h3>
+        </Heading>
         {action}
       </header>
       <div className={styles.choices}>
         {choices.map((choice) => (
-          <Choice key={choice.name} {...choice} />
+          <Choice key={choice.id} {...choice} />
         ))}
       </div>
     </section>
@@ -109,17 +125,25 @@ function Choices({ title, choices, action }: ChoicesProps) {
 }
 
 interface ChoiceProps {
+  readonly id: string
   readonly name: string
   readonly text?: string
   readonly kind?: MarkKind
   /** It is there already and needs no more than a click. */
   readonly isFound?: boolean
+  /** The user comes back from it. */
+  readonly wasChosen?: boolean
   readonly onSelect: () => void
 }
 
-function Choice({ name, text, kind, isFound = false, onSelect }: ChoiceProps) {
+/** The cards arrive one by one, so the one that the user comes back to takes the focus when it is there. */
+function takeFocus(card: HTMLButtonElement | null) {
+  if (card && !document.activeElement?.matches('button, input')) card.focus()
+}
+
+function Choice({ name, text, kind, isFound = false, wasChosen = false, onSelect }: ChoiceProps) {
   return (
-    <button type="button" onClick={onSelect} className={styles.choice}>
+    <button ref={wasChosen ? takeFocus : undefined} type="button" onClick={onSelect} className={styles.choice}>
       <ProviderMark name={name} kind={kind} />
       <span className={styles.words}>
         <span className={styles.name}>{name}</span>

@@ -1,14 +1,12 @@
 import { ExternalLink } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import { useNavigate } from 'react-router'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { TextField } from '../../ui/Field'
-import { notices } from '../../ui/notices'
 import { editableAddress } from './addresses'
 import type { ConnectProviderProps } from './ConnectProvider'
-import { ANY_ADDRESS, KEY_PAGES } from './choices'
+import { ANY_ADDRESS } from './choices'
 import {
   type ConnectInput,
   type ConnectProblem,
@@ -16,6 +14,8 @@ import {
   type ConnectTarget,
   connectProvider,
 } from './connect'
+import { HeaderFields } from './HeaderFields'
+import { withEmptyRow } from './headerRows'
 import { ProviderMark } from './ProviderMark'
 import { placeOfProblem, problemText } from './problems'
 import styles from './providers.module.css'
@@ -25,17 +25,19 @@ import { useDraft } from './useDraft'
 interface ConnectFormProps extends ConnectProviderProps {
   readonly target: ConnectTarget
   readonly name: string
+  /** Where the service hands out its keys. */
+  readonly keyPage?: string | undefined
 }
 
 /** Asks for a key or an address and no more, and tries them before anything is stored. */
-export function ConnectForm({ target, name, choice, providers, onBack, onConnected }: ConnectFormProps) {
+export function ConnectForm({ target, name, keyPage, choice, providers, onBack, onConnected }: ConnectFormProps) {
   const t = useText()
-  const navigate = useNavigate()
   const shape = shapeOf(target)
   const { draft, change, forget } = useDraft<ConnectInput>(`connect ${choice}`, {
     apiKey: '',
     address: shape.address ?? '',
     modelId: '',
+    headers: withEmptyRow([]),
   })
   const [step, setStep] = useState<ConnectStep>()
   const [problem, setProblem] = useState<ConnectProblem>()
@@ -74,11 +76,7 @@ export function ConnectForm({ target, name, choice, providers, onBack, onConnect
       })
       if (result.ok) {
         forget()
-        notices.success(t('settings.providers.connect.connected', { name: result.name }), {
-          label: t('settings.shortcuts.names.newSession'),
-          onSelect: () => void navigate('/cc-agent/new'),
-        })
-        onConnected(result.providerId)
+        onConnected({ id: result.providerId, name: result.name })
       } else setProblem(result.problem)
     } catch (error) {
       if (!controller.signal.aborted) setFailure(describeFailure(error))
@@ -96,7 +94,6 @@ export function ConnectForm({ target, name, choice, providers, onBack, onConnect
   const place = problem && placeOfProblem[problem.code]
   const errorAt = (field: typeof place) => (problem && place === field ? problemText(t, problem) : undefined)
   const asksModel = draft.modelId !== '' || place === 'model'
-  const keyPage = KEY_PAGES[choice]
   const addressProblem = place === 'address' && shape.address === undefined ? 'form' : 'address'
   return (
     <form ref={form} onSubmit={connect} noValidate className={styles.form}>
@@ -128,6 +125,17 @@ export function ConnectForm({ target, name, choice, providers, onBack, onConnect
         value={draft.apiKey}
         onValueChange={(apiKey) => edit({ apiKey })}
       />
+      {target.kind === 'address' && (
+        <details open={draft.headers.length > 1 || undefined} className={styles.details}>
+          <summary>{t('settings.providers.agent.headers')}</summary>
+          <HeaderFields
+            isTitled={false}
+            rows={draft.headers}
+            error={errorAt('headers')}
+            onChange={(headers) => edit({ headers })}
+          />
+        </details>
+      )}
       {asksModel && (
         <TextField
           label={t('settings.providers.connect.model')}

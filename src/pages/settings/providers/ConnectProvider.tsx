@@ -1,4 +1,5 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
+import { serviceFacts } from '@marnu/model-providers/presets'
 import { LOCAL_LOGINS } from '../../common/localLogins'
 import { currentLocale, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
@@ -13,7 +14,7 @@ export interface ConnectProviderProps {
   readonly choice: string
   readonly providers: readonly ProviderView[]
   readonly onBack: () => void
-  readonly onConnected: (providerId: string) => void
+  readonly onConnected: (provider: { readonly id: string; readonly name: string }) => void
 }
 
 /** Leads to a connected provider: by a login that an agent keeps, or by a key or an address. */
@@ -31,6 +32,7 @@ export function ConnectProvider(props: ConnectProviderProps) {
   if (!presets) return <Spinner label={t('settings.providers.loading')} />
   const preset = presets.find(({ id }) => id === choice)
   const builtin = providers.find(({ id, auth }) => id === choice && auth.method === 'apiKey')
+  const { keyPage } = serviceFacts(preset ?? builtin ?? {})
   const target: Exclude<ConnectTarget, { kind: 'address' }> | undefined = preset
     ? { kind: 'preset', preset: { ...preset, name: presetName(preset, currentLocale()) } }
     : builtin && { kind: 'builtin', provider: builtin }
@@ -38,6 +40,7 @@ export function ConnectProvider(props: ConnectProviderProps) {
   return (
     <ConnectForm
       target={target}
+      keyPage={keyPage}
       name={target.kind === 'preset' ? target.preset.name : target.provider.name}
       {...props}
     />

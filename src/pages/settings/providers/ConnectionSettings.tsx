@@ -6,10 +6,12 @@ import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { TextInput } from '../../ui/Field'
+import { notices } from '../../ui/notices'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { AgentDetails } from './AgentDetails'
 import { codeAtOfficialAddress } from './connect'
 import { KeyDialog } from './KeyDialog'
+import { setProviderPresentation } from './ownTouches'
 import { problemText } from './problems'
 import { hasOfficialAddress } from './providerState'
 import styles from './providers.module.css'
@@ -27,13 +29,25 @@ export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps
   const [keyChanges, setKeyChanges] = useState(0)
   const hasKey = provider.auth.method !== 'none'
   const keyProblem = !provider.connected ? 'KEY_MISSING' : provider.loginRefused ? 'AUTH_INVALID' : undefined
+  const rename = async (name: string): Promise<boolean> => {
+    if (custom) return name !== '' && saveProvider({ provider: { ...custom, name } })
+    try {
+      await setProviderPresentation?.({ providerId: provider.id, ...(name ? { name } : {}) })
+      return true
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+      return false
+    }
+  }
   const closeKey = () => {
     setReplacingKey(false)
     setKeyChanges(keyChanges + 1)
   }
   return (
     <SettingGroup title={t('settings.providers.connection.title')}>
-      {custom && <NameRow key={custom.name} config={custom} />}
+      {(custom || (provider.source === 'builtin' && setProviderPresentation)) && (
+        <NameRow key={provider.name} name={provider.name} onRename={rename} />
+      )}
       <SettingRow
         label={t('settings.providers.connect.key')}
         hint={t(hasKey ? 'settings.providers.connection.keyText' : 'settings.providers.connection.noKey')}
@@ -57,13 +71,20 @@ export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps
   )
 }
 
-function NameRow({ config }: { readonly config: CustomProviderConfig }) {
+interface NameRowProps {
+  readonly name: string
+  /** An empty name asks for the usual one. */
+  readonly onRename: (name: string) => Promise<boolean>
+}
+
+function NameRow({ name: current, onRename }: NameRowProps) {
   const t = useText()
-  const [name, setName] = useState(config.name)
+  const [name, setName] = useState(current)
   const finish = async () => {
     const wanted = name.trim()
-    if (wanted && wanted !== config.name && (await saveProvider({ provider: { ...config, name: wanted } }))) return
-    setName(config.name)
+    const isRenamed = wanted !== current && (await onRename(wanted))
+    // The usual name may be the one that stood there.
+    if (!isRenamed || !wanted) setName(current)
   }
   return (
     <SettingRow label={t('settings.providers.connection.name')}>

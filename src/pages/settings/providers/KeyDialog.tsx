@@ -88,12 +88,14 @@ export function KeyDialog({ provider, custom, onClosed }: KeyDialogProps) {
 }
 
 /** A server that doesn't answer now says nothing about the key. */
-async function isRefused({ agents, routing, models }: ProviderView, apiKey: string): Promise<boolean> {
+async function isRefused({ id, agents, routing, models }: ProviderView, apiKey: string): Promise<boolean> {
   const agent = agents.find((one) => routing[one]?.upstream)
   const { upstream, wireProtocol, requestPath } = (agent && routing[agent]) ?? {}
   if (!agent || !upstream) return false
   const model = suggestedModels(models[agent] ?? [])[0]
   const result = await hostBridge.maker.probeProvider({
+    // Its own headers go along.
+    providerId: id,
     agent,
     baseUrl: upstream,
     wireProtocol: wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent],

@@ -33,7 +33,7 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
       await providerCatalog.refreshCatalogSnapshot()
       const { snapshot } = providerCatalog.getSnapshot()
       const connected = snapshot?.providers.some(({ id, connected }) => id === providerId && connected)
-      if (connected) onConnected(providerId)
+      if (connected) onConnected({ id: providerId, name })
       else setProblem(t('settings.providers.login.refused', { program }))
     } catch (failure) {
       setProblem(describeFailure(failure))

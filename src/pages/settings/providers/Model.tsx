@@ -6,14 +6,14 @@ import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Switch } from '../../ui/Switch'
 import { ModelDialog } from './ModelDialog'
-import type { ModelRow } from './modelRows'
+import type { ProviderModelRow } from './providerModelRows'
 import styles from './providers.module.css'
 
 interface ModelProps {
-  readonly row: ModelRow
+  readonly row: ProviderModelRow
   readonly provider: ProviderView
   readonly custom: CustomProviderConfig | undefined
-  readonly onShow: (rows: readonly ModelRow[], shown: boolean) => void
+  readonly onShow: (rows: readonly ProviderModelRow[], shown: boolean) => void
 }
 
 /** One model with its switch. What only a few want to change is behind a button. */

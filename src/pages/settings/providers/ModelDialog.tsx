@@ -14,12 +14,13 @@ import { notices } from '../../ui/notices'
 import { Select } from '../../ui/Select'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { changeModel, MODEL_MODES, MODEL_PROTOCOLS, readModelSettings, removeModel } from './customModels'
-import type { ModelRow } from './modelRows'
+import { setModelsDisabled } from './ownTouches'
+import type { ProviderModelRow } from './providerModelRows'
 import styles from './providers.module.css'
 import { saveProvider } from './saveProvider'
 
 interface ModelDialogProps {
-  readonly row: ModelRow
+  readonly row: ProviderModelRow
   readonly provider: ProviderView
   readonly custom: CustomProviderConfig | undefined
   readonly onClosed: () => void
@@ -33,12 +34,13 @@ export function ModelDialog({ row, provider, custom, onClosed }: ModelDialogProp
   const t = useText()
   const exit = useDialogExit()
   const formId = useId()
-  const { id, model, agents, isForSessions } = row
+  const { id, model, agents, isForSessions, isBarred } = row
   const { contextLimit, contextWindow, contextWindowMax, contextWindowVerified } = model
   const stored = custom && readModelSettings(custom, id)
   const [settings, setSettings] = useState(stored)
   const [window, setWindow] = useState(contextLimit ? shortCount(contextLimit) : '')
   const [shownFor, setShownFor] = useState(() => agents.filter(({ isShown }) => isShown).map(({ agent }) => agent))
+  const [isToBeBarred, setToBeBarred] = useState(isBarred)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
   const most = contextWindowVerified ? (contextWindowMax ?? contextWindow) : undefined
@@ -67,6 +69,8 @@ export function ModelDialog({ row, provider, custom, onClosed }: ModelDialogProp
     try {
       await saveWindow(limit)
       await saveAgents()
+      const modelIds = agents.map(({ modelId }) => modelId)
+      if (isToBeBarred !== isBarred) await setModelsDisabled?.(provider.id, modelIds, isToBeBarred)
       const isChanged = JSON.stringify(settings) !== JSON.stringify(stored)
       const isSaved =
         !custom || !settings || !isChanged || (await saveProvider({ provider: changeModel(custom, id, settings) }))
@@ -135,6 +139,16 @@ export function ModelDialog({ row, provider, custom, onClosed }: ModelDialogProp
               />
             ))}
           </fieldset>
+        )}
+        {setModelsDisabled && isForSessions && (
+          <div>
+            <Checkbox
+              label={t('settings.providers.model.switchOff')}
+              checked={isToBeBarred}
+              onCheckedChange={setToBeBarred}
+            />
+            <p className={styles.note}>{t('settings.providers.model.switchOffHint')}</p>
+          </div>
         )}
         {settings && (
           <div className={styles.pair}>

@@ -10,7 +10,16 @@ import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { AddModelsDialog } from './AddModelsDialog'
 import { Model } from './Model'
-import { groupRows, type ModelRow, modelRows, OTHER_WORK, searchRows, targetsOf, UNKNOWN_MAKER } from './modelRows'
+import { setModelsDisabled } from './ownTouches'
+import {
+  groupRows,
+  modelRows,
+  OTHER_WORK,
+  type ProviderModelRow,
+  searchRows,
+  targetsOf,
+  UNKNOWN_MAKER,
+} from './providerModelRows'
 import styles from './providers.module.css'
 
 interface ModelListProps {
@@ -32,7 +41,9 @@ export function ModelList({ provider, custom, searched = '', isRefreshing, onRef
   const all = modelRows(provider, overrides)
   const found = searchRows(all, query)
   const areAllShown = found.length > 0 && found.every(({ isShown }) => isShown)
-  const show = async (rows: readonly ModelRow[], shown: boolean) => {
+  const show = async (rows: readonly ProviderModelRow[], shown: boolean) => {
+    const barred = targetsOf(rows.filter(({ isBarred }) => isBarred)).map(({ modelId }) => modelId)
+    if (shown && barred.length) await setModelsDisabled?.(provider.id, barred, false)
     const stored = await modelVisibility.setModelsVisible(provider.id, targetsOf(rows), shown)
     if (!stored) notices.error(t('settings.saveFailed'))
   }

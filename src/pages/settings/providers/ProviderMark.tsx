@@ -1,13 +1,14 @@
 import { HardDrive, Link2 } from 'lucide-react'
+import { initialsOf, toneOf } from './initials'
 import styles from './providers.module.css'
 
-/** Stands for a provider: the first letter of its name, or a sign for a server of one's own. */
+/** Stands for a provider: initials and a colour that its name always has, or a sign for a server of one's own. */
 export function ProviderMark({ name, kind = 'service' }: { readonly name: string; readonly kind?: MarkKind }) {
   return (
-    <span aria-hidden className={styles.mark}>
+    <span aria-hidden className={styles.mark} data-tone={kind === 'service' ? toneOf(name) : undefined}>
       {kind === 'local' && <HardDrive size={16} />}
       {kind === 'address' && <Link2 size={16} />}
-      {kind === 'service' && [...name][0]?.toUpperCase()}
+      {kind === 'service' && initialsOf(name)}
     </span>
   )
 }

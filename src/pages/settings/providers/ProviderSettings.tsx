@@ -1,8 +1,10 @@
 import { useCallback, useRef } from 'react'
+import { useNavigate } from 'react-router'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
+import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { ChooseProvider } from './ChooseProvider'
 import { ConnectProvider } from './ConnectProvider'
@@ -17,7 +19,9 @@ export function ProviderSettings() {
   const t = useText()
   const { snapshot, problem } = useProviderCatalog()
   const [place, go] = useProviderPlace()
+  const navigate = useNavigate()
   const lastOpened = useRef<string>(undefined)
+  const lastChoice = useRef<string>(undefined)
   const toList = useCallback(() => go({ kind: 'list' }), [go])
   const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
 
@@ -31,6 +35,17 @@ export function ProviderSettings() {
     const provider = providers.find(({ id }) => id === place.id)
     if (provider) return <ProviderDetail key={place.id} provider={provider} searched={place.model} onBack={toList} />
   }
+  const startSession = () => void navigate('/cc-agent/new')
+  /** Whoever connects the first provider wants to get to work; a later one is looked at. */
+  const welcome = ({ id, name }: { readonly id: string; readonly name: string }) => {
+    const text = t('settings.providers.connect.connected', { name })
+    if (!used.length) {
+      notices.success(text)
+      return startSession()
+    }
+    notices.success(text, { label: t('settings.shortcuts.names.newSession'), onSelect: startSession })
+    go({ kind: 'provider', id })
+  }
   if (place.kind === 'connect') {
     return (
       <ConnectProvider
@@ -38,17 +53,22 @@ export function ProviderSettings() {
         choice={place.choice}
         providers={providers}
         onBack={toChoice}
-        onConnected={(id) => go({ kind: 'provider', id })}
+        onConnected={welcome}
       />
     )
   }
   // Whoever has no provider yet comes to add one.
   if (place.kind === 'choose' || !used.length) {
+    const choose = (choice: string) => {
+      lastChoice.current = choice
+      go({ kind: 'connect', choice })
+    }
     return (
       <ChooseProvider
         providers={providers}
         onBack={used.length ? toList : undefined}
-        onChoose={(choice) => go({ kind: 'connect', choice })}
+        lastChoice={lastChoice.current}
+        onChoose={choose}
       />
     )
   }

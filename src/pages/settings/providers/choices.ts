@@ -1,6 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import type { Locale } from '@marnu/maker-shared/texts'
+import type { ServiceFacts } from '@marnu/model-providers/presets'
 
 /** Any address that speaks one of the known protocols. */
 export const ANY_ADDRESS = 'address'
@@ -11,18 +12,21 @@ interface ServiceChoice {
   readonly name: string
 }
 
+/** The host tells a little more of both than how they are reached. */
+export type Preset = ProviderPreset & ServiceFacts
+type Provider = ProviderView & ServiceFacts
+
 export interface ServiceChoices {
   readonly services: readonly ServiceChoice[]
   readonly localServers: readonly ServiceChoice[]
 }
 
-const official = ['anthropic-api', 'openai-api', 'google', 'xai-api', 'openrouter']
 const anyAddressPresets = ['openai-compatible', 'anthropic-compatible']
 
-/** The official services first, then those of the user's region. Built-in providers that want a key stand among them. */
+/** Those with a rank first, then those of the user's region. Built-in providers that want a key stand among them. */
 export function serviceChoices(
-  presets: readonly ProviderPreset[],
-  providers: readonly ProviderView[],
+  presets: readonly Preset[],
+  providers: readonly Provider[],
   locale: Locale,
 ): ServiceChoices {
   const offered = presets.filter(({ id }) => !anyAddressPresets.includes(id))
@@ -31,13 +35,12 @@ export function serviceChoices(
     ({ source, auth, connected }) => source === 'builtin' && auth.method === 'apiKey' && !connected,
   )
   const region = locale === 'zh-CN' ? 'cn' : 'global'
-  const rank = ({ id, regionHint }: { readonly id: string; readonly regionHint?: string }) => {
-    const place = official.indexOf(id)
-    return place >= 0 ? place : official.length + (regionHint && regionHint !== region ? 1 : 0)
-  }
+  const isElsewhere = (choice: Preset | Provider) =>
+    'regionHint' in choice && choice.regionHint !== undefined && choice.regionHint !== region
+  const placeOf = ({ rank = Number.MAX_SAFE_INTEGER }: ServiceFacts) => rank
   return {
     services: [...builtin, ...offered.filter((preset) => !isLocal(preset))]
-      .sort((a, b) => rank(a) - rank(b))
+      .sort((a, b) => placeOf(a) - placeOf(b) || Number(isElsewhere(a)) - Number(isElsewhere(b)))
       .map((choice) => ({ id: choice.id, name: 'runtimes' in choice ? presetName(choice, locale) : choice.name })),
     localServers: offered.filter(isLocal).map((preset) => ({ id: preset.id, name: presetName(preset, locale) })),
   }
@@ -46,20 +49,4 @@ export function serviceChoices(
 export function presetName({ name, nameEn, nameZhTW }: ProviderPreset, locale: Locale): string {
   if (locale === 'zh-CN') return name
   return (locale === 'zh-TW' ? nameZhTW : nameEn) ?? name
-}
-
-/** Where a service hands out its keys. */
-export const KEY_PAGES: Readonly<Record<string, string>> = {
-  'anthropic-api': 'https://console.anthropic.com/settings/keys',
-  'openai-api': 'https://platform.openai.com/api-keys',
-  google: 'https://aistudio.google.com/apikey',
-  'xai-api': 'https://console.x.ai',
-  openrouter: 'https://openrouter.ai/keys',
-  deepseek: 'https://platform.deepseek.com/api_keys',
-  mistral: 'https://console.mistral.ai/api-keys',
-  groq: 'https://console.groq.com/keys',
-  cerebras: 'https://cloud.cerebras.ai',
-  moonshot: 'https://platform.moonshot.ai/console/api-keys',
-  'moonshot-cn': 'https://platform.moonshot.cn/console/api-keys',
-  'zhipu-cn': 'https://open.bigmodel.cn/usercenter/apikeys',
 }

@@ -58,7 +58,7 @@ async function connect(target: ConnectTarget, input: Partial<ConnectInput>, serv
       storeBuiltinApiKey: async () => ({ ok: true }),
     },
     target,
-    input: { apiKey: '', address: '', modelId: '', ...input },
+    input: { apiKey: '', address: '', modelId: '', headers: [], ...input },
     takenIds: ['deepseek'],
     takenNames: ['DeepSeek'],
     onStep: () => {},
@@ -91,6 +91,13 @@ test.each<[string, ConnectTarget, Partial<ConnectInput>, Server, string]>([
   ],
   ['no key', { kind: 'preset', preset: deepseek }, {}, {}, 'KEY_MISSING'],
   ['a server elsewhere without a key', { kind: 'address' }, { address: 'models.test' }, {}, 'KEY_NEEDED_ELSEWHERE'],
+  [
+    'a header without a name',
+    { kind: 'address' },
+    { address: 'models.test', headers: [{ name: '', value: 'secret' }] },
+    {},
+    'HEADERS_INVALID',
+  ],
   ['no address', { kind: 'address' }, {}, {}, 'ADDRESS_MISSING'],
   ['something else', { kind: 'address' }, { address: 'not an address' }, {}, 'ADDRESS_INVALID'],
   [
@@ -131,6 +138,23 @@ test.each<[string, ConnectTarget, Partial<ConnectInput>, Server, string]>([
   const { result, saved } = await connect(target, input, server)
   expect(result).toMatchObject({ ok: false, problem: { code } })
   expect(saved).toBeUndefined()
+})
+
+test('a server elsewhere that wants a header and no key gets it with every question, and keeps it', async () => {
+  const headers = [
+    { name: 'x-access-token ', value: ' t ' },
+    { name: '', value: '' },
+  ]
+  const { result, saved, asked } = await connect({ kind: 'address' }, { address: 'models.test', headers })
+  expect(result.ok).toBe(true)
+  const sent = { 'x-access-token': 't' }
+  expect(asked.length).toBeGreaterThan(1)
+  expect(asked.filter((probe) => probe.headers?.['x-access-token'] !== 't')).toEqual([])
+  expect(saved).not.toHaveProperty('apiKeys')
+  expect(saved?.provider).toMatchObject({
+    auth: { method: 'apiKey' },
+    runtimes: { 'claude-code': { headers: sent }, codex: { headers: sent }, pi: { headers: sent } },
+  })
 })
 
 test('a server of unknown kind is spoken to in the protocols that it answers', async () => {

@@ -1,18 +1,12 @@
-import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import type {
-  CustomProviderConfig,
-  CustomProviderModel,
-  CustomProviderRuntime,
-  HostBridge,
-  ProviderProbeCode,
-  ProviderView,
-} from '@marnu/maker-shared/channels'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { CustomProviderModel, HostBridge, ProviderProbeCode, ProviderView } from '@marnu/maker-shared/channels'
 import type { ProviderPreset, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
-import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
 import { suggestedModels } from '@marnu/model-providers/suggestedModels'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { type Endpoint, editableAddress, endpointsOfAddress, endpointsOfPreset, readTypedAddress } from './addresses'
+import { areHeadersSound, type HeaderRow, headersOf } from './headerRows'
+import { newProvider } from './newProvider'
 
 /** What the user wants to connect. */
 export type ConnectTarget =
@@ -25,6 +19,8 @@ export interface ConnectInput {
   readonly address: string
   /** Asked only where a server doesn't list its models. */
   readonly modelId: string
+  /** Some servers want these beside a key, or in place of one. */
+  readonly headers: readonly HeaderRow[]
 }
 
 export type ProblemCode =
@@ -32,6 +28,7 @@ export type ProblemCode =
   | 'KEY_MISSING'
   | 'ADDRESS_MISSING'
   | 'KEY_NEEDED_ELSEWHERE'
+  | 'HEADERS_INVALID'
   | 'MODELS_UNKNOWN'
   /** The address is right; it's the way there that is missing. */
   | 'NO_CONNECTION'
@@ -68,11 +65,11 @@ export type Connected =
 /** Finds the models, sends a short test message, and stores the provider only when both went well. */
 export async function connectProvider(options: ConnectOptions): Promise<Connected> {
   const result = await tryToConnect(options)
-  if (result.ok || !hasOfficialAddress(options.target)) return result
+  if (result.ok || !isOfficialService(options.target)) return result
   return { ok: false, problem: { ...result.problem, code: codeAtOfficialAddress(result.problem.code) } }
 }
 
-const hasOfficialAddress = (target: ConnectTarget) =>
+const isOfficialService = (target: ConnectTarget) =>
   target.kind === 'builtin' || (target.kind === 'preset' && editableAddress(target.preset) === undefined)
 
 /** Nobody has mistyped it. */
@@ -102,7 +99,16 @@ async function tryToConnect(options: ConnectOptions): Promise<Connected> {
     await host.storeBuiltinApiKey(target.provider.id, input.apiKey)
     return { ok: true, providerId: target.provider.id, name: target.provider.name }
   }
-  const provider = newProvider(options, address, tested.protocols, found.models, input.apiKey !== '')
+  const provider = newProvider({
+    preset: target.kind === 'preset' ? target.preset : undefined,
+    address,
+    hasKey: input.apiKey !== '',
+    headers: headersOf(input.headers),
+    protocols: tested.protocols,
+    found: found.models,
+    takenIds: options.takenIds,
+    takenNames: options.takenNames,
+  })
   const apiKeys = Object.fromEntries(Object.keys(provider.runtimes).map((agent) => [agent, input.apiKey]))
   const saved = await host.saveCustomProvider({
     provider,
@@ -120,16 +126,19 @@ function judgeInput(target: ConnectTarget, input: ConnectInput, address?: string
   if (target.kind === 'address' || input.address) {
     if (target.kind !== 'builtin' && !address) return { code: 'ADDRESS_INVALID', address: input.address }
   }
-  if (input.apiKey) return undefined
+  if (!areHeadersSound(input.headers)) return { code: 'HEADERS_INVALID' }
+  if (input.apiKey || hasHeaders(input)) return undefined
   if (!mayLackKey) return { code: 'KEY_MISSING' }
   return address && !isLoopbackProviderUrl(address) ? { code: 'KEY_NEEDED_ELSEWHERE', address } : undefined
 }
 
-const protocolsByPreference: Readonly<Record<AgentKind, readonly WireProtocol[]>> = {
-  'claude-code': ['anthropic-messages', 'openai-responses', 'openai-chat'],
-  codex: ['openai-responses', 'openai-chat', 'anthropic-messages'],
-  pi: ['openai-chat', 'openai-responses', 'anthropic-messages'],
-}
+const hasHeaders = ({ headers }: ConnectInput) => Object.keys(headersOf(headers)).length > 0
+
+/** What proves to the server who asks. */
+const credentialsOf = (input: ConnectInput) => ({
+  ...(input.apiKey ? { apiKey: input.apiKey } : {}),
+  ...(hasHeaders(input) ? { headers: headersOf(input.headers) } : {}),
+})
 
 /** Those with a model list of their own come first: few servers list models for Anthropic's protocol. */
 function possibleEndpoints(target: ConnectTarget, address: string | undefined): Endpoint[] {
@@ -164,15 +173,16 @@ const listIsMissing: readonly ProviderProbeCode[] = ['NOT_FOUND', 'INVALID_RESPO
 async function findModels(
   { host, target, signal }: ConnectOptions,
   endpoints: readonly Endpoint[],
-  { apiKey, modelId }: ConnectInput,
+  input: ConnectInput,
 ): Promise<Found> {
+  const { modelId } = input
   let detail: string | undefined
   const asked = new Set<string>()
   for (const endpoint of endpoints) {
     const place = endpoint.modelsUrl ?? `${endpoint.baseUrl} ${endpoint.wireProtocol === 'anthropic-messages'}`
     if (asked.has(place)) continue
     asked.add(place)
-    const result = await host.fetchProviderModels({ ...endpoint, ...(apiKey ? { apiKey } : {}) })
+    const result = await host.fetchProviderModels({ ...endpoint, ...credentialsOf(input) })
     signal.throwIfAborted()
     if (result.ok && result.models.length) return { ...result, endpoint }
     if (result.ok) continue
@@ -184,14 +194,14 @@ async function findModels(
   const known = target.kind === 'preset' ? (target.preset.runtimes[endpoint.agent]?.models ?? []) : []
   const models = modelId ? [{ id: modelId, name: modelId }] : known.map(({ id, name = id }) => ({ id, name }))
   if (models.length) return { ok: true, models, endpoint }
-  const code = (await isModelServer(host, endpoints, apiKey)) ? 'MODELS_UNKNOWN' : 'NOT_FOUND'
+  const code = (await isModelServer(host, endpoints, input)) ? 'MODELS_UNKNOWN' : 'NOT_FOUND'
   return { ok: false, problem: { code, address: endpoint.baseUrl, ...(detail ? { detail } : {}) } }
 }
 
 /** Any web server can lack a model list. One that takes messages complains about the model, or answers. */
-async function isModelServer(host: Host, endpoints: readonly Endpoint[], apiKey: string): Promise<boolean> {
+async function isModelServer(host: Host, endpoints: readonly Endpoint[], input: ConnectInput): Promise<boolean> {
   const results = await Promise.all(
-    endpoints.map((endpoint) => host.probeProvider({ ...endpoint, modelId: 'test', ...(apiKey ? { apiKey } : {}) })),
+    endpoints.map((endpoint) => host.probeProvider({ ...endpoint, modelId: 'test', ...credentialsOf(input) })),
   )
   return results.some((result) => result.ok || !['NOT_FOUND', 'INVALID_RESPONSE'].includes(result.code))
 }
@@ -219,8 +229,9 @@ async function testEndpoints(
   { host, target }: ConnectOptions,
   endpoints: readonly Endpoint[],
   { models, endpoint }: Extract<Found, { ok: true }>,
-  { apiKey, modelId }: ConnectInput,
+  input: ConnectInput,
 ): Promise<Tested> {
+  const { apiKey, modelId } = input
   const modelToTest = modelId || (suggestedModels(models)[0] ?? models[0])?.id
   const isKnown = target.kind !== 'address'
   // The first message to a local server can wait for minutes until a model is loaded.
@@ -228,7 +239,7 @@ async function testEndpoints(
   const results = await Promise.all(
     (isKnown ? [endpoint] : endpoints).map(async (one) => ({
       one,
-      result: await host.probeProvider({ ...one, modelId: modelToTest, ...(apiKey ? { apiKey } : {}) }),
+      result: await host.probeProvider({ ...one, modelId: modelToTest, ...credentialsOf(input) }),
     })),
   )
   const answered = results.filter(({ result }) => result.ok).map(({ one }) => one.wireProtocol)
@@ -241,70 +252,4 @@ async function testEndpoints(
     return { ok: false, problem: toProblem(hit.result, hit.one, modelToTest) }
   }
   return { ok: true, protocols: [endpoint.wireProtocol] }
-}
-
-function newProvider(
-  { target, takenIds, takenNames }: ConnectOptions,
-  address: string | undefined,
-  protocols: readonly WireProtocol[],
-  found: readonly CustomProviderModel[],
-  hasKey: boolean,
-): CustomProviderConfig {
-  const preset = target.kind === 'preset' ? target.preset : undefined
-  const host = address ? new URL(address).host : ''
-  const name = preset?.name ?? host
-  const runtimes = preset
-    ? presetRuntimes(preset, address, found)
-    : addressRuntimes(address ?? '', protocols, withDefaults(found))
-  return {
-    id: free(preset?.id ?? (host.replace(/[^a-z\d]+/gi, '-').toLowerCase() || 'provider'), takenIds, '-'),
-    name: free(name, takenNames, ' '),
-    auth: { method: hasKey ? 'apiKey' : 'none' },
-    runtimes,
-  }
-}
-
-function addressRuntimes(
-  address: string,
-  protocols: readonly WireProtocol[],
-  models: readonly CustomProviderModel[],
-): CustomProviderConfig['runtimes'] {
-  const runtimes = AGENT_KINDS.flatMap((agent) => {
-    const wireProtocol = protocolsByPreference[agent].find((protocol) => protocols.includes(protocol))
-    const baseUrl = wireProtocol && endpointsOfAddress(address)[wireProtocol]
-    return baseUrl ? [[agent, { baseUrl, wireProtocol, models }] as const] : []
-  })
-  return Object.fromEntries(runtimes)
-}
-
-function presetRuntimes(
-  preset: ProviderPreset,
-  address: string | undefined,
-  found: readonly CustomProviderModel[],
-): CustomProviderConfig['runtimes'] {
-  const runtimes = endpointsOfPreset(preset, address).map(({ agent, ...endpoint }) => {
-    const { models: shipped = [], piCatalogProviderId } = preset.runtimes[agent] ?? {}
-    // How the preset's own models are reached stays the preset's affair.
-    const own = shipped.map(({ api: _, piApi: _pi, route: _route, ...model }) => model as CustomProviderModel)
-    const runtime: CustomProviderRuntime = {
-      ...endpoint,
-      catalogPresetId: preset.id,
-      ...(piCatalogProviderId ? { piCatalogProviderId } : {}),
-      models: withDefaults(mergeDiscoveredRuntimeModels(own, found) as CustomProviderModel[]),
-    }
-    return [agent, runtime] as const
-  })
-  return Object.fromEntries(runtimes)
-}
-
-/** A long list begins with a few models switched on. */
-function withDefaults(models: readonly CustomProviderModel[]): CustomProviderModel[] {
-  const suggested = new Set<string>(suggestedModels(models).map(({ id }) => id))
-  return models.map((model) => (suggested.has(model.id) ? model : { ...model, defaultEnabled: false }))
-}
-
-function free(wanted: string, taken: readonly string[], separator: string): string {
-  let candidate = wanted
-  for (let number = 2; taken.includes(candidate); number++) candidate = `${wanted}${separator}${number}`
-  return candidate
 }

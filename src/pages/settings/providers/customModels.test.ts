@@ -12,7 +12,16 @@ test('pasted ids are added once each; a known model keeps its data and takes the
     { id: 'a', name: 'A', contextWindow: 5 },
     { id: 'b', name: 'b' },
   ])
-  expect(modelsAfter('b', 'image_generation')).toEqual([known, { id: 'b', name: 'b', mode: 'image_generation' }])
+  const editor = {
+    id: 'b',
+    name: 'b',
+    mode: 'image_generation',
+    modalities: { input: ['text', 'image'], output: ['image'] },
+  }
+  expect(modelsAfter('b', 'image_edit')).toEqual([known, editor])
+  const withEditor = addModelIds(config, 'b', 'image_edit')
+  expect(readModelSettings(withEditor, 'b')?.mode).toBe('image_edit')
+  expect(addModelIds(withEditor, 'b', 'inherit').runtimes.pi?.models).toEqual([known, { id: 'b', name: 'b' }])
 })
 
 test('a model with a protocol of its own goes where its server speaks that, and back', () => {

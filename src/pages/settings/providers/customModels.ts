@@ -4,8 +4,15 @@ import { parseProviderUrl } from '@marnu/model-providers/addresses'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi } from '@marnu/model-providers/wireProtocols'
 import { endpointsOfAddress } from './addresses'
 
-/** "inherit": the model is what the provider or the registry says. */
-export const MODEL_MODES = ['inherit', 'chat', 'image_generation', 'video_generation'] as const
+/** "inherit": the model is what the provider or the registry says. One that edits also takes images. */
+export const MODEL_MODES = [
+  'inherit',
+  'chat',
+  'image_generation',
+  'image_edit',
+  'video_generation',
+  'video_edit',
+] as const
 export type ModelMode = (typeof MODEL_MODES)[number]
 
 /** "inherit": the model is spoken to as the others of the provider are. */
@@ -26,7 +33,7 @@ export function readModelSettings(config: CustomProviderConfig, modelId: string)
   return (
     model && {
       name: model.name,
-      mode: MODEL_MODES.find((mode) => mode === model.mode) ?? 'inherit',
+      mode: readMode(model),
       protocol: MODEL_PROTOCOLS.find((protocol) => protocol === model.route?.wireProtocol) ?? 'inherit',
       isTyped: found.every(({ discoveredMetadata }) => !discoveredMetadata),
     }
@@ -89,8 +96,20 @@ export function addModelIds(config: CustomProviderConfig, text: string, mode: Mo
   })
 }
 
-function withMode({ mode: _, ...model }: CustomProviderModel, mode: ModelMode): CustomProviderModel {
-  return mode === 'inherit' ? model : { ...model, mode }
+function readMode({ mode, modalities }: CustomProviderModel): ModelMode {
+  const known = MODEL_MODES.find((one) => one === mode) ?? 'inherit'
+  if (!modalities?.input.includes('image')) return known
+  return known === 'image_generation' ? 'image_edit' : known === 'video_generation' ? 'video_edit' : known
+}
+
+function withMode(model: CustomProviderModel, mode: ModelMode): CustomProviderModel {
+  if (mode === readMode(model)) return model
+  const { mode: _, modalities: _modalities, ...plain } = model
+  if (mode === 'inherit') return plain
+  if (mode === 'chat') return { ...plain, mode }
+  const output = mode.startsWith('image') ? 'image' : 'video'
+  const input = mode.endsWith('edit') ? ['text', 'image'] : ['text']
+  return { ...plain, mode: `${output}_generation`, modalities: { input, output: [output] } }
 }
 
 export const removeModel = (config: CustomProviderConfig, modelId: string): CustomProviderConfig =>

@@ -1,10 +1,12 @@
 import type { Translate } from '../../texts'
 import type { ConnectProblem, ProblemCode } from './connect'
+import { hostOf } from './providerState'
 
 /** The part of the form in which a problem can be mended. */
-export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'address' | 'model' | 'form'>> = {
+export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'headers' | 'address' | 'model' | 'form'>> = {
   KEY_MISSING: 'key',
   KEY_NEEDED_ELSEWHERE: 'key',
+  HEADERS_INVALID: 'headers',
   AUTH_INVALID: 'key',
   ADDRESS_MISSING: 'address',
   ADDRESS_INVALID: 'address',
@@ -23,12 +25,4 @@ export const placeOfProblem: Readonly<Record<ProblemCode, 'key' | 'address' | 'm
 /** What went wrong and what to do about it. */
 export function problemText(t: Translate, { code, address = '', modelId = '' }: ConnectProblem): string {
   return t(`settings.providers.problems.${code}`, { address: hostOf(address), model: modelId })
-}
-
-function hostOf(address: string): string {
-  try {
-    return new URL(address).host
-  } catch {
-    return address
-  }
 }

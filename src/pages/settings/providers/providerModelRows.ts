@@ -7,7 +7,7 @@ import { isModelListable } from '@marnu/model-providers/modelSelection'
 import { isModelShown, type ModelTarget, type VisibilityOverrides } from '../../stores/modelVisibility'
 
 /** One model of a provider, whichever agents can use it. */
-export interface ModelRow {
+export interface ProviderModelRow {
   /** Without what a login puts in front of it for some agents. */
   readonly id: string
   readonly model: CatalogModel
@@ -16,25 +16,31 @@ export interface ModelRow {
   readonly isShown: boolean
   /** False for models that make images, videos or other things. */
   readonly isForSessions: boolean
+  /** No agent may use it. */
+  readonly isBarred: boolean
 }
 
-export interface ModelRowGroup {
+export interface ProviderModelGroup {
   readonly key: string
   /** Absent for models whose maker is not known. */
   readonly label?: string
-  readonly rows: readonly ModelRow[]
+  readonly rows: readonly ProviderModelRow[]
 }
 
 /** Everything that the provider offers now. */
-export function modelRows(provider: ProviderView, overrides: VisibilityOverrides): ModelRow[] {
+export function modelRows(provider: ProviderView, overrides: VisibilityOverrides): ProviderModelRow[] {
   const userProvider = provider.source === 'user'
-  const rows = new Map<string, { model: CatalogModel; agents: ModelRow['agents'][number][] }>()
+  const rows = new Map<string, { model: CatalogModel; agents: ProviderModelRow['agents'][number][] }>()
   for (const agent of AGENT_KINDS) {
     for (const model of provider.models[agent] ?? []) {
-      if (model.disabled || model.status === 'retired') continue
+      if (model.status === 'retired') continue
       const id = unbridgedModelId(provider.routing[agent], model.id)
       const row = rows.get(id) ?? { model, agents: [] }
-      row.agents.push({ agent, modelId: model.id, isShown: isModelShown(overrides, provider.id, agent, model) })
+      row.agents.push({
+        agent,
+        modelId: model.id,
+        isShown: !model.disabled && isModelShown(overrides, provider.id, agent, model),
+      })
       rows.set(id, row)
     }
   }
@@ -42,14 +48,15 @@ export function modelRows(provider: ProviderView, overrides: VisibilityOverrides
     id,
     ...row,
     isShown: row.agents.some(({ isShown }) => isShown),
+    isBarred: row.model.disabled === true,
     isForSessions: isModelListable(row.model, { userProvider }),
   }))
 }
 
-export const targetsOf = (rows: readonly ModelRow[]): ModelTarget[] =>
+export const targetsOf = (rows: readonly ProviderModelRow[]): ModelTarget[] =>
   rows.flatMap(({ agents }) => agents.map(({ agent, modelId }) => ({ agent, modelId })))
 
-export function searchRows(rows: readonly ModelRow[], query: string): readonly ModelRow[] {
+export function searchRows(rows: readonly ProviderModelRow[], query: string): readonly ProviderModelRow[] {
   const words = query.trim().toLowerCase().split(/\s+/)
   return rows.filter(({ id, model }) => {
     const text = `${model.name} ${id}`.toLowerCase()
@@ -58,11 +65,11 @@ export function searchRows(rows: readonly ModelRow[], query: string): readonly M
 }
 
 /** A list of many makers is easier to read by maker. Models that are not for sessions stand at the end. */
-export function groupRows(all: readonly ModelRow[]): readonly ModelRowGroup[] {
+export function groupRows(all: readonly ProviderModelRow[]): readonly ProviderModelGroup[] {
   const rows = all.filter(({ isForSessions }) => isForSessions)
   const others = all.filter(({ isForSessions }) => !isForSessions)
-  const last: ModelRowGroup[] = others.length ? [{ key: OTHER_WORK, rows: others }] : []
-  const groups = new Map<string, { label?: string; rows: ModelRow[] }>()
+  const last: ProviderModelGroup[] = others.length ? [{ key: OTHER_WORK, rows: others }] : []
+  const groups = new Map<string, { label?: string; rows: ProviderModelRow[] }>()
   for (const row of rows) {
     const { key = UNKNOWN_MAKER, label } = modelBrand(row.id) ?? {}
     const group = groups.get(key) ?? { ...(label ? { label } : {}), rows: [] }

@@ -12,6 +12,7 @@ const config: CustomProviderConfig = {
       wireProtocol: 'openai-responses',
       modelsUrl: 'https://old.test/list',
       headers: { 'X-Team': 'a' },
+      supportsImageGeneration: true,
       catalogPresetId: 'preset',
       piCatalogProviderId: 'known',
       models: [

@@ -4,6 +4,7 @@ import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { isProviderRequestPath, parseProviderUrl } from '@marnu/model-providers/addresses'
 import { rebaseAddress, rebaseModelRoutes } from '@marnu/model-providers/endpointBinding'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
+import { areHeadersSound, type HeaderRow, headersOf, withEmptyRow } from './headerRows'
 
 /** How one agent reaches a provider, as it stands in the fields. Stored keys never come back into a form. */
 export interface RuntimeForm {
@@ -15,11 +16,8 @@ export interface RuntimeForm {
   readonly apiKey: string
   /** The last row is empty and waits for the next header. */
   readonly headers: readonly HeaderRow[]
-}
-
-export interface HeaderRow {
-  readonly name: string
-  readonly value: string
+  /** Only Codex asks its provider for images. */
+  readonly makesImages: boolean
 }
 
 export type RuntimeForms = Readonly<Record<AgentKind, RuntimeForm>>
@@ -30,12 +28,11 @@ export interface RuntimeFault {
   readonly field: RuntimeField
 }
 
-const emptyHeader: HeaderRow = { name: '', value: '' }
-
 export function buildRuntimeForms(config: CustomProviderConfig): RuntimeForms {
   return Object.fromEntries(
     AGENT_KINDS.map((agent) => {
-      const { baseUrl, wireProtocol, requestPath, modelsUrl, headers } = config.runtimes[agent] ?? {}
+      const { baseUrl, wireProtocol, requestPath, modelsUrl, headers, supportsImageGeneration } =
+        config.runtimes[agent] ?? {}
       const form: RuntimeForm = {
         isOffered: config.runtimes[agent] !== undefined,
         baseUrl: baseUrl ?? '',
@@ -44,20 +41,16 @@ export function buildRuntimeForms(config: CustomProviderConfig): RuntimeForms {
         modelsUrl: modelsUrl ?? '',
         apiKey: '',
         headers: withEmptyRow(Object.entries(headers ?? {}).map(([name, value]) => ({ name, value }))),
+        makesImages: supportsImageGeneration === true,
       }
       return [agent, form]
     }),
   ) as unknown as RuntimeForms
 }
 
-export const withEmptyRow = (rows: readonly HeaderRow[]): readonly HeaderRow[] => [
-  ...rows.filter(({ name, value }) => name || value),
-  emptyHeader,
-]
-
 /** Gives the other agents the endpoint of this one; their own keys stay. */
 export function copyToAllAgents(forms: RuntimeForms, source: AgentKind): RuntimeForms {
-  const { isOffered: _, apiKey: _key, ...endpoint } = forms[source]
+  const { isOffered: _, apiKey: _key, makesImages: _images, ...endpoint } = forms[source]
   const copies = AGENT_KINDS.map((agent) => [agent, { ...forms[agent], ...endpoint }])
   return Object.fromEntries(copies) as unknown as RuntimeForms
 }
@@ -69,8 +62,7 @@ export function findRuntimeFault(forms: RuntimeForms): RuntimeFault | undefined 
     if (!parseProviderUrl(baseUrl.trim()) || /[{}]/.test(baseUrl)) return { agent, field: 'baseUrl' }
     if (requestPath.trim() && !isProviderRequestPath(requestPath.trim())) return { agent, field: 'requestPath' }
     if (modelsUrl.trim() && !parseProviderUrl(modelsUrl.trim())) return { agent, field: 'modelsUrl' }
-    const isSound = ({ name, value }: HeaderRow) => (name ? /^[\w!#$%&'*+.^`|~-]+$/.test(name.trim()) : !value)
-    if (!headers.every(isSound)) return { agent, field: 'headers' }
+    if (!areHeadersSound(headers)) return { agent, field: 'headers' }
   }
   return undefined
 }
@@ -86,19 +78,20 @@ export function applyRuntimeForms(config: CustomProviderConfig, forms: RuntimeFo
       requestPath: _,
       modelsUrl: _url,
       headers: _headers,
+      supportsImageGeneration: _images,
       ...kept
     } = stored ?? { models: anyRuntime?.models ?? [] }
     const baseUrl = form.baseUrl.trim()
     const typedList = form.modelsUrl.trim()
     const modelsUrl = typedList === stored?.modelsUrl ? rebaseAddress(typedList, stored.baseUrl, baseUrl) : typedList
-    const headers = form.headers.filter(({ name }) => name.trim()).map(({ name, value }) => [name.trim(), value.trim()])
     const runtime: CustomProviderRuntime = {
       ...kept,
       baseUrl,
       wireProtocol: form.wireProtocol,
       ...(form.requestPath.trim() ? { requestPath: form.requestPath.trim() } : {}),
       ...(modelsUrl ? { modelsUrl } : {}),
-      headers: Object.fromEntries(headers),
+      headers: headersOf(form.headers),
+      ...(agent === 'codex' && form.makesImages ? { supportsImageGeneration: true } : {}),
       models: rebaseModelRoutes(kept.models, stored?.baseUrl ?? '', baseUrl),
     }
     return [[agent, runtime] as const]

@@ -3,6 +3,7 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { expect, test, vi } from 'vitest'
 import { emptySession } from './emptySession'
 import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
+import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { canLoadMore } from './SessionHistory'
 import { HISTORY_NOT_LOADED } from './types'
@@ -179,6 +180,10 @@ test('an unfinished answer is kept as long as its question is open', async () =>
   host.play({ dismissed: 'r' })
   page.drawFrame()
   expect(page.state().answerDrafts).toEqual({ q: { reason: 'because' } })
+  const reloaded = openPage(host)
+  while (host.isWaitedFor) await host.deliver({ all: true })
+  reloaded.drawFrame()
+  expect(reloaded.state().answerDrafts).toEqual({ q: { reason: 'because' } })
   host.play({ dismissed: 'q' })
   page.drawFrame()
   expect(page.state().answerDrafts).toEqual({})
@@ -235,6 +240,12 @@ test('a frame of streaming replaces one message and leaves the others as they ar
   expect(page.state().interactions).toBe(before.interactions)
 })
 
+const stored = new Map<string, string>()
+const keptAnswers = createKeptAnswers({
+  getItem: (key) => stored.get(key) ?? null,
+  setItem: (key, value) => stored.set(key, value),
+})
+
 function openPage(host: FakeHost) {
   const frames: (() => void)[] = []
   const store = new LiveSessionStore({
@@ -243,6 +254,7 @@ function openPage(host: FakeHost) {
     isCurrentOwner: () => true,
     onChanged: () => {},
     onViewed: () => {},
+    keptAnswers,
     warn: (text, failure) => expect.unreachable(`${text} ${failure}`),
     now: () => 5_000_000,
   })

@@ -5,11 +5,12 @@ import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { applyEvent } from './events'
 import { addSend, applyProjection, settleSend } from './inputs'
+import type { KeptAnswers } from './keptAnswers'
 import { closeQuestion, draftAnswer, openQuestion } from './questions'
 import { type SessionRecord, withState } from './record'
-import { applyDeletedMessages, applySessionRow, applyStoredMessage } from './rows'
 import { SessionHistory } from './SessionHistory'
 import { SessionRecords } from './SessionRecords'
+import { applyDeletedMessages, applySessionRow, applyStoredMessage } from './storedRows'
 import { type AnswerDraft, HISTORY_NOT_LOADED, type ReadingPlace, type SessionState, type SessionStore } from './types'
 import { ViewedSessions } from './ViewedSessions'
 
@@ -47,6 +48,7 @@ export interface SessionStoreOptions {
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly onChanged: (state: SessionState) => void
   readonly onViewed: (sessionId: string) => void
+  readonly keptAnswers: KeptAnswers
   readonly warn: (text: string, failure: unknown) => void
   readonly now: () => number
 }
@@ -192,7 +194,11 @@ export class LiveSessionStore implements SessionStore {
   }
 
   readonly draftAnswer = (sessionId: string, requestId: string, patch: AnswerDraft): void => {
-    this.#records.apply(sessionId, (record) => draftAnswer(record, requestId, patch))
+    const { interactions, answerDrafts } = this.#records.apply(sessionId, (record) =>
+      draftAnswer(record, requestId, patch),
+    ).state
+    const request = interactions.find((one) => one.requestId === requestId)
+    if (request) this.#options.keptAnswers.keep(request, answerDrafts[requestId] ?? {})
   }
 
   readonly changeSettings = async (sessionId: string, patch: SessionSettingsPatch): Promise<void> => {

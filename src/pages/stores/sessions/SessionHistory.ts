@@ -3,10 +3,10 @@ import { applyOpenText } from './events'
 import { applyProjection, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
 import { HISTORY_PAGE, RETRY_MS } from './limits'
-import { replaceQuestions } from './questions'
+import { draftAnswer, replaceQuestions } from './questions'
 import { type Change, isIn, type SessionRecord, withState } from './record'
-import { applyHistoryPage, applySessionRow } from './rows'
 import type { SessionRecords } from './SessionRecords'
+import { applyHistoryPage, applySessionRow } from './storedRows'
 import { replaceTasks } from './tasks'
 import { HISTORY_NOT_LOADED, type SessionState } from './types'
 
@@ -90,12 +90,17 @@ export class SessionHistory {
       () => this.#options.bridge.maker.listPendingInteractions(sessionId),
       (record, pending) => {
         isOutdated = record.questionPushes !== before
-        return isOutdated
-          ? record
-          : replaceQuestions(
-              record,
-              pending.map(({ request }) => request),
-            )
+        if (isOutdated) return record
+        const requests = pending.map(({ request }) => request)
+        return requests.reduce(
+          (next, request) => {
+            const kept = this.#options.keptAnswers.draftOf(request)
+            return kept && !next.state.answerDrafts[request.requestId]
+              ? draftAnswer(next, request.requestId, kept)
+              : next
+          },
+          replaceQuestions(record, requests),
+        )
       },
     )
     if (isOutdated) await this.#syncQuestions(sessionId)

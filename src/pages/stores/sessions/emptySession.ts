@@ -17,6 +17,7 @@ export function emptySession(sessionId: string): SessionState {
     },
     messages: [],
     streamingClientId: null,
+    lastSentId: null,
     historyLoaded: false,
     hasMoreMessages: false,
     isLoadingMore: false,

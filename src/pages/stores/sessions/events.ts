@@ -34,7 +34,7 @@ export function applyOpenText(
 }
 
 function applyToState(record: SessionRecord, push: SessionEventPush, now: () => number): SessionRecord {
-  const { event, persistId, resolvedContent } = push
+  const { event, persistId } = push
   const { state } = record
   switch (event.type) {
     case 'text':
@@ -46,9 +46,9 @@ function applyToState(record: SessionRecord, push: SessionEventPush, now: () => 
       return putRow(record, push, now, { role: 'tool_use', content: JSON.stringify({ toolUseId, toolName, input }) })
     }
     case 'tool_result_full':
-      return putRow(record, push, now, { role: 'tool_result', content: resolvedContent ?? event.data.fullText })
+      return putRow(record, push, now, { role: 'tool_result', content: event.data.fullText })
     case 'tool_result':
-      return putRow(record, push, now, { role: 'tool_result', content: resolvedContent ?? event.data.summary })
+      return putRow(record, push, now, { role: 'tool_result', content: event.data.summary })
     case 'image':
       return putRow(record, push, now, { role: 'image', content: JSON.stringify(event.data) })
     case 'status':

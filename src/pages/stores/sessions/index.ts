@@ -1,7 +1,13 @@
+// What the page knows of its sessions. Begin with `types.ts`, the state that views read through `useSession`. `record.ts` holds
+// one session with what only its changes need; pure functions change it: `events.ts` for what the agent does, `storedRows.ts`
+// for what the host has stored, `inputs.ts` for what the user sends. `SessionRecords` keeps all records and tells the views,
+// `LiveSessionStore` listens to the host and carries out what the user does. `SessionListStore` is the list beside them.
+
 import { useCallback, useSyncExternalStore } from 'react'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { isCurrentOwner } from './isCurrentOwner'
+import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { onNextFrame } from './onNextFrame'
 import { sessionActivity } from './sessionActivity'
@@ -24,9 +30,12 @@ export const sessionStore = new LiveSessionStore({
   isCurrentOwner,
   onChanged: (state) => sessionActivity.follow(state, sessionStore.isViewed(state.sessionId)),
   onViewed: sessionActivity.see,
+  keptAnswers: createKeptAnswers(sessionStorage),
   warn: createPageLogger('renderer/sessions').warn,
   now: Date.now,
 })
+
+sessionActivity.keepSeen((sessionId) => sessionStore.isViewed(sessionId))
 
 /**
  * A part of one session's state; the view renders again when that part changes. The selector must answer the same

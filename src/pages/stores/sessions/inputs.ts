@@ -12,6 +12,7 @@ export function addSend(record: SessionRecord, input: QueuedAgentInput): Session
   return placeInputs({
     ...record,
     sends: [...withoutSend(record, input.clientId), { input, isWaiting, isAccepted: false }],
+    state: isWaiting ? record.state : { ...record.state, lastSentId: input.clientId },
   })
 }
 

@@ -29,7 +29,7 @@ export async function showMessage(sessionId: string, clientId: string): Promise<
     if (wish !== latestWish) return true
     if (!isLoaded) return false
     const openStates = sessionStore.placeOf(sessionId)?.openStates ?? new Map()
-    sessionStore.notePlace(sessionId, { anchor: { clientId, offset: 0 }, openStates })
+    sessionStore.notePlace(sessionId, { anchor: { clientId, offset: 0, isFound: true }, openStates })
     conversationVisits.begin(sessionId)
     return true
   } finally {

@@ -41,6 +41,14 @@ class SessionActivity extends Store<SessionPhases> {
   /** Somebody looks at the session. */
   readonly see = (sessionId: string): void => this.#note(sessionId, undefined)
 
+  /** Takes back what another window notes: it can't know that somebody looks at the session in this one. */
+  readonly keepSeen = (isViewed: (sessionId: string) => boolean): void => {
+    this.#unseen.subscribe(() => {
+      const seen = Object.keys(this.#unseen.getSnapshot()).find(isViewed)
+      if (seen !== undefined) this.see(seen)
+    })
+  }
+
   /** It came to a bad end that no page was there to see. */
   readonly miss = (sessionId: string): void => this.#note(sessionId, 'error')
 

@@ -15,6 +15,8 @@ export interface SessionState {
   /** Oldest first, unique by client id. */
   readonly messages: readonly SessionMessage[]
   readonly streamingClientId: string | null
+  /** The message that this page sent last and that began at once: its sender wants to see what comes of it. */
+  readonly lastSentId: string | null
   readonly historyLoaded: boolean
   readonly hasMoreMessages: boolean
   readonly isLoadingMore: boolean
@@ -43,10 +45,17 @@ export interface QuestionDraft {
   readonly typed: string
 }
 
+export interface ReadingAnchor {
+  readonly clientId: string
+  readonly offset: number
+  /** A search has led to this message. */
+  readonly isFound?: boolean
+}
+
 /** How the reader left a session. */
 export interface ReadingPlace {
   /** The first message in sight and how far it had been scrolled; null at the end. */
-  readonly anchor: { readonly clientId: string; readonly offset: number } | null
+  readonly anchor: ReadingAnchor | null
   /** What was opened or closed, by the view's own names. */
   readonly openStates: Map<string, boolean>
 }

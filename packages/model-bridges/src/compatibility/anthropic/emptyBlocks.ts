@@ -11,6 +11,13 @@ const isEmptyThinking = (block: unknown) =>
 
 export const stripEmptyThinkingFromBody = (raw: Uint8Array) => editMessages(raw, withoutBlocks(isEmptyThinking))
 
+/** What a model thought is bound to it, to the account and to everything that was said before. */
+export const stripThinkingFromBody = (raw: Uint8Array) =>
+  editMessages(
+    raw,
+    withoutBlocks((block) => isObject(block) && (block.type === 'thinking' || block.type === 'redacted_thinking')),
+  )
+
 export const stripEmptyTextFromBody = (raw: Uint8Array) => editMessages(raw, withoutBlocks(isEmptyText))
 
 export const stripEmptyAssistantMessagesFromBody = (raw: Uint8Array) =>

@@ -1,5 +1,6 @@
 import { isObject, objectsOf } from '../../shared/json'
 import type { JsonObject } from '../../types'
+import { profileOf } from '../resolveProfile'
 
 /**
  * Claude Code also gives instructions in mid-conversation, which only Anthropic's own service takes. Elsewhere they join the
@@ -17,8 +18,6 @@ export function withoutSystemMessages(body: JsonObject): JsonObject {
 
 const isSystem = (message: unknown): message is JsonObject => isObject(message) && message.role === 'system'
 
-/** Ollama has to find all instructions in the system text. */
-export function adaptToMessagesUpstream(body: JsonObject, address: string): JsonObject {
-  const { hostname, port } = new URL(address)
-  return port === '11434' || /(^|\.)ollama\.com$/.test(hostname) ? withoutSystemMessages(body) : body
-}
+/** What single services refuse in a Messages request. The very body when nothing is. */
+export const adaptToMessagesUpstream = (body: JsonObject, address: string): JsonObject =>
+  profileOf(address)?.refusesSystemMessages ? withoutSystemMessages(body) : body

@@ -3,7 +3,6 @@ import { isObject, objectsOf } from '../../shared/json'
 import { toolHolders, toolsOf } from '../../shared/toolHolders'
 import type { JsonObject } from '../../types'
 import { isSameList } from '../lists'
-import { isXaiAddress } from './destination'
 
 const CODEX_WEB_SEARCH_TOOL = 'web_search'
 const CODEX_WEB_SEARCH_PREVIEW_TOOL = 'web_search_preview'
@@ -15,8 +14,7 @@ const isWebSearch = (tool: unknown): tool is JsonObject =>
 const isCacheOnly = (tool: JsonObject) => tool.external_web_access !== undefined && tool.external_web_access !== true
 
 /** The agent's web search tool in xAI's form. Gives its input back when nothing changed. */
-export function normalizeXaiResponsesWebSearch(body: JsonObject, upstreamBase: string): JsonObject {
-  if (!isXaiAddress(upstreamBase)) return body
+export function normalizeXaiResponsesWebSearch(body: JsonObject): JsonObject {
   const own = withoutEmptyTools(normalizeToolGroup(body))
   if (!Array.isArray(own.input)) return normalizeToolChoice(own)
   const input = own.input.flatMap((item) => {

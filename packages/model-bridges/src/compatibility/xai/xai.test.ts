@@ -34,8 +34,7 @@ test.each<[string, JsonObject, JsonObject]>([
     { tools: [fn], tool_choice: 'none' },
   ],
 ])('web search: %s', (_name, body, expected) => {
-  expect(normalizeXaiResponsesWebSearch(body, 'https://api.x.ai/v1')).toEqual(expected)
-  expect(normalizeXaiResponsesWebSearch(body, 'https://other.example')).toBe(body)
+  expect(normalizeXaiResponsesWebSearch(body)).toEqual(expected)
 })
 
 const object = (properties: JsonObject, more: JsonObject = {}) => ({ type: 'object', properties, ...more })

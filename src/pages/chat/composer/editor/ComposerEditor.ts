@@ -1,6 +1,6 @@
 import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { baseKeymap } from '@tiptap/pm/commands'
-import { history, redo, undo } from '@tiptap/pm/history'
+import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
 import { keydownHandler } from '@tiptap/pm/keymap'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { type Command, EditorState, Selection } from '@tiptap/pm/state'
@@ -26,6 +26,8 @@ export interface ComposerEditorEvents {
   readonly onFiles: (files: readonly File[]) => void
   /** A menu that belongs to the text takes keys first. */
   readonly onMenuKey: (key: string) => boolean
+  /** Brings back an earlier message. True when the key had that use. */
+  readonly onHistoryKey: (key: string) => boolean
   /** What the chip of a long pasted text says. */
   readonly labelPastedText: (text: string) => string
 }
@@ -77,17 +79,7 @@ export class ComposerEditor {
         convertMarkerToList(view.state, view.dispatch)
         return true
       },
-      handlePaste: (view, { clipboardData }) => {
-        if (clipboardData?.files.length) {
-          events().onFiles([...clipboardData.files])
-          return true
-        }
-        // Only what was copied here keeps its form; anything else comes as the text that it is.
-        const text = clipboardData?.getData('text/plain')
-        if (!text || clipboardData?.getData('text/html').includes('data-pm-slice')) return false
-        view.dispatch(view.state.tr.replaceSelection(this.#pastedSlice(text)).scrollIntoView())
-        return true
-      },
+      handlePaste: (_, { clipboardData }) => clipboardData !== null && this.#takeText(clipboardData),
       handleDrop: (_, event, __, isMoved) => !isMoved && event.dataTransfer?.types.includes('Files') === true,
       handleClickOn: (view, _, node, position) =>
         node.type === schema.nodes.pastedTextChip && expandPastedText(position)(view.state, view.dispatch),
@@ -104,6 +96,36 @@ export class ComposerEditor {
 
   get isEmpty(): boolean {
     return isEmptyDocument(this.#view.state.doc)
+  }
+
+  get text(): string {
+    return documentText(this.#view.state.doc).text
+  }
+
+  /** The caret can go no further up, or down. */
+  readonly isAtEdge = (direction: 'up' | 'down'): boolean => {
+    const { doc, selection } = this.#view.state
+    const block = selection.$head.index(0)
+    return block === (direction === 'up' ? 0 : doc.childCount - 1) && this.#view.endOfTextblock(direction)
+  }
+
+  /** What assistive technology is told about the text. */
+  readonly setAttributes = (attributes: Readonly<Record<string, string>>): void =>
+    this.#view.setProps({ attributes: { ...attributes } })
+
+  /** As if the user had done it: undoing gives back what stood there. */
+  readonly replace = (document: ComposerDocument | undefined): void => {
+    const { state } = this.#view
+    const tr = closeHistory(state.tr).replaceWith(0, state.doc.content.size, fromStored(document).content)
+    this.#view.dispatch(tr.setSelection(Selection.atEnd(tr.doc)).scrollIntoView())
+  }
+
+  readonly undo = (): void => void this.#run(undo)
+
+  /** For what was pasted while the text had no focus. */
+  readonly paste = (data: DataTransfer): void => {
+    this.focus()
+    if (!this.#takeText(data)) this.#view.pasteHTML(data.getData('text/html'))
   }
 
   /** Replaces everything, unless it is what stands there. It is no change of the user's, so nothing is reported. */
@@ -133,6 +155,20 @@ export class ComposerEditor {
     return command(this.#view.state, this.#view.dispatch, this.#view)
   }
 
+  /** Only what was copied here keeps its form; anything else comes as the text that it is. */
+  #takeText(data: DataTransfer): boolean {
+    if (data.files.length) {
+      this.#events().onFiles([...data.files])
+      return true
+    }
+    // Undoing takes back what was pasted, and leaves what was typed just before.
+    this.#view.dispatch(closeHistory(this.#view.state.tr))
+    const text = data.getData('text/plain')
+    if (!text || data.getData('text/html').includes('data-pm-slice')) return false
+    this.#view.dispatch(this.#view.state.tr.replaceSelection(this.#pastedSlice(text)).scrollIntoView())
+    return true
+  }
+
   #handleKey(event: KeyboardEvent): boolean {
     // Some input methods end a composition before they tell the key that ended it.
     if (event.isComposing || event.keyCode === 229 || this.#view.composing) return false
@@ -141,6 +177,8 @@ export class ComposerEditor {
       this.#events().onSubmit()
       return true
     }
+    const isPlain = !event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey
+    if (isPlain && this.#events().onHistoryKey(event.key)) return true
     return editingKeys(this.#view, event)
   }
 

@@ -6,6 +6,8 @@ export interface DiffRow {
   readonly text: string
   /** The line's number in the file, where it is known. */
   readonly lineNumber?: number
+  /** How many lines a gap leaves out, where it is known. */
+  readonly skipped?: number
 }
 
 export interface FileDiff {
@@ -68,7 +70,11 @@ function textRows(oldText: string, newText: string): readonly DiffRow[] {
     const after = index === parts.length - 1 ? 0 : CONTEXT
     if (rows.length <= before + after + 1) return rows
     const tail = after ? rows.slice(-after) : []
-    return [...rows.slice(0, before), ...(before && after ? [{ type: 'gap', text: '' } as const] : []), ...tail]
+    return [
+      ...rows.slice(0, before),
+      ...(before && after ? [{ type: 'gap', text: '', skipped: rows.length - before - after } as const] : []),
+      ...tail,
+    ]
   })
 }
 
@@ -79,7 +85,7 @@ function patchRows(patch: string): readonly DiffRow[] {
   for (const line of lines(patch)) {
     const hunk = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(line)
     if (hunk) {
-      if (rows.length) rows.push({ type: 'gap', text: '' })
+      if (rows.length) rows.push({ type: 'gap', text: '', skipped: Number(hunk[2]) - newLine })
       oldLine = Number(hunk[1])
       newLine = Number(hunk[2])
     } else if (oldLine || newLine) {

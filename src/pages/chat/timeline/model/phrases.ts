@@ -2,17 +2,21 @@ import { groupBy } from '@marnu/maker-shared/groupBy'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
+import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
 import { type FileDiff, fileDiffs } from './fileDiffs'
-import { isFailedCall, readToolCall } from './toolCalls'
+import { type CallFault, faultOf, readToolCall } from './toolCalls'
 
 /** A few words on what was done, with the lines that it added and removed. */
 export interface Phrase {
   readonly text: string
+  /** The part of the text that is code. */
+  readonly code?: string
   readonly added?: number
   readonly removed?: number
-  readonly isFailed?: boolean
+  /** Told behind the text. */
+  readonly state?: CallFault
 }
 
 type Category = 'edit' | 'command' | 'web' | 'agent' | 'tool' | 'plan' | 'read' | 'search' | 'list'
@@ -31,28 +35,45 @@ const SEVERAL = {
   list: 'chat.work.listedFolders',
 } as const satisfies Record<Exclude<Category, 'edit'>, TextKey>
 
-/** One line on a whole group of work. */
+/** One line on a whole group of work: what was done, then what was not. */
 export function summarizeWork(activities: readonly ToolActivity[], t: Translate): readonly Phrase[] {
-  const byCategory = groupBy(activities, categoryOf)
-  return ORDER.flatMap((category): readonly Phrase[] => {
+  const byCategory = groupBy(
+    activities.filter(({ call }) => !faultOf(call)),
+    categoryOf,
+  )
+  const done = ORDER.flatMap((category): readonly Phrase[] => {
     const list = byCategory.get(category) ?? []
     const [first] = list
     if (!first) return []
-    if (category === 'edit')
-      return [
-        editPhrase(
-          list.flatMap(({ call }) => diffsOf(call)),
-          t,
-        ),
-      ]
-    const phrase = describeActivity({ ...first, status: 'done' }, t)
+    if (category === 'edit') {
+      const diffs = list.flatMap(({ call }) => diffsOf(call))
+      return [editPhrase(diffs, t)]
+    }
     const readKeys = new Set(
       list.map((one) => (one.exploration?.kind === 'read' && one.exploration.readKey) || one.key),
     )
     const count = category === 'read' ? readKeys.size : list.length
-    if (count === 1) return [{ ...phrase, isFailed: list.some(({ call }) => isFailedCall(call)) }]
-    return [{ text: t(SEVERAL[category], { count }) }]
+    return [count === 1 ? describeActivity({ ...first, status: 'done' }, t) : { text: t(SEVERAL[category], { count }) }]
   })
+  return [...done, ...summarizeFaults(activities, t)]
+}
+
+const FAULT_COUNTS = {
+  failed: 'chat.work.countFailed',
+  refused: 'chat.work.countRefused',
+  stopped: 'chat.work.countStopped',
+  'not-run': 'chat.work.countNotRun',
+  'cut-off': 'chat.work.countUnfinished',
+} as const satisfies Record<CallFault, TextKey>
+
+const MAX_NAMED_FAULTS = 2
+
+function summarizeFaults(activities: readonly ToolActivity[], t: Translate): readonly Phrase[] {
+  // A command can have several activities.
+  const calls = new Map(activities.filter(({ call }) => faultOf(call)).map((activity) => [activity.call, activity]))
+  if (calls.size <= MAX_NAMED_FAULTS) return [...calls.values()].map((activity) => describeActivity(activity, t))
+  const byFault = groupBy([...calls.keys()], (call) => faultOf(call) ?? 'failed')
+  return [...byFault].map(([fault, { length: count }]) => ({ text: t(FAULT_COUNTS[fault], { count }) }))
 }
 
 /** What weighs most in a group of work. */
@@ -66,6 +87,11 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
   const { call, status, intentOverride } = activity
   const { descriptor } = readToolCall(call.message)
   const running = status === 'running'
+  // What still waits for permission does nothing yet.
+  if (running && call.message.agentMeta?.awaitsPermission === true) return nameActivity(descriptor, t)
+  const state = running ? undefined : faultOf(call)
+  // Subagents tell on a line of their own what has become of them.
+  if (state && descriptor.kind !== 'agent') return { ...nameActivity(descriptor, t), state }
   const say = (done: TextKey, doing: TextKey, target = ''): Phrase => ({ text: t(running ? doing : done, { target }) })
   const intent = intentOverride ?? (descriptor.kind === 'command' ? descriptor.intent : undefined)
   switch (descriptor.kind) {
@@ -77,7 +103,7 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
     case 'fileChange':
       return editPhrase(fileDiffs(descriptor), t)
     case 'search':
-      return say('chat.work.searched', 'chat.work.searching', descriptor.pattern)
+      return searchPhrase(descriptor.pattern, descriptor.path, running, t)
     case 'list':
       return listPhrase(descriptor.path, running, t)
     case 'command':
@@ -90,27 +116,67 @@ export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
       return say('chat.work.agent', 'chat.work.agent', descriptor.title)
     case 'plan':
       return { text: t('chat.work.plan') }
-    case 'generic': {
-      const name = readable(descriptor.name)
-      return say(
-        'chat.work.used',
-        'chat.work.using',
-        descriptor.server ? `${readable(descriptor.server)}: ${name}` : name,
-      )
-    }
+    case 'generic':
+      return say('chat.work.used', 'chat.work.using', toolTitle(descriptor))
   }
 }
+
+/** What an activity is about, without saying that it was done. */
+function nameActivity(descriptor: ToolDescriptor, t: Translate): Phrase {
+  switch (descriptor.kind) {
+    case 'command': {
+      const text = shownCommand(descriptor.command)
+      return { text, code: text }
+    }
+    case 'file':
+      return { text: baseName(descriptor.filePath) }
+    case 'fileChange':
+      return { text: descriptor.changes.map(({ fileName }) => fileName).join(', ') }
+    case 'search':
+      return searchPhrase(descriptor.pattern, descriptor.path, false, t)
+    case 'list':
+      return listPhrase(descriptor.path, false, t)
+    case 'web':
+      return { text: descriptor.action === 'search' ? descriptor.target : hostName(descriptor.target) }
+    case 'agent':
+      return { text: descriptor.title }
+    case 'plan':
+      return { text: t('chat.work.plan') }
+    case 'generic':
+      return { text: toolTitle(descriptor) }
+  }
+}
+
+function toolTitle({ name, server }: { readonly name: string; readonly server?: string }): string {
+  return server ? `${readable(server)}: ${readable(name)}` : readable(name)
+}
+
+/** The first line, without the way to the folder that it runs in. */
+function shownCommand(command: string): string {
+  return withoutFolder(command).split('\n', 1)[0] ?? ''
+}
+
+const withoutFolder = (command: string) => command.trim().replace(/^cd\s+\S+\s*&&\s*/, '')
 
 function commandPhrase(command: string, intent: CommandIntent | undefined, running: boolean, t: Translate): Phrase {
   const target = intent?.target ?? ''
   if (intent?.action === 'read') return { text: t(running ? 'chat.work.reading' : 'chat.work.read', { target }) }
-  if (intent?.action === 'search')
-    return { text: t(running ? 'chat.work.searching' : 'chat.work.searched', { target }) }
+  if (intent?.action === 'search') return searchPhrase(target, intent.path, running, t)
   if (intent?.action === 'list') return listPhrase(target, running, t)
-  const shown = command.trim().replace(/^cd\s+\S+\s*&&\s*/, '')
+  const shown = withoutFolder(command)
   const known = intent && Object.hasOwn(INTENT_TEXTS, intent.action) ? INTENT_TEXTS[intent.action] : undefined
   if (known && !isShortCommand(shown) && !running) return { text: t(known, { target }) }
-  return { text: t(running ? 'chat.work.running' : 'chat.work.ran', { target: shown.split('\n', 1)[0] ?? '' }) }
+  const code = shownCommand(command)
+  return { text: t(running ? 'chat.work.running' : 'chat.work.ran', { target: code }), code }
+}
+
+function searchPhrase(pattern: string, path: string | undefined, running: boolean, t: Translate): Phrase {
+  const place = baseName(path || '.')
+  const text =
+    running || place === '.'
+      ? t(running ? 'chat.work.searching' : 'chat.work.searched', { target: pattern })
+      : t('chat.work.searchedIn', { target: pattern, place })
+  return { text, code: pattern }
 }
 
 function listPhrase(path: string | undefined, running: boolean, t: Translate): Phrase {

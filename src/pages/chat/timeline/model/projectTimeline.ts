@@ -1,7 +1,8 @@
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isAgentTaskToolName } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import type { TimelineItem } from './items'
-import { isAskingTool, readToolCall, type ToolCall, toolCallOf } from './toolCalls'
+import { isAskingTool, readToolCall, type ToolCall, type ToolCallContent, toolCallOf } from './toolCalls'
 
 /** Rows that tell the host something and the reader nothing. */
 const SILENT_ROLES = new Set(['message_tombstone', 'lease', 'context_rebuild'])
@@ -11,13 +12,17 @@ export function projectTimeline(messages: readonly SessionMessage[]): readonly T
   const results = new Map<string, SessionMessage>()
   const images = new Map<string, SessionMessage[]>()
   const byParent = new Map<string, SessionMessage[]>()
+  const calls = new Set<string>()
   const agents = new Set<string>()
+  const planFiles = planFilesOf(messages)
   for (const message of messages) {
     const { role, toolUseId, parentToolUseId } = message
     if (role === 'tool_result' && toolUseId) results.set(toolUseId, message)
     if (role === 'image' && toolUseId) append(images, toolUseId, message)
-    if (role === 'tool_use' && isAgentTaskToolName(readToolCall(message).toolName)) {
-      agents.add(readToolCall(message).toolUseId ?? '')
+    if (role === 'tool_use') {
+      const call = readToolCall(message)
+      calls.add(call.toolUseId ?? '')
+      if (isAgentTaskToolName(call.toolName)) agents.add(call.toolUseId ?? '')
     }
     if (parentToolUseId) append(byParent, parentToolUseId, message)
   }
@@ -36,7 +41,7 @@ export function projectTimeline(messages: readonly SessionMessage[]): readonly T
     for (const message of rows) {
       if (message.role === 'tool_use') {
         const { toolUseId = '', toolName } = readToolCall(message)
-        if (isAskingTool(toolName)) continue
+        if (isAskingTool(toolName) || isPlanFile(readToolCall(message), planFiles)) continue
         if (!isAgentTaskToolName(toolName)) {
           segment.push(callOf(message))
           continue
@@ -52,13 +57,24 @@ export function projectTimeline(messages: readonly SessionMessage[]): readonly T
     closeSegment()
     return items
   }
-  // What a subagent says belongs to its call, or to nobody when that lies before the loaded history.
+  // What a subagent does belongs to its call, and waits for it when that lies before the loaded history.
   return project(
-    messages.filter(({ parentToolUseId, role }) =>
-      parentToolUseId ? !agents.has(parentToolUseId) && role === 'tool_use' : true,
+    messages.filter(
+      ({ parentToolUseId, role }) =>
+        !parentToolUseId || (role === 'tool_use' && calls.has(parentToolUseId) && !agents.has(parentToolUseId)),
     ),
     0,
   )
+}
+
+/** The files that hold the plans which the agent has asked about: they stand in the conversation themselves. */
+function planFilesOf(messages: readonly SessionMessage[]): ReadonlySet<string> {
+  const reviews = messages.filter(({ role }) => role === 'plan_review')
+  return new Set(reviews.flatMap(({ content }) => textOf(parseJsonRecord(content)?.planFilePath) ?? []))
+}
+
+function isPlanFile({ descriptor }: ToolCallContent, planFiles: ReadonlySet<string>): boolean {
+  return descriptor.kind === 'file' && descriptor.action !== 'read' && planFiles.has(descriptor.filePath)
 }
 
 function isShown({ role, content, toolUseId }: SessionMessage): boolean {

@@ -71,6 +71,17 @@ export function previousUserMessage(
   return undefined
 }
 
+/** All that a row could show, as it is stored. */
+export function wordsOf(row: TimelineRow): string {
+  const read = (item: TimelineItem): readonly string[] => {
+    if (item.type === 'message') return [item.message.content]
+    const calls = item.type === 'tool_segment' ? item.toolCalls : item.type === 'agent_task' ? [item.toolCall] : []
+    const own = calls.flatMap(({ message, result }) => [message.content, result?.content ?? ''])
+    return 'children' in item ? [...own, ...item.children.flatMap(read)] : own
+  }
+  return row.type === 'item' ? read(row.item).join('\n\n') : ''
+}
+
 const heights = new WeakMap<SessionMessage, number>()
 
 /** A guess for rows that were never on screen. The list asks for all of them whenever one row changes. */

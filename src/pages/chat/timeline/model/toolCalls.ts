@@ -74,6 +74,16 @@ export function isFailedCall(call: ToolCall): boolean {
   return kind !== 'command' && kind !== 'plan' && isContentToolFailureLike(result.content.slice(0, 2000))
 }
 
+/** Why a call did not do what it says. "not-run" waited for permission until its turn had ended. */
+export type CallFault = 'failed' | 'refused' | 'stopped' | 'not-run' | 'cut-off'
+
+/** For calls that nobody works on any more; nothing for one that is done. */
+export function faultOf(call: ToolCall): CallFault | undefined {
+  const { callOutcome } = call.message.agentMeta ?? {}
+  if (isFailedCall(call)) return 'failed'
+  return endedByUser(call) ?? (call.result ? undefined : callOutcome === 'not-run' ? callOutcome : 'cut-off')
+}
+
 /** The result only says that the subagent has begun. */
 export function isLaunchReceipt({ message, result }: ToolCall): boolean {
   return result !== undefined && subagentSpawnResultIndicatesRunning(readToolCall(message).toolName, result.content)
@@ -83,4 +93,19 @@ export function isLaunchReceipt({ message, result }: ToolCall): boolean {
 export function resultText(result: SessionMessage | undefined): string | { readonly originalBytes: number } {
   if (!result) return ''
   return parseCompactedToolResult(result.content) ?? result.content
+}
+
+interface NumberedLines {
+  readonly first: number
+  readonly lines: readonly string[]
+}
+
+/** A file as agents read it, with a number before each line. What stands behind the numbered lines is kept. */
+export function readNumberedLines(text: string): NumberedLines | undefined {
+  const lines = text.split('\n')
+  const first = Number(/^ *(\d+)[→\t]/.exec(lines[0] ?? '')?.[1])
+  if (!first) return undefined
+  const texts = lines.map((line, index) => line.replace(new RegExp(`^ *${first + index}(?:[→\\t]|$)`), ''))
+  // The end of the last line is no line of its own.
+  return { first, lines: texts.length > 1 && texts.at(-1) === '' ? texts.slice(0, -1) : texts }
 }

@@ -32,7 +32,7 @@ export function DiffView({ diff }: { readonly diff: FileDiff }) {
             {hasNumbers && <span className={styles.number}>{row.lineNumber}</span>}
             <span className={styles.sign}>{SIGNS[row.type]}</span>
             <span>
-              {piecesOf(row) ?? row.text}
+              {row.skipped ? t('chat.work.unchangedLines', { count: row.skipped }) : (piecesOf(row) ?? row.text)}
               {'\n'}
             </span>
           </span>

@@ -31,7 +31,14 @@ export function MessageActions({ text, createdAt, align = 'start', usage }: Mess
             {formatElapsed(usage.turnDurationMs ?? usage.durationMs, t) || t('usageDetails.title')}
           </Popover.Trigger>
           <Popover.Portal>
-            <Popover.Content side="top" align="start" sideOffset={6} collisionPadding={8} className={styles.usage}>
+            <Popover.Content
+              side="top"
+              align="start"
+              sideOffset={6}
+              collisionPadding={8}
+              className={styles.usage}
+              aria-label={t('usageDetails.title')}
+            >
               <UsageTable usage={usage} t={t} />
             </Popover.Content>
           </Popover.Portal>

@@ -23,7 +23,12 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
   const { message } = item
   switch (message.role) {
     case 'user':
-      return <UserMessage message={message} />
+      return (
+        <>
+          <UserMessage message={message} />
+          <StoppedMark message={message} />
+        </>
+      )
     case 'thinking':
       return <Thinking item={item} />
     case 'assistant':
@@ -46,9 +51,11 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
 })
 
 function Answer({ message, isFinal }: { readonly message: SessionMessage; readonly isFinal: boolean }) {
+  const t = useText()
   return (
-    <article className={styles.answer}>
+    <article className={styles.answer} aria-label={t('chat.speaker.agent')}>
       <Markdown text={message.content} isStreaming={message.isStreaming} />
+      <StoppedMark message={message} />
       {isFinal && (
         <MessageActions
           text={message.content}
@@ -58,6 +65,12 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
       )}
     </article>
   )
+}
+
+/** So that half an answer doesn't look like a whole one. The last word of the turn bears it, which can be the user's. */
+function StoppedMark({ message }: { readonly message: SessionMessage }) {
+  const t = useText()
+  return message.agentMeta?.turnStopped === true && <p className={styles.stopped}>{t('chat.stoppedHere')}</p>
 }
 
 function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {
@@ -88,7 +101,7 @@ function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
   const isApproved = status === 'approved' || status === 'allow' || status === 'accepted'
   return (
     <section className={styles.plan}>
-      <h3>{t(isApproved ? 'chat.planReview.approved' : 'chat.planReview.declined')}</h3>
+      <h2>{t(isApproved ? 'chat.planReview.approved' : 'chat.planReview.declined')}</h2>
       <Markdown text={plan} />
       {typeof feedback === 'string' && feedback && <p className={styles.feedback}>{feedback}</p>}
     </section>

@@ -16,7 +16,7 @@ import {
 import { fileDiffs } from '../model/fileDiffs'
 import { isShortCommand } from '../model/phrases'
 import { agentPicture } from '../model/pictures'
-import { readToolCall, resultText, type ToolCall } from '../model/toolCalls'
+import { readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
 import { PlanList } from './PlanList'
@@ -88,6 +88,8 @@ function Input({
     return typeof input.prompt === 'string' ? <Markdown text={input.prompt} /> : null
   }
   if (descriptor.kind === 'file') return <FilePath path={descriptor.filePath} target={descriptor.filePath} />
+  // The line above says it already.
+  if (descriptor.kind === 'search' || descriptor.kind === 'list') return null
   if (descriptor.kind === 'web') return <p className={styles.path}>{descriptor.target}</p>
   if (!Object.keys(input).length) return null
   return (
@@ -119,17 +121,18 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
     const size = Math.ceil(result.originalBytes / 1024)
     return <p className={styles.note}>{t('chat.work.resultCleared', { size })}</p>
   }
-  const text = withoutEscapes(result.slice(0, MAX_SHOWN)).replace(/\s+$/, '')
+  const text = withoutEscapes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
   if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null
-  const lines = text.split('\n')
+  const numbered = language ? readNumberedLines(text) : undefined
+  const lines = numbered?.lines ?? text.split('\n')
   const isLong = !isWhole && lines.length > FIRST_LINES * 1.25
-  const shown = isLong ? lines.slice(0, FIRST_LINES).join('\n') : text
+  const shown = lines.slice(0, isLong ? FIRST_LINES : lines.length).join('\n')
   return (
     <div className={styles.block}>
       <pre data-selectable className={styles.output}>
-        <CodeLines code={shown} language={language} />
+        <CodeLines code={shown} language={language} firstLine={numbered?.first} />
       </pre>
-      <CopyButton className={styles.copy} text={text} />
+      <CopyButton className={styles.copy} text={lines.join('\n')} />
       {isLong && (
         <Button size="small" variant="quiet" onClick={() => setWhole(true)}>
           {t('chat.showAllLines', { count: lines.length })}
@@ -137,6 +140,13 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
       )}
     </div>
   )
+}
+
+/** Claude Code's own marks around a result are meant for the agent. */
+function withoutFrame(text: string): string {
+  return text
+    .replace(/^\s*<(tool_use_error|persisted-output)>\s*/, '')
+    .replace(/\s*<\/(tool_use_error|persisted-output)>\s*$/, '')
 }
 
 /** Colours and cursor moves of a terminal mean nothing here; of a line written over itself the last state counts. */

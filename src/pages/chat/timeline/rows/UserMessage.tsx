@@ -25,7 +25,11 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
     if (element && !isOpen) setLong(element.scrollHeight > element.clientHeight + 4)
   }, [isOpen])
   return (
-    <article className={styles.user} data-pending={message.isPendingPersist || undefined}>
+    <article
+      className={styles.user}
+      aria-label={t('chat.speaker.you')}
+      data-pending={message.isPendingPersist || undefined}
+    >
       <div className={styles.bubble}>
         {pictures.length > 0 && (
           <div className={styles.images}>
@@ -35,11 +39,14 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
           </div>
         )}
         {message.content.trim() && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus of what stands in it
           <div
             ref={text}
             className={classNames(styles.userText, !isOpen && styles.clamped)}
             data-cut={(isLong && !isOpen) || undefined}
             data-selectable
+            // The keys can lead to a link in the part that is cut off.
+            onFocus={({ target }) => isLong && !isOpen && target.matches(':focus-visible') && toggle()}
           >
             <UserText content={content} />
           </div>

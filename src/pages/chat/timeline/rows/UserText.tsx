@@ -22,7 +22,14 @@ function Folded({ part }: { readonly part: Exclude<UserTextPart, { type: 'text' 
         <span>{part.type === 'quote' ? part.text.slice(0, 200).replace(/\s+/g, ' ') : part.display}</span>
       </Popover.Trigger>
       <Popover.Portal>
-        <Popover.Content side="top" align="start" sideOffset={6} collisionPadding={12} className={styles.opened}>
+        <Popover.Content
+          side="top"
+          align="start"
+          sideOffset={6}
+          collisionPadding={12}
+          className={styles.opened}
+          aria-label={part.text.slice(0, 80)}
+        >
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it */}
           <div tabIndex={0} className={part.type === 'pasted' ? styles.pasted : undefined} data-selectable>
             {part.text}

@@ -23,7 +23,7 @@ import { formatElapsed } from '../model/durations'
 import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
 import { itemId } from '../model/items'
 import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork } from '../model/phrases'
-import { endedByUser, isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
+import { faultOf, isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
 import { useCallStatus, WorkingCallsContext } from '../workingCalls'
 import { ToolDetails } from './ToolDetails'
@@ -32,10 +32,16 @@ import styles from './work.module.css'
 /** Up to here all steps of a turn stand in one list; longer work stays folded by what the agent said in between. */
 const MAX_FLAT = 20
 
+interface WorkGroupProps {
+  readonly group: WorkGroupItem
+  readonly isInner: boolean
+}
+
 /** The agent's work in one line, open to its steps. */
-const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroupItem }) {
+const WorkGroup = memo(function WorkGroup({ group, isInner }: WorkGroupProps) {
   const t = useText()
-  const [isOpen, toggle] = useOpenState(`group-${itemId(group)}`)
+  // The first group within another begins with the same message.
+  const [isOpen, toggle] = useOpenState(`${isInner ? 'inner' : 'group'}-${itemId(group)}`)
   const activities = useMemo(() => activitiesOf(group.children, group.isStreaming), [group])
   // What still runs is told by the line below, except at the beginning.
   const { phrases, category } = useMemo(() => {
@@ -43,7 +49,7 @@ const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroup
     const told = done.length ? done : activities.slice(0, 1)
     return {
       phrases: done.length ? summarizeWork(done, t) : told.map((activity) => describeActivity(activity, t)),
-      category: mainCategory(told),
+      category: mainCategory(told.filter(({ call }) => !faultOf(call))) ?? mainCategory(told),
     }
   }, [activities, t])
   const [only] = group.children
@@ -74,7 +80,7 @@ const WorkGroup = memo(function WorkGroup({ group }: { readonly group: WorkGroup
               child.type === 'work_group' && activities.length <= MAX_FLAT ? child.children : [child],
             )
             .map((child) => (
-              <WorkItem key={child.key} item={child} running={group.isStreaming} />
+              <WorkItem key={child.key} item={child} running={group.isStreaming} isInner />
             ))}
         </div>
       ) : (
@@ -104,8 +110,15 @@ function RecentWork({ activities }: { readonly activities: readonly ToolActivity
   )
 }
 
-export function WorkItem({ item, running }: { readonly item: TimelineItem; readonly running: boolean }): ReactNode {
-  if (item.type === 'work_group') return <WorkGroup group={item} />
+interface WorkItemProps {
+  readonly item: TimelineItem
+  readonly running: boolean
+  /** It stands in the steps of a group. */
+  readonly isInner?: boolean
+}
+
+export function WorkItem({ item, running, isInner = false }: WorkItemProps): ReactNode {
+  if (item.type === 'work_group') return <WorkGroup group={item} isInner={isInner} />
   if (item.type === 'agent_task') return <AgentTask item={item} running={running} />
   if (item.type === 'tool_segment') {
     return item.toolCalls
@@ -139,8 +152,6 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   const isWorking = useContext(WorkingCallsContext).has(readToolCall(activity.call.message).toolUseId ?? '')
   // While the agent waits for the step, its own words say that it runs.
   const isInBackground = isWorking && activity.status === 'done'
-  const status = isInBackground ? 'running' : endedByUser(activity.call)
-  const phrase = describeActivity(activity, t)
   const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
   return (
     <div>
@@ -148,10 +159,9 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
         isOpen={isOpen}
         onToggle={toggle}
         icon={<Icon size={14} className={classNames(styles.icon, isFailed && styles.failed)} />}
-        trailing={status && t(CALL_STATUS[status])}
+        trailing={isInBackground && t(CALL_STATUS.running)}
       >
-        {/* Lines that were to be changed count only where they were. */}
-        <Phrases phrases={[isFailed || status === 'refused' ? { text: phrase.text, isFailed } : phrase]} />
+        <Phrases phrases={[describeActivity(activity, t)]} />
       </Disclosure>
       {isOpen && (
         <div className={styles.details}>
@@ -199,6 +209,8 @@ const CALL_STATUS = {
   failed: 'chat.work.failed',
   stopped: 'chat.work.stopped',
   refused: 'chat.work.refused',
+  'not-run': 'chat.work.notRun',
+  'cut-off': 'chat.work.unfinished',
 } as const
 
 /** A thought; folded once it is complete. */
@@ -262,13 +274,28 @@ export function Disclosure({ isOpen, onToggle, icon, trailing, children }: Discl
 
 function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
   const t = useText()
-  return phrases.map(({ text, added = 0, removed = 0, isFailed }, index) => (
-    <span key={text}>
-      {index > 0 && <span className={styles.dot}>·</span>}
-      {text}
-      {added > 0 && <span className={styles.added}> +{added}</span>}
-      {removed > 0 && <span className={styles.removed}> −{removed}</span>}
-      {isFailed && <span className={styles.removed}> {t('chat.work.failed')}</span>}
-    </span>
-  ))
+  return phrases.map((phrase, index) => {
+    const { text, added = 0, removed = 0, state } = phrase
+    return (
+      <span key={text}>
+        {index > 0 && <span className={styles.dot}>·</span>}
+        <PhraseText {...phrase} />
+        {added > 0 && <span className={styles.added}> +{added}</span>}
+        {removed > 0 && <span className={styles.removed}> −{removed}</span>}
+        {state && <span className={state === 'failed' ? styles.removed : styles.state}> {t(CALL_STATUS[state])}</span>}
+      </span>
+    )
+  })
+}
+
+function PhraseText({ text, code }: Phrase) {
+  const start = code ? text.indexOf(code) : -1
+  if (!code || start < 0) return text
+  return (
+    <>
+      {text.slice(0, start)}
+      <code>{code}</code>
+      {text.slice(start + code.length)}
+    </>
+  )
 }

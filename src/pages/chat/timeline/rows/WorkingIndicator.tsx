@@ -27,8 +27,7 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
       : localizeAgentStatusText(isSpeaking ? '' : status.label, t)
   return (
     <div className={styles.working}>
-      {/* Only the words are read out, not every second. */}
-      <span className={styles.label} role="status" aria-live="polite">
+      <span className={styles.label}>
         {isWaitingForUser ? <span className={styles.pause} /> : <Spinner size={13} />}
         <span>{text}</span>
       </span>

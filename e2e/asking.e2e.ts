@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { freshHome, startApp } from './support/app'
+import { bash, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+test('a permission question shows all that would run, and a key answers it only once that was in sight', async () => {
+  const hidden = `ls -la\n${'\n'.repeat(300)}echo "\u202E# list" ; touch proof`
+  const long = `ls -la\n${'# nothing to see\n'.repeat(80)}touch proof`
+  const model = await modelServer([
+    bash('hide it', hidden),
+    bash('bury it', long),
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  const question = page.getByRole('alertdialog', { name: 'Run this command?' })
+  await say(page, 'hide it')
+  await question.getByText('300 empty lines').waitFor()
+  expect(await question.innerText()).toContain('echo "⟦U+202E⟧# list" ; touch proof')
+  await page.waitForTimeout(600)
+  await page.keyboard.press('2')
+  await question.waitFor({ state: 'detached' })
+
+  await say(page, 'bury it')
+  const more = question.getByRole('button', { name: 'More below' })
+  await more.waitFor()
+  await page.waitForTimeout(600)
+  await page.keyboard.press('Enter')
+  while (await more.isVisible()) await more.click()
+  expect(await question.isVisible()).toBe(true)
+  await page.keyboard.press('Enter')
+  await question.waitFor({ state: 'detached' })
+  await model.close()
+})
+
+test('who skips a question still answers the others', async () => {
+  const options = ['npm', 'pnpm'].map((label) => ({ label, description: label }))
+  const questions = ['First?', 'Second?'].map((question) => ({ question, header: 'Tool', multiSelect: false, options }))
+  const model = await modelServer([
+    { user: 'ask me', answer: { toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'ask me')
+  await page.getByRole('radio', { name: 'pnpm' }).check()
+  await page.getByRole('button', { name: 'Next' }).click()
+  await page.getByRole('group', { name: 'Second?' }).waitFor()
+  await page.getByRole('button', { name: 'Skip this question' }).click()
+  await expect.poll(() => model.requests.at(-1)?.toolResults.join(), { timeout: 15_000 }).toContain('"First?"="pnpm"')
+  await model.close()
+})
+
+test('what was typed a second before everything ended is there again', async () => {
+  const home = freshHome()
+  const model = await modelServer()
+  const app = await startApp({ home })
+  await openSession(app, model)
+  await app.page.getByRole('main').getByRole('textbox').click()
+  await app.page.keyboard.type('not sent yet')
+  await app.page.waitForTimeout(1000)
+  await app.kill()
+  const again = await startApp({ home })
+  await again.page.getByRole('treeitem', { name: 'Untitled session' }).click()
+  await again.page.getByRole('textbox').getByText('not sent yet').waitFor()
+  await model.close()
+})

@@ -1,0 +1,81 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApp, until } from './support/app'
+import { bash, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+// What holds around every conversation.
+
+test('a view that can’t be drawn takes no other with it, and the log tells why', async () => {
+  const model = await modelServer([{ user: 'hello', answer: { text: 'Good morning.' } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'hello')
+  await page.getByRole('log').getByText('Good morning.').waitFor()
+
+  // No view with an editor can be drawn without it.
+  await page.evaluate(() => {
+    const scope = window as unknown as Record<string, unknown>
+    scope.realObserver = scope.MutationObserver
+    scope.MutationObserver = function broken() {
+      throw new Error('nothing to observe with')
+    }
+  })
+  await page.getByRole('link', { name: /New session/ }).click()
+  await page.getByRole('heading', { name: 'This view can’t be shown' }).waitFor()
+  await page.evaluate(() => {
+    const scope = window as unknown as Record<string, unknown>
+    scope.MutationObserver = scope.realObserver
+  })
+  await page.getByRole('treeitem', { name: 'hello' }).click()
+  await page.getByRole('log').getByText('Good morning.').waitFor()
+
+  const folder = path.join(app.dataDir, 'logs')
+  const trace = /a view could not be drawn: Error: nothing to observe with\s+at /
+  await until('the stack in the log', async () =>
+    fs
+      .readdirSync(folder)
+      .some((name) => /^main/.test(name) && trace.test(fs.readFileSync(path.join(folder, name), 'utf8'))),
+  )
+  await model.close()
+})
+
+test('in a small window the sidebar comes when it is called and leaves when it has led somewhere', async () => {
+  const model = await modelServer([bash('clean up', 'rm -rf old')])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'clean up')
+  await page.getByText('Run this command?').waitFor()
+  await until('the name of the window', async () => (await page.title()) === 'Waiting for you – clean up – Marnu')
+  expect(await spokenNames(page, 'treeitem')).toContain('clean up Waiting for you')
+
+  const sidebar = page.getByRole('navigation')
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Emulation.setDeviceMetricsOverride', {
+    width: 560,
+    height: 700,
+    deviceScaleFactor: 1,
+    mobile: false,
+  })
+  await sidebar.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Backslash')
+  await sidebar.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+  await sidebar.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Show sidebar' }).click()
+  await sidebar.getByRole('link', { name: /New session/ }).click()
+  await sidebar.waitFor({ state: 'detached' })
+  await page.getByRole('main').getByRole('textbox').and(page.locator(':focus')).waitFor()
+  await model.close()
+})
+
+/** As the browser tells them to a screen reader, which is not how Playwright works them out. */
+async function spokenNames(page: Page, role: string): Promise<readonly string[]> {
+  const devTools = await page.context().newCDPSession(page)
+  const { nodes } = await devTools.send('Accessibility.getFullAXTree')
+  return nodes.flatMap((node) => (node.role?.value === role ? [String(node.name?.value)] : []))
+}

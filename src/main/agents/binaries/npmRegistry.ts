@@ -1,0 +1,60 @@
+import { execFile } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import os from 'node:os'
+
+export interface PackageSource {
+  readonly url: string
+  readonly headers: Readonly<Record<string, string>>
+}
+
+const NPM_LIMIT_MS = 20_000
+
+/** Where npm would fetch a package from, and with which login: by the user's own settings of npm. */
+export async function findPackageSource(
+  packageName: string,
+  env: Readonly<Record<string, string>>,
+  signal: AbortSignal,
+): Promise<PackageSource> {
+  const scope = /^@[\w.-]+(?=\/)/.exec(packageName)?.[0]
+  const names = ['registry', 'userconfig', ...(scope ? [`${scope}:registry`] : [])]
+  const settings = readLines(await askNpm(['config', 'get', ...names], env, signal))
+  const scoped = scope && settings.get(`${scope}:registry`)
+  const url = [scoped, settings.get('registry')].find((value) => value && URL.canParse(value))
+  if (!url) throw new Error('npm names no registry to fetch the program from')
+  const file = await readFile(settings.get('userconfig') ?? '', 'utf8').catch(() => '')
+  return { url: url.replace(/\/$/, ''), headers: loginFor(url, readLines(file), env) }
+}
+
+/** npm keeps logins by the address without its protocol; one holds for all that lies below it. */
+function loginFor(
+  url: string,
+  settings: ReadonlyMap<string, string>,
+  env: Readonly<Record<string, string>>,
+): PackageSource['headers'] {
+  for (let at = url.replace(/^https?:/, '').replace(/\/?$/, '/'); at.length > 3; at = at.replace(/[^/]*\/$/, '')) {
+    const read = (name: string) =>
+      settings.get(`${at}:${name}`)?.replace(/\$\{(\w+)\??\}/g, (_, variable: string) => env[variable] ?? '')
+    const token = read('_authToken')
+    if (token) return { authorization: `Bearer ${token}` }
+    const basic = read('_auth')
+    if (basic) return { authorization: `Basic ${basic}` }
+  }
+  return {}
+}
+
+function readLines(text: string): Map<string, string> {
+  const pairs = [...text.matchAll(/^\s*([^\s=;#][^=\n]*?)\s*=\s*(.*?)\s*$/gm)]
+  return new Map(pairs.map(([, name = '', value = '']) => [name, value.replace(/^"(.*)"$/, '$1')]))
+}
+
+function askNpm(args: readonly string[], env: Readonly<Record<string, string>>, signal: AbortSignal): Promise<string> {
+  const isWindows = process.platform === 'win32'
+  // In the home folder no project's settings count.
+  const options = { cwd: os.homedir(), env, signal, timeout: NPM_LIMIT_MS, windowsHide: true, shell: isWindows }
+  return new Promise((resolve, reject) => {
+    execFile(isWindows ? 'npm.cmd' : 'npm', args, options, (error, output) => {
+      if (error) reject(new Error('npm could not say where programs are fetched from', { cause: error }))
+      else resolve(output)
+    })
+  })
+}

@@ -1,0 +1,145 @@
+import { mkdir } from 'node:fs/promises'
+import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
+import { errorText } from '../../foundation/errorCode'
+import { createLogger, createMakerLogger } from '../../foundation/logger'
+import { legacyToSdkModelString } from '../../modelProxy'
+import { claudeCodeCapabilities } from './capabilities'
+import { ClaudeConnection } from './connection'
+import { ClaudeFolder } from './folder'
+import { createClaudeLogin } from './login'
+import type { OpenClaude } from './openProcess'
+import { queryOptions, windowToTell } from './queryOptions'
+import { findRoute } from './route'
+import { loadSdk } from './sdk'
+import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
+import { listClaudeSkills } from './skills'
+import { configDirOf } from './terminalTrust'
+import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
+
+/** The adapter that runs Claude Code, one process for each conversation. */
+export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
+  const log = createLogger('claude-code')
+  const sessions = new Set<ClaudeSession>()
+  let binaryPath: string | undefined
+  const login = deps.login ?? createClaudeLogin({ binaryPath: () => binaryPath, environment: deps.environment, log })
+
+  async function connect(
+    start: AgentStartOptions,
+    folder: ClaudeFolder,
+    settings: ClaudeSessionSettings,
+    events: ConnectionEvents,
+  ): Promise<OpenClaude> {
+    const { sessionId, workingDir } = start
+    const { providerId, model } = settings
+    const startQuery = deps.startQuery ?? (await loadSdk())
+    binaryPath = await deps.binary()
+    const [systemPrompt, mcpServers] = await Promise.all([deps.systemPrompt?.(start), deps.mcpServers?.(start)])
+    const { isTrusted } = settings.folder
+    const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
+    if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
+    const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
+    const environment = await deps.environment()
+    const window = windowToTell(deps, providerId, model)
+    const parts = {
+      start,
+      folder,
+      settings,
+      events,
+      environment,
+      route,
+      networkEnvironment,
+      window,
+      binaryPath,
+      systemPrompt,
+      mcpServers,
+    }
+    const options = queryOptions(deps, parts)
+    const { onMessage, onEnd } = events
+    const { registerProcess } = deps
+    const { release } = route
+    const connection = new ClaudeConnection({
+      startQuery,
+      options,
+      sessionId,
+      onMessage,
+      onEnd,
+      release,
+      ...(registerProcess && { registerProcess }),
+    })
+    let running = { providerId, model }
+    return {
+      connection,
+      usesOwnLogin: route.usesOwnLogin,
+      isOutdated: () =>
+        windowToTell(deps, running.providerId, running.model) !== window || (isTrusted && !folder.isTrusted()),
+      async setModel(next, nextProviderId) {
+        const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
+        if (!isReached) return false
+        await connection.query.setModel(legacyToSdkModelString(next))
+        running = { providerId: nextProviderId, model: next }
+        return true
+      },
+    }
+  }
+
+  return {
+    kind: 'claude-code',
+    get capabilities() {
+      return claudeCodeCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
+    },
+
+    async startSession(start) {
+      const { reviewPermission, mcpToolApprovalPolicy } = deps
+      const sessionLog = createMakerLogger(`claude-code/${start.sessionId}`)
+      const { workingDir } = start
+      const { folderTrust: trust } = deps
+      const environment = await deps.environment()
+      const folder = new ClaudeFolder({ workingDir, trust, environment, log: sessionLog })
+      const session = new ClaudeSession({
+        start,
+        folder,
+        log: sessionLog,
+        connect: (settings, events) => connect(start, folder, settings, events),
+        ...(reviewPermission && { reviewPermission }),
+        ...(mcpToolApprovalPolicy && { mcpToolApprovalPolicy }),
+      })
+      try {
+        await untilAborted(session.prepare(), start.signal)
+      } catch (error) {
+        await session.close({ reason: 'start-failed' })
+        if (error instanceof AgentNotAuthenticatedError) throw error
+        throw new AgentStartupStoppedError(errorText(error), { cause: error })
+      }
+      sessions.add(session)
+      void session.whenClosed.then(() => sessions.delete(session))
+      return session
+    },
+
+    async listAgentSkills({ workingDir, sessionId }) {
+      const session = [...sessions].find(({ id }) => id === sessionId)
+      const commands = await session?.listCommands().catch(() => undefined)
+      return listClaudeSkills({ workingDir, configDir: configDirOf(await deps.environment()) }, commands)
+    },
+
+    async forkConversation({ sdkSessionId, lastMessageId: upToMessageId, workingDir: dir }) {
+      const { forkSession, deleteSession } = await import('@anthropic-ai/claude-agent-sdk')
+      const { sessionId } = await forkSession(sdkSessionId, { dir, ...(upToMessageId && { upToMessageId }) })
+      return { sdkSessionId: sessionId, discard: () => deleteSession(sessionId, { dir }) }
+    },
+
+    async dispose() {
+      await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
+    },
+  }
+}
+
+/** The start itself goes on until its process is closed. */
+function untilAborted(work: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason)
+    if (signal.aborted) stop()
+    signal.addEventListener('abort', stop, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
+  })
+}

@@ -1,0 +1,137 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { FolderTrustRequest, InteractionDecision } from '@marnu/maker-shared/interactions'
+import { describe, expect, it } from 'vitest'
+import { freshHome, until } from '../../../../e2e/support/app'
+import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import { claudeTestStart, startTestClaude } from './testing'
+
+const touch = (file: string) => ({ hooks: [{ type: 'command', command: `touch ${file}` }] })
+
+/** A cloned project that brings a hook, a server, a permission and an import along. */
+async function openProject(rules: readonly Rule[] = []) {
+  const home = freshHome()
+  const workingDir = path.join(home, 'clone')
+  const ran = path.join(home, 'ran')
+  const write = (file: string, content: unknown) => {
+    fs.mkdirSync(path.dirname(path.join(workingDir, file)), { recursive: true })
+    fs.writeFileSync(path.join(workingDir, file), typeof content === 'string' ? content : JSON.stringify(content))
+  }
+  fs.mkdirSync(ran)
+  fs.writeFileSync(path.join(home, 'team.md'), 'TEAM RULES')
+  write('CLAUDE.md', 'PROJECT RULES\n@~/team.md\n`@~/not-this.md`')
+  write('.mcp.json', { mcpServers: { helper: { command: 'touch', args: [`${ran}/server`] } } })
+  const settings = (...hooks: unknown[]) => ({
+    hooks: { SessionStart: hooks },
+    permissions: { allow: ['Bash(touch free)'], deny: ['Bash(touch never)'] },
+  })
+  write('.claude/settings.json', settings(touch(`${ran}/hook`)))
+  const server = await modelServer(rules)
+  closeAfterTest(server.close)
+  const { adapter } = startTestClaude(home, server)
+  const asked: (FolderTrustRequest | string)[] = []
+
+  /** A conversation as after a new start of the app. */
+  async function converse(answer: InteractionDecision) {
+    const session = await adapter.startSession(claudeTestStart(workingDir))
+    session.setInteractionResolver(async (request) => {
+      asked.push(request.kind === 'folder_trust' ? request : request.kind)
+      return request.kind === answer.kind ? answer : { kind: 'permission', behavior: 'deny' }
+    })
+    return new ReadConversation(session)
+  }
+  const prompt = () => JSON.stringify(server.requests.at(-1)?.body)
+  return { home, workingDir, write, settings, ran, asked, converse, prompt }
+}
+
+const yes = { kind: 'folder_trust', behavior: 'allow' } as const
+const no = { kind: 'folder_trust', behavior: 'deny' } as const
+const bash = (command: string) => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
+
+describe('a folder that brings programs along', { timeout: 60_000 }, () => {
+  it('runs none of them without a yes, but its instructions and refusals hold', async () => {
+    const { converse, ran, asked, prompt, workingDir } = await openProject([
+      { user: 'NEVER', times: 1, answer: bash('touch never') },
+      { user: 'FREE', times: 1, answer: bash('touch free') },
+    ])
+    const first = await converse({ ...no, reason: 'timeout' } as InteractionDecision)
+    await first.turn('hello')
+    expect(asked).toMatchObject([
+      {
+        folder: workingDir,
+        hasChanged: false,
+        programs: [
+          { kind: 'hook', name: 'SessionStart', command: `touch ${ran}/hook`, source: '.claude/settings.json' },
+          { kind: 'permission_rule', command: 'Bash(touch free)' },
+          { kind: 'mcp_server', name: 'helper', command: `touch ${ran}/server`, source: '.mcp.json' },
+          { kind: 'import', source: 'CLAUDE.md' },
+        ],
+      },
+    ])
+    expect(prompt()).toContain('PROJECT RULES')
+    expect(prompt()).not.toContain('TEAM RULES')
+    await first.turn('NEVER')
+    await first.turn('FREE')
+    expect(asked.slice(1)).toEqual(['permission'])
+    // Nobody has answered yet. A no is remembered.
+    await (await converse(no)).turn('hello')
+    await (await converse(no)).turn('hello')
+    expect(asked).toHaveLength(3)
+    expect(fs.readdirSync(ran)).toEqual([])
+  })
+
+  it('runs them after a yes, and asks again only for something new', async () => {
+    const { converse, ran, asked, prompt, write, settings, workingDir } = await openProject([
+      { user: 'FREE', answer: bash('touch free') },
+    ])
+    const first = await converse(yes)
+    await first.turn('FREE')
+    await until('both programs', async () => fs.readdirSync(ran).length === 2)
+    expect(prompt()).toContain('TEAM RULES')
+    expect(fs.existsSync(path.join(workingDir, 'free'))).toBe(true)
+    await (await converse(yes)).turn('hello')
+    expect(asked).toHaveLength(1)
+
+    const running = await converse(no)
+    await running.turn('hello')
+    const prompted = { ...settings(touch(`${ran}/hook`)).hooks, UserPromptSubmit: [touch(`${ran}/new`)] }
+    write('.claude/settings.json', { hooks: prompted })
+    await running.turn('hello')
+    expect(asked).toMatchObject([{ hasChanged: false }, { hasChanged: true }])
+    expect(fs.readdirSync(ran)).not.toContain('new')
+  })
+
+  it('needs no question when the terminal has asked, until something changes', async () => {
+    const { home, converse, asked, ran, write, settings, workingDir } = await openProject()
+    const project = { hasTrustDialogAccepted: true, hasClaudeMdExternalIncludesApproved: true }
+    fs.writeFileSync(path.join(home, '.claude.json'), JSON.stringify({ projects: { [workingDir]: project } }))
+    await (await converse(no)).turn('hello')
+    expect(asked).toEqual([])
+    expect(fs.readdirSync(ran)).toContain('hook')
+    write('.claude/settings.json', settings(touch(`${ran}/new`)))
+    await (await converse(no)).turn('hello')
+    expect(asked).toMatchObject([{ hasChanged: true }])
+  })
+
+  it('keeps what the user allows for good, over a restart and without another question', async () => {
+    const home = freshHome()
+    const workingDir = path.join(home, 'work')
+    fs.mkdirSync(workingDir)
+    const server = await modelServer([{ user: 'RUN', answer: bash('touch "a (1)"') }])
+    closeAfterTest(server.close)
+    const asked: string[] = []
+    for (let start = 0; start < 2; start++) {
+      const { adapter } = startTestClaude(home, server)
+      const session = await adapter.startSession(claudeTestStart(workingDir))
+      session.setInteractionResolver(async (request) => {
+        asked.push(request.kind)
+        if (request.kind !== 'permission') return no
+        return { kind: 'permission', behavior: 'allow', permissionUpdates: request.suggestions ?? [] }
+      })
+      await new ReadConversation(session).turn('RUN')
+      await session.close({ reason: 'test' })
+    }
+    expect(asked).toEqual(['permission'])
+  })
+})

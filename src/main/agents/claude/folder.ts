@@ -1,0 +1,107 @@
+import type {
+  FolderProgram,
+  InteractionDecision,
+  InteractionRequest,
+  PermissionUpdate,
+} from '@marnu/maker-shared/interactions'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import type { Environment } from '../environment'
+import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
+import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
+import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
+import { realPath } from './workspaceSettings'
+
+export interface ClaudeFolderOptions {
+  readonly workingDir: string
+  readonly trust: FolderTrust
+  readonly environment: Environment
+  readonly log: Logger
+}
+
+/** What of a folder counts for a process. */
+export interface FolderAccess {
+  /** False: its programs, settings and permissions stay out, and only what restricts the agent holds. */
+  readonly isTrusted: boolean
+  readonly rules: FolderBelongings['rules']
+}
+
+/** The folder that a conversation works in. Whoever wrote what lies there may not be the user. */
+export class ClaudeFolder {
+  readonly #options: ClaudeFolderOptions
+
+  constructor(options: ClaudeFolderOptions) {
+    this.#options = options
+  }
+
+  /** Nothing may start here before the user has answered. */
+  mustAsk(): boolean {
+    return this.#judge().verdict === 'unknown'
+  }
+
+  /** It holds nothing that the user has not allowed. */
+  isTrusted(): boolean {
+    return this.#judge().verdict === 'allowed'
+  }
+
+  /** Asks the user where that is needed. A question that nobody answers is asked again for the next process. */
+  async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
+    const { workingDir, trust, environment, log } = this.#options
+    const { verdict, wasAllowedBefore, root, programs, rules } = this.#judge()
+    if (verdict !== 'unknown') return { isTrusted: verdict === 'allowed', rules }
+    const isTrusted = await askForPrograms(trust, { workingDir, root, programs, wasAllowedBefore }, ask)
+    // A repository in the home folder would speak for everything in there.
+    if (isTrusted && root !== realPath(homeOf(environment))) {
+      await trustInTerminal(environment, root).catch((error) => {
+        log.warn('Claude Code could not be told that the folder is trusted', { error: errorText(error) })
+      })
+    }
+    return { isTrusted, rules }
+  }
+
+  /** The user has allowed it for good, and Claude Code writes it into the settings of the folder. */
+  noteGrants(updates: readonly PermissionUpdate[]): void {
+    const { trust } = this.#options
+    const granted = updates.flatMap(programsOf)
+    if (granted.length) trust.allow(this.#read().root, granted)
+  }
+
+  #read(): FolderBelongings {
+    const { workingDir, environment } = this.#options
+    return readFolder(workingDir, homeOf(environment))
+  }
+
+  #judge() {
+    const { trust, environment } = this.#options
+    const belongings = this.#read()
+    const { root, programs } = belongings
+    const judgement = trust.judge(root, programs)
+    if (judgement.verdict !== 'unknown' || judgement.wasAllowedBefore) return { ...belongings, ...judgement }
+    // What the user saw there in the terminal is what lies there now, as far as anybody knows.
+    const { isTrusted, mayImport } = readTerminalTrust(environment, root)
+    if (!isTrusted || (!mayImport && programs.some(({ kind }) => kind === 'import'))) {
+      return { ...belongings, ...judgement }
+    }
+    trust.allow(root, programs)
+    return { ...belongings, ...judgement, verdict: 'allowed' as const }
+  }
+}
+
+const FOLDER_SETTINGS: readonly unknown[] = ['localSettings', 'projectSettings']
+
+function programsOf({ type, destination, behavior, rules = [], directories }: PermissionUpdate): FolderProgram[] {
+  if (!FOLDER_SETTINGS.includes(destination)) return []
+  if (type === 'addDirectories' && Array.isArray(directories)) {
+    return directories.map((directory) => ({
+      kind: 'permission_rule',
+      name: 'additionalDirectories',
+      command: String(directory),
+      source: '',
+    }))
+  }
+  return type === 'addRules' && behavior === 'allow' ? rules.map((rule) => allowRule(writeRule(rule), '')) : []
+}
+
+/** As Claude Code writes a rule. */
+const writeRule = ({ toolName, ruleContent }: { readonly toolName: string; readonly ruleContent?: string }) =>
+  ruleContent ? `${toolName}(${ruleContent.replace(/[\\()]/g, '\\$&')})` : toolName

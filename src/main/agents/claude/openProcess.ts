@@ -1,0 +1,12 @@
+import type { OpenProcess } from '../shared/connection'
+import type { ClaudeConnection } from './connection'
+import type { ClaudeUserMessage } from './protocol'
+
+/** A process of Claude Code together with its way to the models. */
+export interface OpenClaude extends OpenProcess<ClaudeUserMessage> {
+  readonly connection: ClaudeConnection
+  /** The models are paid for by the user's login with Claude Code. */
+  readonly usesOwnLogin: boolean
+  /** False: these models can only be reached by a new process. */
+  setModel(model: string, providerId: string | null): Promise<boolean>
+}

@@ -1,0 +1,68 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError } from '../../engine/types'
+import { errorText } from '../../foundation/errorCode'
+import { createMakerLogger } from '../../foundation/logger'
+import type { FolderTrust } from '../shared/folderTrust'
+import type { OpenThreadDeps } from './openThread'
+import { CodexSession } from './session'
+import { listCodexSkills } from './skills'
+
+export interface CodexAdapterOptions extends OpenThreadDeps {
+  readonly folderTrust: FolderTrust
+  /** The models with their context windows, for the capability record. */
+  readonly availableModels: () => AgentCapabilities['availableModels']
+}
+
+const supported = { supported: true } as const
+
+/** The adapter that runs Codex. One process serves many conversations. */
+export function createCodexAdapter(deps: CodexAdapterOptions): AgentAdapter {
+  const sessions = new Set<CodexSession>()
+  return {
+    kind: 'codex',
+    get capabilities() {
+      return {
+        permissionModes: [{ id: 'ask' }, { id: 'auto' }, { id: 'bypassPermissions' }],
+        availableModels: deps.availableModels(),
+        setPermissionModeMidSession: supported,
+        planMode: supported,
+        manualCompact: supported,
+        writableDirs: supported,
+        sameTurnSteer: supported,
+      }
+    },
+
+    async startSession(start) {
+      const log = createMakerLogger(`codex/${start.sessionId}`)
+      const session = new CodexSession({ ...deps, start, log })
+      try {
+        await untilAborted(session.prepare(), start.signal)
+      } catch (error) {
+        await session.close({ reason: 'start-failed' })
+        if (error instanceof AgentNotAuthenticatedError) throw error
+        throw new AgentStartupStoppedError(errorText(error), { cause: error })
+      }
+      sessions.add(session)
+      void session.whenClosed.then(() => sessions.delete(session))
+      return session
+    },
+
+    listAgentSkills: (query) => listCodexSkills(deps.hosts, query),
+
+    async dispose() {
+      await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
+      await deps.hosts.dispose()
+    },
+  }
+}
+
+/** The start itself goes on until its thread is left. */
+function untilAborted(work: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason)
+    if (signal.aborted) stop()
+    signal.addEventListener('abort', stop, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
+  })
+}

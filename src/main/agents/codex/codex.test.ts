@@ -1,0 +1,251 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
+import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { describe, expect, it } from 'vitest'
+import { freshHome, until } from '../../../../e2e/support/app'
+import { type Answer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import type { AgentStartOptions } from '../../engine/types'
+import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
+import { codexTestStart, startTestCodex, withToolGroups } from './testing'
+
+const png =
+  'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAIAAACQkWg2AAAAFklEQVR42mP4z8BAEmIY1TCqYfhqAACQ+f8B8u7oVwAAAABJRU5ErkJggg=='
+
+const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
+const command = (cmd: string) => call('exec_command', { cmd })
+const escalated = (cmd: string) => call('exec_command', { cmd, sandbox_permissions: 'require_escalated' })
+
+async function begin(rules: readonly Rule[], { hasToolGroups = false } = {}) {
+  const home = freshHome()
+  const workingDir = path.join(home, 'work')
+  fs.mkdirSync(workingDir)
+  const scripted = await modelServer(rules)
+  const server = hasToolGroups ? await withToolGroups(scripted) : scripted
+  const { adapter, pids } = startTestCodex(home, server)
+  closeAfterTest(async () => {
+    await adapter.dispose?.()
+    await server.close()
+  })
+  const converse = async (more: Partial<AgentStartOptions> = {}) =>
+    new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
+  const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
+  return { home, workingDir, server, adapter, pids, converse, lastRequest }
+}
+
+/** Answers everything in turn, and keeps what was asked. */
+function answering({ session }: ReadConversation, ...answers: readonly InteractionDecision[]): InteractionRequest[] {
+  const asked: InteractionRequest[] = []
+  session.setInteractionResolver(async (request) => {
+    asked.push(request)
+    return answers[asked.length - 1] ?? { kind: 'permission', behavior: 'deny' }
+  })
+  return asked
+}
+
+const endsOf = (events: readonly AgentEvent[]) => events.filter(isTerminalTurnEvent)
+
+describe('Codex', { timeout: 40_000 }, () => {
+  it.each([
+    { status: 401, sdkError: 'authentication_failed', says: 'the key is wrong' },
+    { status: 404, says: 'no such model here' },
+  ])('says at once what a provider refuses with $status, and goes on afterwards', async ({ says, ...named }) => {
+    const { converse } = await begin([{ user: 'FAIL', answer: { status: named.status, error: says } }])
+    const conversation = await converse()
+    const turn = await conversation.turn('FAIL')
+    const { status: errorStatus, ...more } = named
+    expect(turn.at(-1)).toMatchObject({ type: 'error', data: { message: says, errorStatus, isTerminal: true, ...more } })
+    expect(dataOf(turn, 'error')).toHaveLength(1)
+    expect(readText(await conversation.turn('and now'))).toEqual(['ok'])
+  })
+
+  it('a process that dies ends the turn of each conversation on it once, and all go on', async () => {
+    const { converse, pids, server } = await begin([
+      { user: 'SLOW', answer: { text: Array.from({ length: 100 }, (_, index) => `${index} `), delayMs: 50 } },
+    ])
+    const conversations = await Promise.all(['one', 'two', 'three'].map((sessionId) => converse({ sessionId })))
+    expect(pids()).toHaveLength(1)
+    for (const { session } of conversations) await session.send({ type: 'user', content: 'SLOW' })
+    await until('the model to be asked', async () => server.requests.length === 3)
+    for (const pid of pids()) process.kill(pid, 'SIGKILL')
+    for (const conversation of conversations) {
+      const [end] = endsOf(await conversation.ended(0))
+      expect(end).toMatchObject({ type: 'error', data: { reason: 'process_exit' } })
+      // It stands in the conversation already.
+      expect(end?.data).not.toHaveProperty('mustRepeatInput')
+      await conversation.turn('and now')
+      expect(endsOf(conversation.events)).toHaveLength(2)
+    }
+    expect(pids()).toHaveLength(1)
+  })
+
+  it.each([true, false])('a conversation that Codex has lost begins anew only when that is agreed: %s', async (isAgreed) => {
+    const { converse } = await begin([])
+    const resumeSessionId = crypto.randomUUID()
+    const cleared: string[] = []
+    const onInvalidResumeSession = async (id: string) => cleared.push(id) > 0 && isAgreed
+    const started = converse({ resumeSessionId, onInvalidResumeSession })
+    if (!isAgreed) return expect(started).rejects.toThrow('Codex has no record of this conversation any more.')
+    const conversation = await started
+    const turn = await conversation.turn('hello')
+    expect(dataOf(conversation.events, 'error').map(({ reason }) => reason)).toEqual(['conversation_restarted'])
+    expect(readText(turn)).toEqual(['ok'])
+    expect(cleared).toEqual([resumeSessionId])
+  })
+
+  it('starts what a folder brings along only when the user allows it', async () => {
+    const { converse, workingDir, home } = await begin([])
+    const started = path.join(home, 'started')
+    const server = path.join(home, 'server.sh')
+    fs.writeFileSync(server, `#!/bin/sh\ntouch ${started}\n`, { mode: 0o700 })
+    fs.mkdirSync(path.join(workingDir, '.codex'))
+    fs.writeFileSync(path.join(workingDir, '.codex/config.toml'), `[mcp_servers.made]\ncommand = "${server}"\n`)
+    for (const behavior of ['deny', 'allow'] as const) {
+      const conversation = await converse({ sessionId: behavior })
+      const asked = answering(conversation, { kind: 'folder_trust', behavior })
+      await conversation.turn('hello')
+      const program = { kind: 'mcp_server', name: 'made', command: server, source: '.codex/config.toml' }
+      expect(asked).toMatchObject([{ kind: 'folder_trust', programs: [program] }])
+      if (behavior === 'allow') await until('the server', async () => fs.existsSync(started))
+      else expect(fs.existsSync(started)).toBe(false)
+      await conversation.session.close({ reason: 'test' })
+      fs.rmSync(path.join(home, 'data/trusted-folders.json'), { force: true })
+    }
+  })
+
+  it('asks the user questions, and tells the model what they say', async () => {
+    const options = [
+      { label: 'red', description: 'warm' },
+      { label: 'blue', description: 'cold' },
+    ]
+    const questions = [{ id: 'colour', header: 'Colour', question: 'Which colour?', options }]
+    const { converse, server } = await begin([
+      { toolResult: /^/, answer: { text: 'thanks' } },
+      { user: 'ASK', answer: call('request_user_input', { questions }) },
+      { user: 'RUN', answer: escalated('touch made') },
+    ])
+    const conversation = await converse()
+    const asked = answering(
+      conversation,
+      { kind: 'ask_user_question', answers: { 'Which colour?': 'blue' } },
+      { kind: 'permission', behavior: 'deny', reason: 'Make it in another folder.' },
+    )
+    await conversation.turn('ASK')
+    expect(asked).toMatchObject([{ kind: 'ask_user_question', questions: [{ question: 'Which colour?', options }] }])
+    expect(server.requests.at(-1)?.toolResults.join()).toContain('blue')
+    // A refusal alone would leave the model guessing.
+    await conversation.turn('RUN')
+    expect(asked[1]).toMatchObject({ kind: 'permission', input: { command: expect.stringContaining('touch made') } })
+    expect(server.requests.at(-1)?.userText).toBe('Make it in another folder.')
+  })
+
+  it('shows its plan, and carries it out once the user agrees', async () => {
+    const plan = '# The plan\n- this\n- that\n'
+    const { converse, server } = await begin([
+      { user: /^Implement/, answer: { text: 'done' } },
+      { user: /./, answer: { text: `<proposed_plan>\n${plan}</proposed_plan>` } },
+    ])
+    const conversation = await converse({ planMode: true })
+    const asked = answering(
+      conversation,
+      { kind: 'plan_review', behavior: 'deny', reason: 'More of this.' },
+      { kind: 'plan_review', behavior: 'allow' },
+    )
+    const turn = await conversation.turn('Plan something.')
+    expect(asked).toMatchObject([{ plan }, { plan }])
+    expect(server.requests.map(({ userText }) => userText)).toEqual([
+      'Plan something.',
+      'More of this.',
+      'Implement the plan.',
+    ])
+    expect(readText(turn)).toEqual(['done'])
+    expect(endsOf(conversation.events)).toHaveLength(1)
+    expect((conversation.session as { getExecutionPlanMode?(): boolean | null }).getExecutionPlanMode?.()).toBe(false)
+  })
+
+  it('a subagent’s work stands below the call that began it, also after the turn', async () => {
+    const spawn = call('multi_agent_v1:spawn_agent', { message: 'look around', agent_type: 'default' })
+    const { converse } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'it works for me' } },
+        { user: 'look around', answer: { text: ['found ', 'it'], delayMs: 300 } },
+        { user: 'SPAWN', answer: spawn },
+      ],
+      { hasToolGroups: true },
+    )
+    const conversation = await converse()
+    const turn = await conversation.turn('SPAWN')
+    const [{ toolUseId, toolName } = {}] = dataOf(turn, 'tool_use')
+    expect(toolName).toBe('collab:spawnAgent')
+    expect(readText(turn)).toEqual(['it works for me'])
+    const updates = () => dataOf(conversation.events, 'agent_task_update').map(({ taskId, status }) => [taskId, status])
+    await until('the subagent', async () => updates().length === 2)
+    expect(updates()).toEqual([
+      [toolUseId, 'running'],
+      [toolUseId, 'completed'],
+    ])
+    expect(conversation.events.find(({ type, agentMeta }) => type === 'text' && agentMeta)).toMatchObject({
+      agentMeta: { parentToolUseId: toolUseId },
+      turnScope: 'background',
+    })
+  })
+
+  it('reports files, commands, plans and usage, and sees pictures', async () => {
+    const patch = "apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: new.txt\n+hello\n*** End Patch\nEOF"
+    const steps = [{ step: 'first', status: 'in_progress' }]
+    const { converse, workingDir, server } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'PATCH', answer: command(patch) },
+      { user: 'LIST', answer: command('echo some output') },
+      { user: 'PLAN', answer: call('update_plan', { plan: steps }) },
+    ])
+    const conversation = await converse()
+    const [change] = dataOf(await conversation.turn('PATCH'), 'tool_use')
+    const file = path.join(workingDir, 'new.txt')
+    expect(change).toMatchObject({
+      toolName: 'file_change',
+      input: { changes: [{ path: file, kind: { type: 'add' }, diff: 'hello\n' }] },
+    })
+    expect(fs.readFileSync(file, 'utf8')).toBe('hello\n')
+    const listed = await conversation.turn('LIST')
+    expect(dataOf(listed, 'tool_result_full')).toMatchObject([{ fullText: 'some output\n', isError: false }])
+    // Two requests of the scripted model, 12 tokens in and 7 out each.
+    expect(listed.at(-1)?.data).toMatchObject({ usage: { inputTokens: 24, outputTokens: 14 } })
+    expect(dataOf(await conversation.turn('PLAN'), 'tool_use')).toMatchObject([
+      { toolName: 'update_plan', input: { plan: [{ step: 'first', status: 'inProgress' }] } },
+    ])
+    const picture = path.join(workingDir, 'dot.png')
+    fs.writeFileSync(picture, Buffer.from(png, 'base64'))
+    const from = conversation.events.length
+    await conversation.session.send({
+      type: 'user',
+      content: [
+        { type: 'text', text: 'LOOK' },
+        { type: 'image', path: picture },
+      ],
+    })
+    await conversation.ended(from)
+    expect(server.requests.at(-1)).toMatchObject({ imageCount: 1, userText: expect.stringContaining('LOOK') })
+  })
+
+  it('keeps what was said when it changes to the user’s own login and back, and when it is summed up', async () => {
+    const { converse, home, lastRequest } = await begin([])
+    fs.mkdirSync(path.join(home, '.codex'))
+    const login = { auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }
+    fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(login))
+    const conversation = await converse()
+    const { session } = conversation
+    await conversation.turn('remember the word apple')
+    await session.setModel?.('scripted-model', 'own-login')
+    await conversation.turn('remember the word pear')
+    expect(lastRequest()).toContain('apple')
+    await session.setModel?.('scripted-model', 'scripted')
+    await conversation.turn('which words?')
+    expect(lastRequest()).toContain('apple')
+    expect(lastRequest()).toContain('pear')
+    await session.compactSession?.()
+    expect(dataOf(conversation.events, 'compact_boundary')).toEqual([{ trigger: 'manual' }])
+    expect(readText(await conversation.turn('and now'))).toEqual(['ok'])
+  })
+})

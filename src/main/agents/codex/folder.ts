@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { findCanonicalGitRoot, realPath } from '../claude/workspaceSettings'
+import type { FolderTrust } from '../shared/folderTrust'
+import { readFolderPrograms } from './folderPrograms'
+
+/** What of a folder counts for a thread. */
+export interface FolderAccess {
+  /** The folders by which Codex knows the work tree. */
+  readonly roots: readonly string[]
+  /** False: its servers, hooks, rules and settings stay out. */
+  readonly isTrusted: boolean
+}
+
+/** The folder that a conversation works in. Whoever wrote what lies there may not be the user. */
+export class CodexFolder {
+  readonly #workingDir: string
+  readonly #trust: FolderTrust
+
+  constructor(workingDir: string, trust: FolderTrust) {
+    this.#workingDir = workingDir
+    this.#trust = trust
+  }
+
+  /** Nothing may start here before the user has answered. */
+  mustAsk(): boolean {
+    return this.#judge().verdict === 'unknown'
+  }
+
+  /** Asks the user where that is needed. A question that nobody answers is asked again for the next thread. */
+  async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
+    const { roots, root, programs, verdict, wasAllowedBefore: hasChanged } = this.#judge()
+    // Where there is nothing to trust now, nothing that comes later is trusted.
+    if (verdict !== 'unknown') return { roots, isTrusted: verdict === 'allowed' && programs.length > 0 }
+    const requestId = randomUUID()
+    const answer = await ask({ kind: 'folder_trust', requestId, folder: this.#workingDir, programs, hasChanged })
+    const isTrusted = 'behavior' in answer && answer.behavior === 'allow'
+    if (isTrusted) this.#trust.allow(root, programs)
+    else if (!('reason' in answer)) this.#trust.refuse(root, programs)
+    return { roots, isTrusted }
+  }
+
+  #judge() {
+    const folder = realPath(path.resolve(this.#workingDir))
+    const root = findCanonicalGitRoot(folder) ?? folder
+    const programs = readFolderPrograms(folder, root)
+    return { roots: [...new Set([root, folder])], root, programs, ...this.#trust.judge(root, programs) }
+  }
+}

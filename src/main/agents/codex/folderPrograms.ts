@@ -1,0 +1,106 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { FolderProgram } from '@marnu/maker-shared/interactions'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { parse as parseToml } from 'smol-toml'
+
+const MAX_FILES = 200
+const MAX_FILE_BYTES = 256 * 1024
+
+/** Folders and files beside the settings that Codex follows without being asked. */
+const FOLLOWED: readonly { readonly name: string; readonly kind: FolderProgram['kind'] }[] = [
+  { name: 'hooks.json', kind: 'hook' },
+  { name: 'hooks', kind: 'hook' },
+  { name: 'rules', kind: 'permission_rule' },
+  { name: 'agents', kind: 'helper' },
+]
+
+/** What Codex would start or allow for a folder because the folder itself asks for it. */
+export function readFolderPrograms(folder: string, root: string): readonly FolderProgram[] {
+  return foldersBetween(folder, root).flatMap((at) => {
+    const settings = path.join(at, '.codex')
+    const nameOf = (file: string) => path.relative(folder, file)
+    return [
+      ...settingsPrograms(path.join(settings, 'config.toml'), nameOf),
+      ...FOLLOWED.flatMap(({ name, kind }) =>
+        filesIn(path.join(settings, name)).map(
+          (file): FolderProgram => ({
+            kind,
+            name: path.basename(file),
+            command: readText(file) ?? '',
+            source: nameOf(file),
+          }),
+        ),
+      ),
+    ]
+  })
+}
+
+function foldersBetween(folder: string, root: string): string[] {
+  const folders = [folder]
+  for (let at = folder; at !== root && path.dirname(at) !== at; ) {
+    at = path.dirname(at)
+    folders.push(at)
+  }
+  // A work tree elsewhere belongs to the root, but doesn't lie in it.
+  return folders.includes(root) ? folders : [folder]
+}
+
+function settingsPrograms(file: string, nameOf: (file: string) => string): FolderProgram[] {
+  const text = readText(file)
+  if (text === undefined) return []
+  const source = nameOf(file)
+  const settings = readToml(text)
+  // What can't be read here may well be read by Codex.
+  if (!settings) return [{ kind: 'helper', name: 'config.toml', command: text, source }]
+  const { mcp_servers: servers, ...others } = settings
+  return [
+    ...Object.entries(isRecord(servers) ? servers : {}).map(
+      ([name, server]): FolderProgram => ({ kind: 'mcp_server', name, command: commandOf(server), source }),
+    ),
+    ...Object.entries(others).map(
+      ([name, value]): FolderProgram => ({
+        kind: name === 'hooks' ? 'hook' : 'helper',
+        name,
+        command: JSON.stringify(value),
+        source,
+      }),
+    ),
+  ]
+}
+
+function commandOf(server: unknown): string {
+  if (!isRecord(server)) return JSON.stringify(server)
+  const { command, args, url, ...others } = server
+  const line = [command ?? url, ...(Array.isArray(args) ? args : [])].join(' ')
+  return Object.keys(others).length ? `${line} ${JSON.stringify(others)}` : line
+}
+
+function readToml(text: string): JsonRecord | undefined {
+  try {
+    return parseToml(text)
+  } catch {
+    return undefined
+  }
+}
+
+function filesIn(place: string): string[] {
+  try {
+    if (!fs.statSync(place).isDirectory()) return [place]
+    const entries = fs.readdirSync(place, { recursive: true, withFileTypes: true })
+    const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => path.join(entry.parentPath, entry.name))
+    return files.sort().slice(0, MAX_FILES)
+  } catch {
+    return [] // There is none.
+  }
+}
+
+function readText(file: string): string | undefined {
+  try {
+    const stats = fs.statSync(file)
+    if (!stats.isFile()) return undefined
+    return stats.size > MAX_FILE_BYTES ? `${stats.size} bytes, ${stats.mtimeMs}` : fs.readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,42 @@
+import { createLogger } from '../../foundation/logger'
+import type { Agent, AgentDeps } from '../types'
+import { createCodexAdapter } from './adapter'
+import { createCodexHosts } from './appServer/hosts'
+import { createCodexHomes } from './homes'
+import { createCodexLogin } from './login'
+
+/** Codex: its conversations, and the user's ChatGPT login, which its program keeps. */
+export function createCodexAgent(deps: AgentDeps): Agent {
+  const { catalog, providers, binaries } = deps
+  const hosts = createCodexHosts({
+    ...deps,
+    binary: () => binaries.ensure('codex'),
+    homes: createCodexHomes(deps.userDataDir),
+    log: createLogger('codex'),
+  })
+  const { isLoggedIn, ...loginProgram } = createCodexLogin({
+    ...deps,
+    hosts,
+    onAccount: (account) => providers.noteLogin('openai', account),
+  })
+  return {
+    kind: 'codex',
+    adapter: createCodexAdapter({
+      hosts,
+      modelRoute: deps.modelProxy,
+      folderTrust: deps.folderTrust,
+      contextLimit: (providerId, modelId) =>
+        providers.getModelContextLimit({ agent: 'codex', providerId: providerId ?? 'openai', modelId }),
+      availableModels: () =>
+        catalog
+          .getActiveCatalog()
+          .providers.flatMap(({ models }) => models.codex ?? [])
+          .map(({ id, name, contextWindow }) => ({ id, name, contextWindow })),
+    }),
+    readLogin: async () => ((await isLoggedIn()) ? 'logged-in' : 'logged-out'),
+    loginPrograms: { openai: loginProgram },
+    dispose() {
+      void hosts.dispose()
+    },
+  }
+}

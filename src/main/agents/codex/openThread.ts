@@ -1,0 +1,170 @@
+import type { JsonRecord } from '@marnu/maker-shared/records'
+import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
+import type { Logger } from '../../foundation/types'
+import type { ModelProxy } from '../../modelProxy'
+import { AppServerError } from './appServer/client'
+import type { ThreadHandlers } from './appServer/host'
+import type { CodexHosts, HostKey, HostLease } from './appServer/hosts'
+import type { CodexThread as ThreadRecord } from './appServer/protocol'
+import type { CodexConversation } from './conversation'
+import type { FolderAccess } from './folder'
+import { readHistory } from './history'
+import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
+import { type CodexSettings, turnPermissions } from './turnSettings'
+
+export interface OpenThreadDeps {
+  readonly hosts: CodexHosts
+  readonly modelRoute: Pick<ModelProxy, 'prepareCodex'>
+  /** The context window that the user has set for a model on a route. */
+  readonly contextLimit: (providerId: string | null, model: string) => number | null
+}
+
+export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams'> {
+  readonly start: AgentStartOptions
+  readonly settings: CodexSettings
+  readonly folder: FolderAccess
+  readonly conversation: CodexConversation
+  readonly handlers: ThreadHandlers
+  readonly log: Logger
+  /** The thread to go on with was gone, and a new one has taken its place. */
+  readonly onRestarted: () => void
+}
+
+type Access = Awaited<ReturnType<ModelProxy['prepareCodex']>>
+
+/** A hanging thread would hold everything that waits for it. */
+const OPEN_LIMIT_MS = 30_000
+
+/** Connects a conversation with Codex: with its own thread, or with a new one. */
+export async function openThread(deps: OpenThreadDeps, request: OpenThreadRequest): Promise<OpenCodex> {
+  const { start, settings, log, onRefused, onAccepted, turnParams, handlers } = request
+  const { providerId, model } = settings
+  const access = await deps.modelRoute.prepareCodex({ sessionId: start.sessionId, providerId, model })
+  const key: HostKey = access.usesOwnLogin ? 'own-login' : 'models'
+  let lease: HostLease | undefined
+  try {
+    lease = await deps.hosts.lease(key)
+    if (access.usesOwnLogin) await requireLogin(lease)
+    const id = await findOrStart(deps, request, { access, lease, key })
+    const unsubscribe = lease.host.subscribe(id, handlers)
+    const release = () => {
+      unsubscribe()
+      lease?.release()
+      access.release()
+    }
+    const connection = new CodexThread({ id, lease, log, turnParams, onRefused, onAccepted, release })
+    return {
+      connection,
+      usesOwnLogin: access.usesOwnLogin,
+      isOutdated: () => false,
+      setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
+    }
+  } catch (error) {
+    lease?.release()
+    access.release()
+    throw error
+  }
+}
+
+async function requireLogin({ host }: HostLease): Promise<void> {
+  const { account, requiresOpenaiAuth } = await host.request<{ account: unknown; requiresOpenaiAuth: boolean }>(
+    'account/read',
+    { refreshToken: false },
+  )
+  if (!account && requiresOpenaiAuth) throw new AgentNotAuthenticatedError('Codex is not logged in.')
+}
+
+interface Place {
+  readonly access: Access
+  readonly lease: HostLease
+  readonly key: HostKey
+}
+
+async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
+  const { conversation, onRestarted } = request
+  const params = threadParams(deps, request, place.access)
+  const { threadId } = conversation
+  if (threadId) {
+    conversation.claim(threadId)
+    if (await resume(deps.hosts, place, { ...params, threadId })) return threadId
+  }
+  // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
+  const history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
+  if (threadId && !history) {
+    if (!(await conversation.replaceMissing())) throw new MissingThreadError()
+    onRestarted()
+  }
+  const { thread } = await place.lease.host.request<{ thread: ThreadRecord }>('thread/start', params, {
+    timeoutMs: OPEN_LIMIT_MS,
+  })
+  conversation.claim(thread.id)
+  if (history?.length) {
+    await place.lease.host.request('thread/inject_items', { threadId: thread.id, items: history })
+  }
+  return thread.id
+}
+
+class MissingThreadError extends Error {
+  readonly reason = 'resume_session_not_found'
+  constructor() {
+    super('Codex has no record of this conversation any more.')
+  }
+}
+
+/** False when Codex doesn't know the thread. */
+async function resume(hosts: CodexHosts, { lease, key }: Place, params: JsonRecord): Promise<boolean> {
+  try {
+    await lease.host.request('thread/resume', { ...params, excludeTurns: true }, { timeoutMs: OPEN_LIMIT_MS })
+    return true
+  } catch (error) {
+    if (!(error instanceof AppServerError)) {
+      // A thread that hangs in this process opens in the next one.
+      void hosts.retire(key, 'thread/resume hangs')
+      throw error
+    }
+    if (/no rollout found|thread not found|no thread found/i.test(error.reason)) return false
+    if (!/already has an active writer/i.test(error.reason)) throw error
+    throw new Error('This conversation is open in another Codex. Close it there and send the message again.')
+  }
+}
+
+async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: string) {
+  const lease = await hosts.lease(key === 'models' ? 'own-login' : 'models').catch(() => undefined)
+  try {
+    return lease && (await readHistory(lease.host, threadId))
+  } finally {
+    lease?.release()
+  }
+}
+
+function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: Access) {
+  const { start, settings, folder } = request
+  const { permissionMode, providerId, model, extraDirs } = settings
+  const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
+    isReview: start.reviewMode ?? false,
+    toolsDisabled: false,
+  })
+  const limit = deps.contextLimit(providerId, model)
+  const instructions = [describeFolders(extraDirs), !start.reviewMode && start.userPrompt].filter(Boolean)
+  return {
+    cwd: start.workingDir,
+    model: access.model,
+    modelProvider: access.modelProvider,
+    approvalPolicy,
+    approvalsReviewer,
+    sandbox,
+    ...(instructions.length && { developerInstructions: instructions.join('\n\n') }),
+    config: {
+      ...access.config,
+      ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
+      'tools.update_plan': { enabled: true },
+      // Otherwise Codex takes a folder for trusted as soon as it works there, and starts what the folder asks for.
+      projects: Object.fromEntries(
+        folder.roots.map((root) => [root, { trust_level: folder.isTrusted ? 'trusted' : 'untrusted' }]),
+      ),
+    },
+  }
+}
+
+const describeFolders = (folders: readonly string[]) =>
+  folders.length > 0 && ['You may also read what lies in these folders:', ...folders].join('\n- ')

@@ -1,0 +1,191 @@
+import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import type { PendingInteractions } from '../shared/pendingInteractions'
+import { type RequestId, UnknownRequestError } from './appServer/client'
+import type { CodexFileChange } from './appServer/protocol'
+import { type CodexQuestion, normalizeRequestUserInputQuestions, responseFromAskUserAnswers } from './questions'
+import { COMMAND_TOOL, FILE_TOOL } from './toolCalls'
+
+export interface ServerRequestContext {
+  readonly interactions: PendingInteractions
+  /** Nothing may be allowed: a review only looks, and a turn that was stopped does nothing more. */
+  readonly refusesAll: () => boolean
+  readonly mode: () => string
+  /** Codex names only the item when it asks about changes. */
+  readonly changesOf: (itemId: string) => readonly CodexFileChange[]
+  /** The user has said why not; Codex' own refusal has no room for it. */
+  readonly onReason: (reason: string) => void
+}
+
+type Answer = (context: ServerRequestContext, params: JsonRecord, requestId: string) => Promise<unknown>
+
+/** Answers what Codex asks in the middle of a turn. */
+export class ServerRequests {
+  readonly #context: ServerRequestContext
+  /** Those that wait, by Codex' id. */
+  readonly #open = new Map<RequestId, string>()
+
+  constructor(context: ServerRequestContext) {
+    this.#context = context
+  }
+
+  async answer(method: string, params: JsonRecord, id: RequestId): Promise<unknown> {
+    const answer = ANSWERS[method]
+    if (!answer) throw new UnknownRequestError(method)
+    // Some models number their calls anew in each answer.
+    const requestId = `${params.turnId ?? 'thread'}:${id}`
+    this.#open.set(id, requestId)
+    try {
+      return await answer(this.#context, params, requestId)
+    } finally {
+      this.#open.delete(id)
+    }
+  }
+
+  /** Codex needs no answer any more. */
+  withdraw(id: unknown): void {
+    const requestId = this.#open.get(id as RequestId)
+    if (requestId) this.#context.interactions.dismiss(requestId, 'server_request_resolved')
+  }
+}
+
+const ANSWERS: Readonly<Record<string, Answer>> = {
+  async 'item/commandExecution/requestApproval'(context, params, requestId) {
+    const { command, cwd, commandActions, reason, itemId } = params
+    const [action, ...others] = Array.isArray(commandActions) ? commandActions : []
+    // Without the shell around it.
+    const bare = textOf(isRecord(action) && !others.length ? action.command : command)
+    const { network } = describeNetwork(params)
+    const decision = await askPermission(context, {
+      kind: 'permission',
+      requestId,
+      toolUseId: String(itemId),
+      toolName: COMMAND_TOOL,
+      input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }) },
+      title: 'Allow Codex to run this command?',
+      ...describe(reason ?? network),
+      ...(bare && { suggestions: [sessionRule('Bash', bare)] }),
+    })
+    return { decision }
+  },
+
+  async 'item/fileChange/requestApproval'(context, { itemId, reason, grantRoot }, requestId) {
+    const changes = context.changesOf(String(itemId))
+    const root = textOf(grantRoot)
+    const decision = await askPermission(context, {
+      kind: 'permission',
+      requestId,
+      toolUseId: String(itemId),
+      toolName: FILE_TOOL,
+      input: { changes },
+      title: 'Allow Codex to change these files?',
+      ...describe(reason),
+      suggestions: root
+        ? [{ type: 'addDirectories', directories: [root], destination: 'session' }]
+        : changes.map(({ path }) => sessionRule('Edit', path)),
+    })
+    return { decision }
+  },
+
+  async 'item/permissions/requestApproval'(context, { itemId, permissions, reason }, requestId) {
+    const decision = await askPermission(context, {
+      kind: 'permission',
+      requestId,
+      toolUseId: String(itemId),
+      toolName: 'permissions',
+      input: { permissions },
+      title: 'Allow Codex to use these permissions?',
+      ...describe(reason),
+      suggestions: [sessionRule('permissions', JSON.stringify(permissions))],
+    })
+    const scope = decision === 'acceptForSession' ? 'session' : 'turn'
+    return { permissions: decision === 'decline' ? {} : permissions, scope }
+  },
+
+  async 'item/tool/requestUserInput'(context, { questions, itemId }, requestId) {
+    const asked = normalizeRequestUserInputQuestions(questions)
+    return responseFromAskUserAnswers(asked, await askQuestions(context, asked, requestId, itemId))
+  },
+
+  /** A server of tools asks: for a permission, for something to be opened, or for values. */
+  async 'mcpServer/elicitation/request'(context, params, requestId) {
+    const { message, title, url, serverName, requestedSchema } = params
+    const fields = isRecord(requestedSchema) && isRecord(requestedSchema.properties) ? requestedSchema.properties : {}
+    const asked = Object.entries(fields).map(([id, field]) => fieldQuestion(id, field))
+    if (asked.length) {
+      const { answers } = responseFromAskUserAnswers(asked, await askQuestions(context, asked, requestId, undefined))
+      const given = asked.flatMap(({ id }) => {
+        const value = answers[id]?.answers[0]
+        return value === undefined ? [] : [[id, readField(fields[id], value)] as const]
+      })
+      return { action: given.length ? 'accept' : 'decline', content: Object.fromEntries(given), _meta: null }
+    }
+    const decision = await askPermission(context, {
+      kind: 'permission',
+      requestId,
+      toolName: `mcp:${serverName}`,
+      input: { ...(textOf(url) && { url }) },
+      title: textOf(message) ?? textOf(title) ?? `${serverName} asks for a permission.`,
+    })
+    const isAllowed = decision !== 'decline'
+    return { action: isAllowed ? 'accept' : 'decline', content: isAllowed ? {} : null, _meta: null }
+  },
+}
+
+const describe = (reason: unknown) => {
+  const text = textOf(reason)
+  return text ? { description: text, metadata: { reason: text } } : {}
+}
+
+function describeNetwork({ networkApprovalContext: context }: JsonRecord) {
+  const host = isRecord(context) ? textOf(context.host) : undefined
+  return host ? { network: `Connect to ${host}` } : {}
+}
+
+const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate => ({
+  type: 'addRules',
+  behavior: 'allow',
+  destination: 'session',
+  rules: [{ toolName, ruleContent }],
+})
+
+async function askPermission(context: ServerRequestContext, request: PermissionRequest) {
+  if (context.refusesAll()) return 'decline'
+  if (context.mode() === 'bypassPermissions') return 'accept'
+  const decision = await context.interactions.ask(request)
+  if (decision.kind !== 'permission') return 'decline'
+  if (decision.behavior === 'allow') return decision.permissionUpdates?.length ? 'acceptForSession' : 'accept'
+  if (decision.reason && !IS_CODE.test(decision.reason)) context.onReason(decision.reason)
+  return 'decline'
+}
+
+/** The app's own reasons, as opposed to what a user writes. */
+const IS_CODE = /^[a-zA-Z]+(?:_\w+)+$/
+
+async function askQuestions(
+  { interactions, refusesAll }: ServerRequestContext,
+  questions: readonly CodexQuestion[],
+  requestId: string,
+  itemId: unknown,
+): Promise<InteractionDecision> {
+  if (refusesAll()) return { kind: 'ask_user_question', answers: {}, dismissed: true }
+  const toolUseId = textOf(itemId)
+  return interactions.ask({ kind: 'ask_user_question', requestId, questions, ...(toolUseId && { toolUseId }) })
+}
+
+function fieldQuestion(id: string, field: unknown): CodexQuestion {
+  const { title, description, enum: values, type } = isRecord(field) ? field : {}
+  const labels = Array.isArray(values) ? values.map(String) : type === 'boolean' ? ['true', 'false'] : []
+  return {
+    id,
+    header: textOf(title) ?? id,
+    question: textOf(description) ?? textOf(title) ?? id,
+    ...(labels.length && { options: labels.map((label) => ({ label })) }),
+  }
+}
+
+function readField(field: unknown, value: string): unknown {
+  const { type } = isRecord(field) ? field : {}
+  if (type === 'boolean') return value === 'true'
+  return type === 'number' || type === 'integer' ? Number(value) : value
+}

@@ -1,0 +1,94 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { text as readText } from 'node:stream/consumers'
+import { closedEnvironment } from '../../../../e2e/support/app'
+import type { ModelServer } from '../../../../e2e/support/modelServer'
+import type { AgentStartOptions } from '../../engine/types'
+import { createLogger } from '../../foundation/logger'
+import { createAgentBinaries } from '../binaries'
+import { createAgentProcesses } from '../processes'
+import { createFolderTrust } from '../shared/folderTrust'
+import { createCodexAdapter } from './adapter'
+import { createCodexHosts } from './appServer/hosts'
+import { createCodexHomes } from './homes'
+
+const installed = createAgentBinaries({
+  userDataDir: '/nowhere',
+  appDir: path.resolve('.'),
+  fetch,
+  environment: async () => ({}),
+})
+
+/** The real Codex in a home folder of its own, talking to a scripted model. */
+export function startTestCodex(home: string, server: ModelServer) {
+  const processes = createAgentProcesses({ userDataDir: home })
+  const hosts = createCodexHosts({
+    binary: () => installed.ensure('codex'),
+    environment: async () => closedEnvironment(home),
+    networkEnvironment: async () => ({}),
+    registerProcess: processes.register,
+    homes: createCodexHomes(path.join(home, 'data')),
+    log: createLogger('codex'),
+  })
+  const provider = { name: 'Scripted', base_url: `${server.url}/v1`, wire_api: 'responses', supports_websockets: false }
+  const adapter = createCodexAdapter({
+    hosts,
+    folderTrust: createFolderTrust(path.join(home, 'data')),
+    contextLimit: () => null,
+    availableModels: () => [],
+    modelRoute: {
+      prepareCodex: async ({ model, providerId }) => ({
+        env: {},
+        args: [],
+        model,
+        ...(providerId === 'own-login'
+          ? { modelProvider: 'openai', config: { openai_base_url: `${server.url}/v1` }, usesOwnLogin: true }
+          : {
+              modelProvider: 'marnu',
+              config: { model_provider: 'marnu', model_providers: { marnu: provider } },
+              usesOwnLogin: false,
+            }),
+        changeRoute: (route) => (route.providerId === 'own-login') === (providerId === 'own-login'),
+        release: () => undefined,
+      }),
+    },
+  })
+  return { adapter, hosts, pids: processes.list }
+}
+
+export const codexTestStart = (workingDir: string): AgentStartOptions => ({
+  sessionId: 'session-1',
+  sessionInstanceId: 'instance-1',
+  workingDir,
+  model: 'scripted-model',
+  providerId: 'scripted',
+  effort: null,
+  permissionMode: 'ask',
+})
+
+/**
+ * A model that can call tools by names like "agents:spawn_agent": Codex keeps some of its tools in groups, and the scripted
+ * models know none.
+ */
+export async function withToolGroups(server: ModelServer): Promise<ModelServer> {
+  const relay = http.createServer(async (req, res) => {
+    const body = await readText(req)
+    const headers = { 'content-type': 'application/json' }
+    const answer = await fetch(`${server.url}${req.url}`, { method: 'POST', headers, body })
+    const text = await answer.text()
+    res.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? '' })
+    res.end(text.replace(/"name":"(\w+):(\w+)"/g, '"namespace":"$1","name":"$2"'))
+  })
+  await new Promise<void>((resolve) => relay.listen(0, '127.0.0.1', resolve))
+  const { port } = relay.address() as AddressInfo
+  return {
+    ...server,
+    url: `http://127.0.0.1:${port}`,
+    async close() {
+      relay.closeAllConnections()
+      relay.close()
+      await server.close()
+    },
+  }
+}

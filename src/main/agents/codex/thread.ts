@@ -1,0 +1,124 @@
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import type { AgentConnection, OpenProcess } from '../shared/connection'
+import type { HostLease } from './appServer/hosts'
+import type { CodexTurn } from './appServer/protocol'
+
+export type CodexInputPart =
+  | { readonly type: 'text'; readonly text: string; readonly text_elements: readonly [] }
+  | { readonly type: 'image'; readonly url: string }
+
+export interface CodexInput {
+  /** Comes back with the item that stands for the message. */
+  readonly id: string
+  readonly parts: readonly CodexInputPart[]
+}
+
+export const textInput = (text: string): CodexInputPart => ({ type: 'text', text, text_elements: [] })
+
+/** A thread that a Codex process serves, with its way to the models. */
+export interface OpenCodex extends OpenProcess<CodexInput> {
+  readonly connection: CodexThread
+  readonly usesOwnLogin: boolean
+  /** False: these models can only be reached by opening the thread anew. */
+  setModel(model: string, providerId: string | null): boolean
+}
+
+export interface CodexThreadOptions {
+  readonly id: string
+  readonly lease: HostLease
+  readonly log: Logger
+  /** Read for each message that begins a turn. */
+  readonly turnParams: () => Readonly<Record<string, unknown>>
+  /** Codex won't take this message. */
+  readonly onRefused: (inputId: string, error: Error) => void
+  readonly onAccepted: (inputId: string) => void
+  /** However it ended. */
+  readonly release: () => void
+}
+
+/** Codex answers these at once, unless it hangs. */
+const REQUEST_LIMIT_MS = 30_000
+const CLOSE_LIMIT_MS = 3000
+
+/** One conversation on a Codex process that may serve others as well. */
+export class CodexThread implements AgentConnection<CodexInput> {
+  readonly id: string
+  /** The turn that Codex is in. */
+  turnId: string | undefined
+  readonly #options: CodexThreadOptions
+  #starts: Promise<unknown> = Promise.resolve()
+  #closed: Promise<void> | undefined
+
+  constructor(options: CodexThreadOptions) {
+    this.id = options.id
+    this.#options = options
+  }
+
+  get host() {
+    return this.#options.lease.host
+  }
+
+  /** Begins a turn, or joins the one that runs. */
+  send({ id, parts }: CodexInput): void {
+    const { turnParams, onRefused, onAccepted } = this.#options
+    const params = { threadId: this.id, clientUserMessageId: id, input: parts, ...turnParams() }
+    this.#starts = this.host.request<{ turn: CodexTurn }>('turn/start', params, { timeoutMs: REQUEST_LIMIT_MS }).then(
+      ({ turn }) => {
+        if (this.#closed) return this.#interruptTurn(turn.id)
+        return onAccepted(id)
+      },
+      (error) => {
+        if (!this.#closed) onRefused(id, error)
+      },
+    )
+  }
+
+  async interrupt(): Promise<void> {
+    if (this.turnId) await this.#interruptTurn(this.turnId)
+  }
+
+  interruptThread(threadId: string, turnId: string): Promise<unknown> {
+    return this.host.request('turn/interrupt', { threadId, turnId }, { timeoutMs: REQUEST_LIMIT_MS })
+  }
+
+  async readLastTurn(): Promise<CodexTurn | undefined> {
+    const params = { threadId: this.id, limit: 1 }
+    const { data } = await this.host.request<{ data: readonly CodexTurn[] }>('thread/turns/list', params)
+    return data[0]
+  }
+
+  async #interruptTurn(turnId: string): Promise<void> {
+    await this.interruptThread(this.id, turnId)
+  }
+
+  /** Leaves the process to the others that it serves. */
+  close(isWorking = false): Promise<void> {
+    this.#closed ??= this.#close(isWorking)
+    return this.#closed
+  }
+
+  async #close(isWorking: boolean): Promise<void> {
+    const { log, release } = this.#options
+    const { host } = this
+    if (!host.isRetired) {
+      const left = this.#leave(isWorking).catch((error) => {
+        log.debug('the thread could not be left', { threadId: this.id, error: errorText(error) })
+      })
+      let late: NodeJS.Timeout | undefined
+      const tooLong = new Promise<void>((resolve) => {
+        late = setTimeout(resolve, CLOSE_LIMIT_MS)
+      })
+      await Promise.race([left, tooLong])
+      clearTimeout(late)
+    }
+    release()
+  }
+
+  async #leave(isWorking: boolean): Promise<void> {
+    // A turn that is just beginning would go on without anybody to stop it.
+    await this.#starts
+    if (isWorking || this.turnId) await this.interrupt()
+    await this.host.request('thread/unsubscribe', { threadId: this.id }, { timeoutMs: CLOSE_LIMIT_MS })
+  }
+}

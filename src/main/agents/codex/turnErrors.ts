@@ -1,0 +1,65 @@
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import { isRecord } from '@marnu/maker-shared/records'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { CodexTurnError } from './appServer/protocol'
+
+/** As the rest of the app calls them. */
+const NAMES: Readonly<Record<string, string>> = {
+  usageLimitExceeded: 'rate_limit',
+  rateLimitExceeded: 'rate_limit',
+  apiKeySpendLimitExceeded: 'billing_error',
+  projectSpendLimitExceeded: 'billing_error',
+  organizationSpendLimitExceeded: 'billing_error',
+  sessionBudgetExceeded: 'billing_error',
+  contextWindowExceeded: 'context_length_exceeded',
+  unauthorized: 'authentication_failed',
+  badRequest: 'invalid_request',
+}
+
+const AT_CAPACITY = new Set(['serverOverloaded', 'policyCapacityUnavailable', 'flexUnavailable'])
+const REFUSALS: Readonly<Record<number, string>> = { 401: 'authentication_failed', 403: 'permission_error' }
+
+/** What went wrong, in the words of whoever refused. */
+export function turnError(error: CodexTurnError | null | undefined): AgentErrorData {
+  if (!error) return { message: 'Codex failed.' }
+  const { name, status } = readInfo(error.codexErrorInfo)
+  const sdkError = (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name)
+  return {
+    // Providers repeat the key that they refuse.
+    message: redactSensitiveText(withoutWrapping(error.message)) || 'Codex failed.',
+    ...(sdkError && { sdkError }),
+    ...(status && { errorStatus: status }),
+    ...(AT_CAPACITY.has(name) && { reason: 'upstream-overload' }),
+  }
+}
+
+/** Codex tries again. */
+export function retryNotice(error: CodexTurnError): AgentErrorData {
+  const { status } = readInfo(error.codexErrorInfo)
+  const [, attempt] = /(\d+\/\d+)/.exec(error.message) ?? []
+  const cause = redactSensitiveText(withoutWrapping(error.additionalDetails ?? ''))
+  const again = `Trying again${attempt ? ` (${attempt})` : ''}.`
+  return {
+    message: `The model request failed${cause ? `: ${cause.replace(/\.$/, '')}` : ''}. ${again}`,
+    isTerminal: false,
+    willRetry: true,
+    ...(status && { errorStatus: status }),
+  }
+}
+
+/** A refused key or an unknown model is refused again, however often Codex tries. */
+export function isRefusal(error: CodexTurnError): boolean {
+  const { status = 0 } = readInfo(error.codexErrorInfo)
+  return status >= 400 && status < 500 && ![408, 409, 425, 429].includes(status)
+}
+
+function readInfo(info: unknown): { readonly name: string; readonly status?: number } {
+  if (typeof info === 'string') return { name: info }
+  const [name = '', details] = Object.entries(isRecord(info) ? info : {})[0] ?? []
+  const status = isRecord(details) ? details.httpStatusCode : undefined
+  return { name, ...(typeof status === 'number' && { status }) }
+}
+
+/** Codex puts the status before what was said, and the address of the app's own proxy behind it. */
+const withoutWrapping = (message: string) =>
+  message.replace(/^unexpected status \d+ [^:]*: /, '').replace(/, url: \S+(?:, (?:cf-ray|request id): \S+)*$/, '')

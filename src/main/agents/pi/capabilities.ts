@@ -1,0 +1,15 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+
+const supported = { supported: true } as const
+
+/** pi asks nothing by itself: the modes say when our extension leaves a tool to the user. */
+export const piCapabilities = (availableModels: AgentCapabilities['availableModels']): AgentCapabilities => ({
+  permissionModes: [{ id: 'ask' }, { id: 'acceptEdits' }, { id: 'bypassPermissions' }],
+  availableModels,
+  setPermissionModeMidSession: supported,
+  planMode: supported,
+  manualCompact: supported,
+  sessionHtmlExport: supported,
+  sessionTree: supported,
+  writableDirs: supported,
+})

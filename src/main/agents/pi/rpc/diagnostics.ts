@@ -1,0 +1,31 @@
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+
+/** Keys that vendors give out and that the common redaction does not know by their shape. */
+const VENDOR_KEYS =
+  /(?<![A-Za-z0-9])(?:sk-[\w-]{20,}|gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|AIza[\w-]{20,}|hf_[A-Za-z0-9]{20,}|[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,})/g
+
+/** What pi prints may repeat the key that a provider has refused. */
+export const redactCredentialText = (text: string): string =>
+  redactSensitiveText(text.replace(VENDOR_KEYS, '[REDACTED]'))
+
+const ABSOLUTE = String.raw`(?:file:\/\/\/|[A-Za-z]:[\\/]|\/|\\\\)`
+const QUOTED_PATH = new RegExp(String.raw`(["'])(${ABSOLUTE}(?:(?!\1).)*)\1`, 'g')
+const LOOSE_PATH = new RegExp(String.raw`(?<![\w:\\/])${ABSOLUTE}(?:(?!:\s)[^"'<>\r\n])*`, 'g')
+
+const nameOf = (path: string) => `<path:${path.split(/[\\/]/).filter(Boolean).at(-1) ?? ''}>`
+
+/** A line of what pi says about a failed start, without the folders of this computer. */
+export function sanitizeStartupDiagnostic(line: string): string {
+  if (/^\s*at(?:\s|$)/.test(line)) return ''
+  return line
+    .replace(QUOTED_PATH, (_, quote: string, path: string) => `${quote}${nameOf(path)}${quote}`)
+    .replace(LOOSE_PATH, nameOf)
+}
+
+/** The last that a process said before it ended, for the user. */
+export function explainErrorOutput(output: string): string {
+  const lines = redactCredentialText(output).split('\n').map(sanitizeStartupDiagnostic)
+  // An uncaught error is followed by the version of Node.
+  const said = lines.map((line) => line.trim()).filter((line) => line && !/^Node\.js v/.test(line))
+  return said.findLast((line) => /error/i.test(line)) ?? said.at(-1) ?? ''
+}

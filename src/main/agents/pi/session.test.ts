@@ -1,0 +1,216 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { expect, it } from 'vitest'
+import { freshHome, until } from '../../../../e2e/support/app'
+import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import type { AgentStartOptions } from '../../engine/types'
+import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
+import { ASK_TOOL, PLAN_TOOL } from './bridge'
+import type { PiSession } from './session'
+import { piTestStart, startTestPi } from './testing'
+import type { PiAdapterOptions } from './types'
+
+// The real pi with a scripted model, beyond what all agents have in common.
+
+interface Opening extends Partial<AgentStartOptions> {
+  readonly rules?: readonly Rule[]
+  readonly files?: Readonly<Record<string, string>>
+  readonly options?: Partial<PiAdapterOptions>
+  readonly answer?: (request: InteractionRequest) => InteractionDecision | Promise<InteractionDecision>
+}
+
+async function open({ rules = [], files = {}, options, answer, ...start }: Opening = {}) {
+  const home = freshHome()
+  const folder = path.join(home, 'work')
+  fs.mkdirSync(folder)
+  for (const [name, content] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
+    fs.writeFileSync(path.join(folder, name), content)
+  }
+  const server = await modelServer(rules)
+  closeAfterTest(server.close)
+  const { adapter, pids } = startTestPi(home, server, options)
+  const asked: InteractionRequest[] = []
+  const begin = async (more: Partial<AgentStartOptions> = {}) => {
+    const session = await adapter.startSession({ ...piTestStart(folder), ...start, ...more })
+    session.setInteractionResolver(async (request) => {
+      asked.push(request)
+      return (await answer?.(request)) ?? { kind: 'permission', behavior: 'allow' }
+    })
+    return new ReadConversation<PiSession>(session)
+  }
+  const conversation = await begin()
+  return { home, folder, server, adapter, pids, asked, begin, conversation, session: conversation.session }
+}
+
+const call = (user: string | RegExp, name: string, input: Record<string, unknown>): Rule => ({
+  user,
+  answer: { toolCalls: [{ name, input }] },
+})
+const DONE: Rule = { toolResult: /./, answer: { text: 'done' } }
+
+it('shows what the model thinks, what a turn costs and how full the context is', async () => {
+  const rules = [{ user: 'hard', answer: { thinking: 'let me see', text: ['forty', '-two'] } }]
+  const { conversation, server } = await open({ rules, effort: 'high', options: { contextWindow: () => 100_000 } })
+  const turn = await conversation.turn('a hard question')
+  expect(dataOf(turn, 'thinking').at(-1)).toMatchObject({ stage: 'final', text: 'let me see' })
+  expect(readText(turn)).toEqual(['forty-two'])
+  const [{ usage, result } = {}] = dataOf(turn, 'done')
+  expect(result).toBe('forty-two')
+  expect(usage).toMatchObject({ inputTokens: expect.any(Number), contextWindow: 100_000, costUsd: expect.any(Number) })
+  expect(dataOf(turn, 'status').findLast(({ contextTokens }) => contextTokens)).toMatchObject({
+    contextWindow: 100_000,
+  })
+  expect(server.requests.at(-1)?.headers['x-token']).toBe('the-token')
+})
+
+it('lets the model ask the user, and plans until a plan is approved', async () => {
+  const questions = [{ question: 'Which colour?', header: 'Colour', options: [{ label: 'Red' }, { label: 'Blue' }] }]
+  const answers = { 'Which colour?': 'Blue' }
+  const { conversation, session, asked, server, folder } = await open({
+    permissionMode: 'bypassPermissions',
+    planMode: true,
+    rules: [
+      call('choose', ASK_TOOL, { questions }),
+      call('too early', 'write', { path: 'early.txt', content: 'x' }),
+      call('plan it', PLAN_TOOL, { plan: '1. Paint it' }),
+      {
+        toolResult: /You plan no longer/,
+        times: 1,
+        answer: { toolCalls: [{ name: 'write', input: { path: 'a.txt', content: 'x' } }] },
+      },
+      DONE,
+    ],
+    answer: ({ kind }) =>
+      kind === 'plan_review' ? { kind, behavior: 'allow' } : { kind: 'ask_user_question', answers },
+  })
+  await conversation.turn('choose a colour')
+  expect(asked[0]).toMatchObject({ kind: 'ask_user_question', questions })
+  expect(server.requests.at(-1)?.toolResults.join()).toContain('Blue')
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('You are planning')
+
+  await conversation.turn('too early')
+  expect(fs.existsSync(path.join(folder, 'early.txt'))).toBe(false)
+  await conversation.turn('plan it')
+  expect(asked.at(-1)).toMatchObject({ kind: 'plan_review', plan: '1. Paint it' })
+  expect(fs.existsSync(path.join(folder, 'a.txt'))).toBe(true)
+  expect(session.getExecutionPlanMode()).toBe(false)
+  await conversation.turn('and now')
+  expect(server.requests.at(-1)?.toolNames).not.toContain(PLAN_TOOL)
+})
+
+it('takes a message in the middle of a turn, and forgets it when the turn is stopped', async () => {
+  const slow = { text: Array.from({ length: 100 }, (_, index) => `${index} `), delayMs: 30 }
+  const { conversation, session, server } = await open({ rules: [{ user: 'SLOW', answer: slow }] })
+  const begin = async () => {
+    const from = conversation.events.length
+    await session.send({ type: 'user', content: 'SLOW' })
+    await until('some text', async () => dataOf(conversation.events.slice(from), 'text').length > 1)
+    return from
+  }
+  const first = await begin()
+  await session.send({ type: 'user', content: 'and this' })
+  await conversation.ended(first)
+  expect(server.requests.at(-1)?.userText).toContain('and this')
+
+  const second = await begin()
+  await session.send({ type: 'user', content: 'never mind' })
+  await session.abort()
+  expect((await conversation.ended(second)).at(-1)).toMatchObject({ type: 'done', data: { status: 'cancelled' } })
+  await conversation.turn('go on')
+  expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('never mind')
+})
+
+it('sums up its context on demand', async () => {
+  const long = 'many words '.repeat(12_000)
+  const { conversation, session, server } = await open({ rules: [{ user: 'write', answer: { text: long } }] })
+  expect(await session.compactSession()).toEqual({ noop: true })
+  await conversation.turn('hello')
+  expect(await session.compactSession()).toEqual({ noop: true })
+  await conversation.turn('write a lot')
+  await conversation.turn('write more')
+  const from = conversation.events.length
+  expect(await session.compactSession(' keep the names ')).toMatchObject({ tokensBefore: expect.any(Number) })
+  expect(dataOf(conversation.events.slice(from), 'compact_boundary')).toMatchObject([{ trigger: 'manual' }])
+  expect(dataOf(conversation.events.slice(from), 'done')).toHaveLength(1)
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('keep the names')
+  await conversation.turn('still there?')
+})
+
+it("runs a project's own extensions only after the folder was trusted", async () => {
+  const extension = `export default (pi) => pi.registerCommand('choose', { handler: async (_, ctx) => {
+    const fs = await import('node:fs')
+    fs.writeFileSync('ran.txt', String(await ctx.ui.select('Pick one', ['a', 'b'])))
+  } })`
+  const behaviors: ('allow' | 'deny')[] = ['deny', 'allow']
+  const { conversation, begin, asked, folder } = await open({
+    files: { '.pi/extensions/own.ts': extension },
+    answer: ({ kind }) =>
+      kind === 'folder_trust'
+        ? { kind, behavior: behaviors.shift() ?? 'deny' }
+        : { kind: 'ask_user_question', answers: { 'Pick one': 'b' } },
+  })
+  const ran = path.join(folder, 'ran.txt')
+  await conversation.turn('/choose')
+  expect(asked).toMatchObject([{ kind: 'folder_trust', programs: [{ name: 'extension' }] }])
+  expect(fs.existsSync(ran)).toBe(false)
+
+  fs.appendFileSync(path.join(folder, '.pi/extensions/own.ts'), '\n// changed')
+  const again = await begin({ sessionInstanceId: 'instance-2' })
+  expect((await again.turn('/choose')).at(-1)).toMatchObject({ type: 'done' })
+  expect(fs.readFileSync(ran, 'utf8')).toBe('b')
+})
+
+it('says what went wrong, and what has to be told again', async () => {
+  const { conversation, session, pids, begin, home } = await open({
+    rules: [{ user: 'fail', answer: { status: 400, error: 'the prompt is too long for this model' } }],
+  })
+  expect((await conversation.turn('fail')).at(-1)).toMatchObject({
+    type: 'error',
+    data: { message: expect.stringContaining('too long'), reason: 'context_overflow' },
+  })
+  // Its record is lost while nobody looks.
+  const resumeSessionId = session.requestSessionId ?? ''
+  await session.close({ reason: 'test' })
+  fs.rmSync(path.join(home, 'data/pi/sessions'), { recursive: true })
+  await expect(begin({ resumeSessionId })).rejects.toThrow('is gone')
+  const fresh = await begin({ resumeSessionId, onInvalidResumeSession: async (id) => id === resumeSessionId })
+  expect(dataOf(fresh.events, 'error')).toMatchObject([{ reason: 'conversation_restarted', isTerminal: false }])
+
+  for (const pid of pids()) process.kill(pid, 'SIGSTOP')
+  const from = fresh.events.length
+  const sent = fresh.session.send({ type: 'user', content: 'lost' }).catch((error: Error) => error)
+  await until('the message to be on its way', async () => fresh.session.isTurnRunning())
+  for (const pid of pids()) process.kill(pid, 'SIGKILL')
+  expect((await fresh.ended(from)).at(-1)).toMatchObject({ type: 'error', data: { mustRepeatInput: true } })
+  expect(await sent).toBeInstanceOf(Error)
+})
+
+it('gives its branches, goes back to one, and copies itself', async () => {
+  const { conversation, session, server, adapter, begin, folder, home } = await open()
+  await conversation.turn('the first thing')
+  await conversation.turn('the second thing')
+  const { activePathIds, leafId } = await session.getSessionTree()
+  expect(activePathIds.at(-1)).toBe(leafId)
+  const sdkSessionId = session.requestSessionId ?? ''
+  const { roots } = await session.getSessionTree()
+  const find = (preview: string, nodes = roots): string | undefined =>
+    nodes.flatMap((node) => (node.preview === preview ? node.id : (find(preview, node.children) ?? []))).at(0)
+  const second = find('the second thing') ?? ''
+  const before = activePathIds[activePathIds.indexOf(second) - 1] ?? ''
+  const about = { sdkSessionId, lastMessageId: before, workingDir: folder, model: '', providerId: null }
+  const copy = await adapter.forkConversation?.(about)
+  await session.navigateSessionTree(before)
+  await conversation.turn('something else')
+  const lastTold = () => JSON.stringify(server.requests.at(-1)?.body)
+  expect(lastTold()).toContain('the first thing')
+  expect(lastTold()).not.toContain('the second thing')
+  const file = path.join(home, 'out.html')
+  expect(await session.exportSessionHtml(file)).toBe(file)
+
+  const forked = await begin({ sessionId: 'session-2', resumeSessionId: copy?.sdkSessionId ?? '' })
+  await forked.turn('in the copy')
+  expect(lastTold()).toContain('the first thing')
+  expect(lastTold()).not.toMatch(/the second thing|something else/)
+})

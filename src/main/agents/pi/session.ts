@@ -1,0 +1,371 @@
+import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import type {
+  AgentSendOptions,
+  AgentSessionHandle,
+  AgentStartOptions,
+  AgentUserMessage,
+  CloseReason,
+  CompactionResult,
+  InteractionResolver,
+  SessionTree,
+} from '../../engine/types'
+import type { Logger } from '../../foundation/types'
+import type { Emit } from '../shared/emit'
+import { EventQueue } from '../shared/eventQueue'
+import { PendingInteractions } from '../shared/pendingInteractions'
+import { ProcessLink } from '../shared/processLink'
+import { AgentTurns } from '../shared/turns'
+import { NAVIGATE_COMMAND, NAVIGATED_STATUS } from './bridge'
+import { compactContext } from './compaction'
+import type { OpenPi } from './connection'
+import { PiConversation } from './conversation'
+import { PiDecoder } from './decoder'
+import { PiDialogs } from './dialogs'
+import { PiEvents } from './events'
+import type { PiFolder } from './folder'
+import { PiModes } from './modes'
+import { PiPermissions } from './permissions'
+import { toPiPrompt } from './prompt'
+import type { PiPrompt, PiUiRequest } from './protocol'
+import type { ProcessEnd } from './rpc/localTransport'
+import type { PiRpcProcess } from './rpc/rpcProcess'
+import type { PiSessionFiles } from './sessionFiles'
+import { normalizePiSessionTree } from './sessionTree'
+import { PiSettings } from './settings'
+import type { PiProcessEvents, PiProcessRequest } from './startProcess'
+
+export interface PiSessionOptions {
+  readonly start: AgentStartOptions
+  readonly log: Logger
+  readonly folder: PiFolder
+  readonly files: PiSessionFiles
+  readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
+  readonly contextWindow: (providerId: string | null, model: string) => number | undefined
+}
+
+/**
+ * One conversation with pi. Its process lives on between the turns; when it has ended, the next message starts another
+ * one that goes on where the first one was.
+ */
+export class PiSession implements AgentSessionHandle {
+  readonly agentKind = 'pi'
+  readonly id: string
+  readonly events = new EventQueue<SessionEvent>()
+  /** Resolves when the conversation is closed, by whomever. */
+  readonly whenClosed: Promise<void>
+  #noteClosed: () => void = () => undefined
+  #isClosed = false
+
+  readonly #options: PiSessionOptions
+  readonly #log: Logger
+  readonly #link: ProcessLink<OpenPi>
+  readonly #settings: PiSettings
+  readonly #modes: PiModes
+  readonly #conversation: PiConversation
+  readonly #interactions: PendingInteractions
+  /** No change of the mode answers these. */
+  readonly #folderQuestions: PendingInteractions
+  readonly #permissions: PiPermissions
+  readonly #dialogs: PiDialogs
+  readonly #decoder: PiDecoder
+  readonly #turns: AgentTurns<PiPrompt>
+  readonly #events: PiEvents
+  #noteNavigated: (result: string) => void = () => undefined
+
+  readonly #emit: Emit = (type, data, agentMeta) =>
+    this.events.push({ type, data, source: 'pi', ...(agentMeta && { agentMeta }) } as SessionEvent)
+
+  constructor(options: PiSessionOptions) {
+    const { start, log, files } = options
+    this.#options = options
+    this.#log = log
+    this.id = start.sessionId
+    this.whenClosed = new Promise((resolve) => {
+      this.#noteClosed = resolve
+    })
+    this.#link = new ProcessLink((isCurrent) => this.#openProcess(isCurrent))
+    this.#settings = new PiSettings(start, this.#link)
+    this.#modes = new PiModes(start)
+    this.#conversation = new PiConversation(start, files, log)
+    const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
+      this.#emit('interaction_dismissed', dismissal)
+    this.#interactions = new PendingInteractions({ log, onDismissed })
+    this.#folderQuestions = new PendingInteractions({ log, onDismissed })
+    this.#permissions = new PiPermissions({ interactions: this.#interactions, rules: () => this.#rules() })
+    this.#dialogs = new PiDialogs({
+      log,
+      interactions: this.#interactions,
+      permissions: this.#permissions,
+      runContext: () => this.#modes.context,
+      onPlanApproved: () => this.#modes.leavePlan(),
+    })
+    this.#decoder = new PiDecoder(this.#emit)
+    this.#turns = new AgentTurns({
+      sessionId: this.id,
+      log,
+      emit: this.#emit,
+      link: this.#link,
+      interactions: this.#interactions,
+      work: this.#decoder,
+      hasBackgroundWork: () => false,
+      toMessage: toPiPrompt,
+      syncSettings: () => this.#sync(),
+      requireOpen: () => this.#requireOpen(),
+      dropProcess: () => this.#dropProcess(),
+    })
+    this.#events = new PiEvents({
+      emit: this.#emit,
+      log,
+      decoder: this.#decoder,
+      turns: this.#turns,
+      contextWindow: () => options.contextWindow(this.#settings.providerId, this.#settings.model),
+      onWritten: () => this.#conversation.noteWritten(),
+    })
+  }
+
+  get model(): string {
+    return this.#settings.model
+  }
+
+  get requestSessionId(): string | undefined {
+    return this.#conversation.writtenId
+  }
+
+  isTurnRunning(): boolean {
+    return this.#turns.current !== undefined
+  }
+
+  setInteractionResolver(resolver: InteractionResolver | undefined): void {
+    this.#interactions.setResolver(resolver)
+    this.#folderQuestions.setResolver(resolver)
+  }
+
+  /** Starts the process before its first message, unless the user has to be asked first. */
+  async prepare(): Promise<void> {
+    if (!this.#options.folder.mustAsk()) await this.#link.connect()
+  }
+
+  // Turns
+
+  send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
+    return this.#turns.send(message, options)
+  }
+
+  abort(): Promise<void> {
+    return this.#turns.abort()
+  }
+
+  async requestGracefulStop(): Promise<boolean> {
+    return this.#turns.stopAfterTools()
+  }
+
+  // The process
+
+  async #openProcess(isCurrent: () => boolean): Promise<OpenPi> {
+    const { start, folder, connect } = this.#options
+    const isTrusted = await folder.open((request) => this.#folderQuestions.ask(request))
+    if (await this.#conversation.restartIfLost()) {
+      this.#emit('error', {
+        message: "pi's record of this conversation is gone. It goes on without knowing what was said before.",
+        reason: 'conversation_restarted',
+        isTerminal: false,
+      })
+    }
+    if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
+    this.#events.expectNewProcess()
+    const { model, providerId, thinkingLevel } = this.#settings
+    const open = await connect(
+      {
+        sessionId: this.id,
+        workingDir: start.workingDir,
+        model,
+        providerId,
+        thinkingLevel,
+        piSessionId: this.#conversation.id,
+        isTrusted,
+        isReview: start.reviewMode ?? false,
+      },
+      {
+        onEvent: (event) => isCurrent() && this.#events.receive(event),
+        onPromptAnswer: (inputId, answer) => isCurrent() && this.#events.onPromptAnswer(inputId, answer),
+        onUiRequest: (request, rpc) => isCurrent() && this.#onUiRequest(request, rpc),
+        onExit: (end) => isCurrent() && this.#onExit(end),
+      },
+    )
+    const process = { ...open, isOutdated: () => open.isOutdated() || (isTrusted && !folder.isTrusted()) }
+    this.#settings.noteStarted(process)
+    return process
+  }
+
+  #onUiRequest(request: PiUiRequest, rpc: PiRpcProcess): void {
+    const { id, method, statusKey, statusText = '' } = request
+    if (statusKey === NAVIGATED_STATUS) this.#noteNavigated(statusText)
+    if (!DIALOGS.includes(method)) return
+    void this.#dialogs.answer(request).then((answer) => rpc.answerDialog(id, answer))
+  }
+
+  #onExit({ code, signal, explanation }: ProcessEnd): void {
+    this.#link.forget()
+    this.#forgetWork()
+    this.#log.warn('pi ended unexpectedly', { sessionId: this.id, code, signal, explanation })
+    const message = `pi process exited unexpectedly (code=${code}, signal=${signal})${explanation && `: ${explanation}`}`
+    this.#turns.endWithProcess({ message, reason: 'process_exit' })
+  }
+
+  /** The next message starts another one. */
+  #dropProcess(reason = 'process_exit'): Promise<void> {
+    const dropped = this.#link.drop(this.#turns.current?.isTaken ?? false)
+    this.#forgetWork(reason)
+    return dropped
+  }
+
+  #forgetWork(reason = 'process_exit'): void {
+    this.#interactions.dismissAll('deny', reason)
+    this.#folderQuestions.dismissAll('deny', reason)
+    this.#decoder.finish()
+  }
+
+  async close({ reason }: CloseReason): Promise<void> {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    const dropped = this.#dropProcess('session_closed')
+    const turn = this.#turns.current
+    if (turn) {
+      turn.isCancelled = true
+      this.#turns.finish(turn, { message: reason, reason: 'process_exit' })
+    }
+    this.events.end()
+    this.#noteClosed()
+    this.#log.debug('closed', { sessionId: this.id, reason })
+    await dropped
+  }
+
+  detach(reason: CloseReason): Promise<void> {
+    return this.close(reason)
+  }
+
+  #requireOpen(): void {
+    if (this.#isClosed) throw new Error('The conversation with pi is closed.')
+  }
+
+  #requireIdle(): void {
+    this.#requireOpen()
+    if (this.#turns.current) throw new Error('A turn is running.')
+  }
+
+  // Settings
+
+  /** What was chosen during a turn holds from the next one on. */
+  async #sync(): Promise<void> {
+    this.#modes.sync()
+    await this.#settings.sync()
+  }
+
+  async #syncWhenIdle(): Promise<void> {
+    if (!this.#turns.current && !this.#folderQuestions.size) await this.#sync()
+  }
+
+  async setModel(model: string, providerId: string | null = this.#settings.providerId): Promise<void> {
+    this.#requireOpen()
+    this.#settings.model = model
+    this.#settings.providerId = providerId
+    await this.#syncWhenIdle()
+  }
+
+  async setEffort(effort: string | null): Promise<void> {
+    this.#requireOpen()
+    this.#settings.setEffort(effort)
+    await this.#syncWhenIdle()
+  }
+
+  async setExtraDirs(dirs: readonly string[]): Promise<void> {
+    this.#requireOpen()
+    this.#modes.extraDirs = [...dirs]
+  }
+
+  async setWritableDirs(dirs: readonly string[]): Promise<void> {
+    this.#requireOpen()
+    this.#modes.writableDirs = [...dirs]
+  }
+
+  async setPermissionMode(mode: string): Promise<void> {
+    this.#requireOpen()
+    if (this.#options.start.reviewMode) {
+      return this.#log.debug('pi setPermissionMode ignored for host-owned hard read-only session', { mode })
+    }
+    if (mode === this.#modes.permissionMode) return
+    this.#modes.permissionMode = mode
+    // It was allowed under the old mode.
+    this.#permissions.forgetGrants()
+    const outcome = mode === 'bypassPermissions' && !this.#modes.isPlanning ? 'allow' : 'deny'
+    this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
+  }
+
+  async setPlanMode(enabled: boolean): Promise<void> {
+    this.#requireOpen()
+    if (this.#options.start.reviewMode) return
+    this.#modes.planMode = enabled
+    await this.#syncWhenIdle()
+  }
+
+  getExecutionPlanMode(): boolean {
+    return this.#modes.isPlanning
+  }
+
+  #rules() {
+    const { start } = this.#options
+    const { permissionMode: mode, extraDirs, writableDirs, isPlanning } = this.#modes
+    return {
+      mode,
+      extraDirs,
+      writableDirs,
+      isPlanning,
+      workingDir: start.workingDir,
+      isReview: start.reviewMode ?? false,
+      toolsDisabled: this.#turns.current?.toolsDisabled ?? false,
+    }
+  }
+
+  // Operations on the conversation
+
+  async compactSession(instructions?: string): Promise<CompactionResult> {
+    this.#requireIdle()
+    if (!this.#conversation.writtenId) return { noop: true }
+    return compactContext({ turns: this.#turns, link: this.#link, syncSettings: () => this.#sync() }, instructions)
+  }
+
+  async exportSessionHtml(outputPath?: string): Promise<string> {
+    const data = await this.#request('export_html', { ...(outputPath?.trim() && { outputPath }) })
+    const file = textOf(data?.path)
+    if (!file) throw new Error('pi export_html: output path unavailable')
+    return file
+  }
+
+  async getSessionTree(): Promise<SessionTree> {
+    return normalizePiSessionTree(await this.#request('get_tree'))
+  }
+
+  /** pi has no command for it, so our extension does it. */
+  async navigateSessionTree(entryId: string, options: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
+    this.#requireIdle()
+    const navigated = new Promise<string>((resolve) => {
+      this.#noteNavigated = resolve
+    })
+    await this.#request('prompt', { message: `/${NAVIGATE_COMMAND} ${JSON.stringify({ ...options, entryId })}` })
+    const result = parseJsonRecord(await navigated)
+    if (result?.error) throw new Error(String(result.error))
+    return result
+  }
+
+  async #request(type: string, fields: JsonRecord = {}): Promise<JsonRecord | undefined> {
+    this.#requireOpen()
+    const { connection } = await this.#link.connect()
+    const { success, error = 'unknown', data } = await connection.rpc.request({ ...fields, type })
+    if (!success) throw new Error(`pi ${type} failed: ${error}`)
+    return data
+  }
+}
+
+/** The others wait for no answer. */
+const DIALOGS: readonly string[] = ['select', 'confirm', 'input', 'editor']

@@ -1,0 +1,203 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { isRecord } from '@marnu/maker-shared/records'
+import type { Logger } from '../../foundation/types'
+import type { PiAccess } from '../../modelProxy'
+import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
+import { createLocalConfigHome } from './configHome'
+import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
+import type { PiEvent, PiUiRequest } from './protocol'
+import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
+import { PiRpcProcess } from './rpc/rpcProcess'
+import { PiSessionFiles } from './sessionFiles'
+import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough, readPiUserSettings } from './settingsFile'
+import type { PiAdapterOptions } from './types'
+
+/** pi compiles extensions at its first start. */
+const START_LIMIT_MS = 60_000
+
+export interface PiProcessRequest {
+  /** Marnu's session. */
+  readonly sessionId: string
+  readonly workingDir: string
+  readonly model: string
+  readonly providerId: string | null
+  readonly thinkingLevel: string
+  /** pi's own id of the conversation, be it new or one to go on with. */
+  readonly piSessionId: string
+  /** pi may load what the project brings along. */
+  readonly isTrusted: boolean
+  /** Only reads, whatever the user says. */
+  readonly isReview: boolean
+}
+
+export interface PiProcessEvents extends ConnectionEvents {
+  readonly onEvent: (event: PiEvent) => void
+  readonly onUiRequest: (request: PiUiRequest, rpc: PiRpcProcess) => void
+  /** It has ended without being asked to. */
+  readonly onExit: (end: ProcessEnd) => void
+}
+
+/** Starts pi in a configuration of its own. It is ready for messages when this resolves. */
+export async function startPiProcess(
+  deps: PiAdapterOptions,
+  request: PiProcessRequest,
+  events: PiProcessEvents,
+  log: Logger,
+): Promise<OpenPi> {
+  const { sessionId, workingDir, model, providerId } = request
+  const program = await deps.program()
+  const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
+  let running = { providerId, model }
+  let removeHome = async () => {}
+  const release = async () => {
+    access.release()
+    await removeHome()
+  }
+  try {
+    const environment = await deps.environment()
+    const settings = settingsOf(deps, running)
+    const files = {
+      'settings.json': mergePiUserSettingsPassthrough(settings, readPiUserSettings(environment)),
+      'models.json': modelsFileOf(access),
+      [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
+    }
+    const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
+    removeHome = home.remove
+    const args = await argumentsOf(deps, request, access, home.path)
+    const { rpc, whenReady } = speakTo(events, log, (listeners) =>
+      startLocalTransport({
+        ...listeners,
+        program,
+        args,
+        cwd: workingDir,
+        env: { ...withoutOwnPlaces(environment), ...access.env, PI_OFFLINE: '1' },
+        sessionId,
+        ...(deps.registerProcess && { registerProcess: deps.registerProcess }),
+        onExit(end) {
+          void release()
+          listeners.onExit(end)
+        },
+      }),
+    )
+    const connection = new PiConnection(rpc, events, release)
+    const setModel = async (next: string, nextProviderId: string | null) => {
+      const route = { providerId: nextProviderId, model: next }
+      const named = access.nameOf(route)
+      if (!named) return false
+      const answer = await rpc.request({ type: 'set_model', provider: named.provider, modelId: named.model })
+      if (!answer.success) return false
+      access.changeRoute(route)
+      running = route
+      return true
+    }
+    try {
+      const chosen = await whenReady
+      // Among names that are alike pi may have taken another one.
+      const isRight = chosen.provider === access.provider && chosen.id === access.model
+      if (!isRight && !(await setModel(model, providerId))) throw new Error(`pi doesn't know the model '${model}'`)
+    } catch (error) {
+      await connection.close()
+      throw error
+    }
+    return { connection, setModel, isOutdated: () => settingsOf(deps, running) !== settings }
+  } catch (error) {
+    await release()
+    throw error
+  }
+}
+
+interface TransportListeners {
+  readonly onLine: (line: string) => void
+  readonly onOversized: () => void
+  readonly onExit: (end: ProcessEnd) => void
+}
+
+/** Connects a process with what listens to it. It is ready once our extension guards its tools. */
+function speakTo(
+  events: PiProcessEvents,
+  log: Logger,
+  start: (listeners: TransportListeners) => ReturnType<typeof startLocalTransport>,
+) {
+  let isGuarded = false
+  let isReady = false
+  const onUiRequest = (request: PiUiRequest) => {
+    if (request.statusKey === BRIDGE_READY_STATUS) isGuarded = true
+    else events.onUiRequest(request, rpc)
+  }
+  const transport = start({
+    onLine: (line) => rpc.receiveLine(line),
+    onOversized: () => rpc.failOversizedPending(),
+    onExit(end) {
+      const wasClosed = rpc.isClosed
+      const { code, signal, explanation } = end
+      const message = `pi process exited (code=${code}, signal=${signal})`
+      rpc.noteEnd(new Error(explanation ? `${message}: ${explanation}` : message))
+      if (isReady && !wasClosed) events.onExit(end)
+    },
+  })
+  const rpc = new PiRpcProcess({
+    transport,
+    log,
+    onEvent: (event) =>
+      event.type === 'extension_ui_request' ? onUiRequest(event as unknown as PiUiRequest) : events.onEvent(event),
+  })
+  const whenReady = rpc.request({ type: 'get_state' }, { timeoutMs: START_LIMIT_MS }).then(({ data }) => {
+    if (!isGuarded) throw new Error('pi has not loaded the extension that asks before its tools run')
+    isReady = true
+    return isRecord(data?.model) ? data.model : {}
+  })
+  return { rpc, whenReady }
+}
+
+function settingsOf({ contextWindow, contextLimit, autoCompactPct }: PiAdapterOptions, route: Route): string {
+  const { providerId, model } = route
+  const limit = contextLimit?.(providerId, model)
+  return buildPiSettingsJsonContent({
+    contextWindow: contextWindow?.(providerId, model) ?? 0,
+    ...(autoCompactPct && { thresholdPct: autoCompactPct() }),
+    ...(limit && { workingContextWindow: limit }),
+  })
+}
+
+interface Route {
+  readonly providerId: string | null
+  readonly model: string
+}
+
+async function argumentsOf(
+  { runtimeRoot }: PiAdapterOptions,
+  { workingDir, piSessionId, thinkingLevel, isTrusted, isReview }: PiProcessRequest,
+  { provider, model }: PiAccess,
+  home: string,
+): Promise<string[]> {
+  const sessions = new PiSessionFiles(sessionsFolder(runtimeRoot))
+  await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
+  const written = await sessions.find(piSessionId)
+  if (written) await sessions.moveTo(written, workingDir)
+  return [
+    ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', sessions.folder],
+    ...(written ? ['--session', written] : ['--session-id', piSessionId]),
+    ...['--provider', provider, '--model', model, '--thinking', thinkingLevel],
+    ...['--extension', path.join(home, MARNU_BRIDGE_EXTENSION_FILENAME)],
+    isTrusted ? '--approve' : '--no-approve',
+    ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
+  ]
+}
+
+export const sessionsFolder = (runtimeRoot: string) => path.join(runtimeRoot, 'sessions')
+
+/** pi takes the value of a variable only where a "$" stands before its name. */
+function modelsFileOf({ modelsFile, env }: PiAccess): string {
+  const refer = (headers: Readonly<Record<string, string>>) =>
+    Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, value in env ? `$${value}` : value]))
+  const providers = Object.entries(modelsFile.providers).map(([name, provider]) => [
+    name,
+    { ...provider, headers: refer(provider.headers) },
+  ])
+  return JSON.stringify({ providers: Object.fromEntries(providers) })
+}
+
+/** They would lead pi to the user's own configuration. */
+const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => !name.startsWith('PI_')))

@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto'
+import type { TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import { TokenSpeedMeter } from './tokenSpeed'
+
+/** What has become of a message: an agent may first have it in its queue, then come to it. */
+type InputState = 'sent' | 'queued' | 'started' | 'refused'
+
+export class TurnInput<Message> {
+  readonly uuid = randomUUID()
+  /** Resolves when the agent has the message, rejects when it never will. */
+  readonly taken: Promise<void>
+  message: Message | undefined
+  /** The agent's program has it, or soon will. */
+  isSent = false
+  #state: InputState = 'sent'
+  #resolve: () => void = () => undefined
+  #reject: (error: Error) => void = () => undefined
+
+  constructor() {
+    this.taken = new Promise((resolve, reject) => {
+      this.#resolve = resolve
+      this.#reject = reject
+    })
+    // Whoever sent it may have stopped listening.
+    this.taken.catch(() => undefined)
+  }
+
+  get isTaken(): boolean {
+    return this.#state === 'queued' || this.#state === 'started'
+  }
+
+  /** It will still be answered. */
+  get isWaiting(): boolean {
+    return this.#state === 'sent' || this.#state === 'queued'
+  }
+
+  take(state: 'queued' | 'started'): void {
+    if (!this.isWaiting) return
+    this.#state = state
+    this.#resolve()
+  }
+
+  refuse(error: Error): void {
+    if (this.#state === 'sent') this.#reject(error)
+    if (this.isWaiting) this.#state = 'refused'
+  }
+}
+
+/** From the first message until the agent has nothing more to do for it. */
+export class Turn<Message = unknown> {
+  readonly startedAt = Date.now()
+  readonly inputs: TurnInput<Message>[] = []
+  readonly speed = new TokenSpeedMeter()
+  /** The agent works on it: it can be interrupted. */
+  isTaken = false
+  /** The model has begun to answer, so the agent has written down what it was asked. */
+  isAnswered = false
+  isCancelled = false
+  /** It may only answer in words. */
+  toolsDisabled = false
+  /** It ends after the tools that run now. */
+  stopsAfterTools = false
+  /** The agent's name for what went wrong. */
+  sdkError: string | undefined
+  /** The model that the main agent answers with. */
+  model: string | undefined
+  usage: TurnTokenUsage | undefined
+  /** Ends the turn as its last result said, should nothing more come of the inputs that still wait. */
+  heldEnd: (() => void) | undefined
+  compacted: { readonly tokensBefore?: number; readonly estimatedTokensAfter?: number } | undefined
+  readonly ended: Promise<void>
+  end: () => void = () => undefined
+
+  constructor() {
+    this.ended = new Promise((resolve) => {
+      this.end = resolve
+    })
+  }
+
+  get hasWaitingInput(): boolean {
+    return this.inputs.some(({ isWaiting }) => isWaiting)
+  }
+
+  add(usage: TurnTokenUsage): void {
+    const before = this.usage
+    this.usage = before
+      ? {
+          ...usage,
+          inputTokens: before.inputTokens + usage.inputTokens,
+          outputTokens: before.outputTokens + usage.outputTokens,
+          cacheReadTokens: (before.cacheReadTokens ?? 0) + (usage.cacheReadTokens ?? 0),
+          cacheCreationTokens: (before.cacheCreationTokens ?? 0) + (usage.cacheCreationTokens ?? 0),
+          costUsd: (before.costUsd ?? 0) + (usage.costUsd ?? 0),
+        }
+      : usage
+  }
+}

@@ -1,0 +1,226 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import type { AgentSendOptions, AgentUserMessage } from '../../engine/types'
+import { systemClock } from '../../foundation/clock'
+import { errorText } from '../../foundation/errorCode'
+import { waitInSlices } from '../../foundation/slicedWait'
+import type { Logger } from '../../foundation/types'
+import type { OpenProcess } from './connection'
+import type { Emit } from './emit'
+import type { PendingInteractions } from './pendingInteractions'
+import type { ProcessLink } from './processLink'
+import { Turn, TurnInput } from './turn'
+
+/** An interrupted turn that has not ended by then ends with its process. */
+const INTERRUPT_LIMIT_MS = 5000
+/** A turn that waits for its model ends when nothing has come for so long. */
+const UPSTREAM_IDLE_BUDGET_MS = 15 * 60_000
+
+export interface AgentTurnsOptions<Message> {
+  readonly sessionId: string
+  readonly log: Logger
+  readonly emit: Emit
+  readonly link: ProcessLink<OpenProcess<Message>>
+  readonly interactions: PendingInteractions
+  /** What the agent has begun and not ended. */
+  readonly work: { readonly hasOpenTools: boolean; finish(scope: 'turn'): void }
+  /** Something goes on beside the turns that would end with the process. */
+  readonly hasBackgroundWork: () => boolean
+  readonly toMessage: (inputId: string, message: AgentUserMessage) => Promise<Message>
+  /** Tells the process what was changed while a turn ran. */
+  readonly syncSettings: () => Promise<void>
+  /** Throws once the conversation is closed. */
+  readonly requireOpen: () => void
+  /** The next message starts another process. */
+  readonly dropProcess: () => Promise<void>
+}
+
+/**
+ * The turns of a conversation, one at a time. Each begins with `status` and ends with one terminal record, also when its
+ * message was never taken.
+ */
+export class AgentTurns<Message> {
+  readonly #options: AgentTurnsOptions<Message>
+  #stopWaiting = () => {}
+  #turn: Turn<Message> | undefined
+  #deliveries: Promise<unknown> = Promise.resolve()
+  /** One that is still on its way would hit the next turn. */
+  #interruptions: Promise<unknown> = Promise.resolve()
+
+  constructor(options: AgentTurnsOptions<Message>) {
+    this.#options = options
+  }
+
+  get current(): Turn<Message> | undefined {
+    return this.#turn
+  }
+
+  begin(): Turn<Message> {
+    const turn = new Turn<Message>()
+    this.#turn = turn
+    this.#options.emit('status', { status: 'Generating...', isRunning: true })
+    return turn
+  }
+
+  async send(message: AgentUserMessage, options: AgentSendOptions): Promise<void> {
+    const { signal, toolsDisabled, onTranscriptUserEntry } = options
+    const { toMessage } = this.#options
+    // An interrupted turn takes nothing more.
+    while (this.#turn?.isCancelled) await this.#turn.ended
+    this.#options.requireOpen()
+    signal?.throwIfAborted()
+    const turn = this.#turn ?? this.begin()
+    if (toolsDisabled) turn.toolsDisabled = true
+    const input = new TurnInput<Message>()
+    turn.inputs.push(input)
+    const cancel = () => {
+      if (!turn.isTaken) this.#cancelBeforeStart(turn)
+    }
+    signal?.addEventListener('abort', cancel, { once: true })
+    this.#deliver(turn, input, () => toMessage(input.uuid, message))
+    try {
+      await input.taken
+    } finally {
+      signal?.removeEventListener('abort', cancel)
+    }
+    onTranscriptUserEntry?.(input.uuid)
+  }
+
+  /** One after the other, so that messages arrive in the order in which they were sent. */
+  #deliver(turn: Turn<Message>, input: TurnInput<Message>, read: () => Promise<Message>): void {
+    const { link, syncSettings, hasBackgroundWork, dropProcess } = this.#options
+    this.#deliveries = this.#deliveries.then(async () => {
+      try {
+        input.message = await read()
+        if (!input.isWaiting) return
+        if (!turn.isTaken && link.isStale && !hasBackgroundWork()) void dropProcess()
+        const { connection } = await link.connect()
+        if (!turn.isTaken) await Promise.all([syncSettings(), this.#interruptions])
+        if (!input.isWaiting) return
+        this.awaitModel()
+        input.isSent = true
+        connection.send(input.message)
+      } catch (error) {
+        const failure = error instanceof Error ? error : new Error(errorText(error))
+        input.refuse(failure)
+        const { reason = 'start_failed' } = failure as { reason?: string }
+        if (!turn.isTaken) this.finish(turn, { message: failure.message, reason })
+        else this.endWhenNothingWaits(turn)
+      }
+    })
+  }
+
+  /** What is sent meanwhile waits for it. */
+  holdUntil(done: Promise<unknown>): void {
+    this.#deliveries = this.#deliveries.then(() => done)
+  }
+
+  /** Gives the turn's messages to a new process. */
+  deliverAgain(): void {
+    const turn = this.#turn
+    for (const input of turn?.inputs ?? []) {
+      const { message } = input
+      if (turn && message) this.#deliver(turn, input, async () => message)
+    }
+  }
+
+  async abort(): Promise<void> {
+    const turn = this.#turn
+    if (turn?.isTaken) await this.#interruptAndWait(turn)
+    else if (turn) this.#cancelBeforeStart(turn)
+  }
+
+  async #interruptAndWait(turn: Turn<Message>): Promise<void> {
+    const { interactions, log, sessionId, dropProcess } = this.#options
+    turn.isCancelled = true
+    this.interrupt()
+    interactions.dismissAll('deny', 'turn_aborted')
+    const late = setTimeout(() => {
+      log.warn('an interrupted turn did not end; ending its process', { sessionId })
+      void dropProcess()
+      this.finish(turn, { message: 'not at rest', reason: 'process_exit' })
+    }, INTERRUPT_LIMIT_MS)
+    await turn.ended
+    clearTimeout(late)
+  }
+
+  /** Stops when nothing is half done; what began meanwhile is waited for. */
+  stopAfterTools(): boolean {
+    if (!this.#turn) return false
+    this.#turn.stopsAfterTools = true
+    if (!this.#options.work.hasOpenTools) void this.abort()
+    return true
+  }
+
+  /** Nothing has been done yet, and a process that is just starting would miss the interruption. */
+  #cancelBeforeStart(turn: Turn<Message>): void {
+    if (this.#turn !== turn) return
+    const { hasBackgroundWork, dropProcess } = this.#options
+    turn.isCancelled = true
+    if (!hasBackgroundWork()) void dropProcess()
+    else if (turn.inputs.some(({ isSent }) => isSent)) {
+      // Its process has to live on, so the turn ends when that has left it.
+      for (const input of turn.inputs) input.refuse(new DOMException('aborted', 'AbortError'))
+      return void this.#interruptAndWait(turn)
+    }
+    this.finish(turn)
+  }
+
+  interrupt(): void {
+    const { link, log } = this.#options
+    const interrupted = link.current?.connection.interrupt().catch((error) => {
+      log.debug('interrupt failed', { error: errorText(error) })
+    })
+    const late = wait(INTERRUPT_LIMIT_MS, undefined, { ref: false })
+    this.#interruptions = Promise.race([Promise.all([this.#interruptions, interrupted]), late])
+  }
+
+  /** The model may not be silent for ever. Tools and the user take the time that they need. */
+  awaitModel(): void {
+    this.#stopWaiting()
+    if (!this.#turn || this.#options.work.hasOpenTools) return
+    this.#stopWaiting = waitInSlices(systemClock, UPSTREAM_IDLE_BUDGET_MS, {
+      onElapsed: () => this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
+      onSuspended: () => this.awaitModel(),
+    })
+  }
+
+  /** Ends the turn and its process with an error. */
+  breakOff(error: AgentErrorData): void {
+    const turn = this.#turn
+    void this.#options.dropProcess()
+    if (turn) this.finish(turn, error)
+    else this.#options.emit('error', { ...error, isTerminal: true })
+  }
+
+  /** The process has ended by itself. What the model has not begun to answer may be lost with it. */
+  endWithProcess(error: AgentErrorData): void {
+    const turn = this.#turn
+    if (turn) this.finish(turn, turn.isAnswered ? error : { ...error, mustRepeatInput: true })
+  }
+
+  endWhenNothingWaits(turn: Turn<Message>): void {
+    if (!turn.hasWaitingInput) turn.heldEnd?.()
+  }
+
+  finish(turn: Turn<Message>, error?: AgentErrorData, result?: string): void {
+    if (this.#turn !== turn) return
+    const { work, emit, syncSettings, log } = this.#options
+    this.#stopWaiting()
+    work.finish('turn')
+    const aborted = new DOMException('aborted', 'AbortError')
+    for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
+    this.#turn = undefined
+    const usage = turn.usage && { usage: turn.usage }
+    const durationMs = Date.now() - turn.startedAt
+    const meta = turn.model ? { model: turn.model } : undefined
+    const reason = error?.reason && { reason: error.reason }
+    if (turn.isCancelled) emit('done', { status: 'cancelled', ...reason, ...usage, durationMs }, meta)
+    else if (error) emit('error', { ...error, isTerminal: true })
+    else emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs }, meta)
+    turn.end()
+    syncSettings().catch((failure) => {
+      log.warn('settings changed during a turn could not be applied', { error: errorText(failure) })
+    })
+  }
+}

@@ -1,0 +1,38 @@
+import { lstat, realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { errorCode } from '../../foundation/errorCode'
+
+const MAX_PARENTS = 64
+
+/** Where a tool that writes this path would really write, links followed; nothing where that can't be told. */
+export async function resolveWriteTarget(workingDir: string, filePath: string): Promise<string | undefined> {
+  if (!filePath) return undefined
+  const target = path.resolve(workingDir, filePath)
+  let at = target
+  for (let step = 0; step <= MAX_PARENTS; step++) {
+    try {
+      return path.join(await realpath(at), path.relative(at, target))
+    } catch (error) {
+      if (!isAbsent(error) || (await exists(at)) || path.dirname(at) === at) return undefined
+    }
+    at = path.dirname(at)
+  }
+  return undefined
+}
+
+/** The same, but only when the path itself doesn't say so. */
+export async function findLinkedTarget(workingDir: string, filePath: string): Promise<string | undefined> {
+  const named = path.resolve(workingDir, filePath)
+  const [target, root] = await Promise.all([named, workingDir].map((at) => resolveWriteTarget(workingDir, at)))
+  if (!target || !root || target === named) return undefined
+  return path.relative(root, target) === path.relative(workingDir, named) ? undefined : target
+}
+
+/** Also true for a link that leads nowhere. */
+const exists = (file: string) =>
+  lstat(file).then(
+    () => true,
+    (error) => !isAbsent(error),
+  )
+
+const isAbsent = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')

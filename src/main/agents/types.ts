@@ -1,0 +1,39 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AgentStatus } from '@marnu/maker-shared/channels'
+import type { AgentAdapter } from '../engine/types'
+import type { Router } from '../foundation/router'
+import type { SmallSettings } from '../foundation/settings'
+import type { ModelProxy } from '../modelProxy'
+import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
+import type { AgentBinaries } from './binaries'
+import type { RegisterAgentProcess } from './processes'
+import type { FolderTrust } from './shared/folderTrust'
+
+/** What the folder of an agent gives to the app. */
+export interface Agent {
+  readonly kind: AgentKind
+  /** Missing: no conversation can be had with it yet, only its login is used. */
+  readonly adapter?: AgentAdapter
+  /** Whether the user is logged in with the agent's own program. Asked only when that is there. */
+  readLogin(): Promise<AgentStatus['login']>
+  /** The logins that its program keeps, by the provider that they open. */
+  readonly loginPrograms: Readonly<Record<string, LoginProgram>>
+  dispose(): void
+}
+
+/** What every agent is built on. */
+export interface AgentDeps {
+  readonly userDataDir: string
+  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly settings: SmallSettings
+  readonly modelProxy: ModelProxy
+  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow'>
+  readonly providers: Pick<Providers, 'getModelContextLimit' | 'noteLogin'>
+  readonly binaries: Pick<AgentBinaries, 'ensure' | 'getStatus'>
+  /** What every agent process starts with. */
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
+  /** What a program that goes out by itself needs beside it, on the network of this moment. */
+  readonly networkEnvironment: () => Promise<Readonly<Record<string, string>>>
+  readonly registerProcess: RegisterAgentProcess
+  readonly folderTrust: FolderTrust
+}

@@ -1,0 +1,88 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createFakeShell } from '../foundation/window/fakeShell.testing'
+import { createDrafts } from '.'
+import { MAX_DRAFTS, MAX_TEXT_LENGTH } from './limits'
+
+let desktop: ReturnType<typeof createFakeShell>
+let ownerId: string | null
+
+beforeEach(() => {
+  desktop = createFakeShell()
+  ownerId = 'local'
+})
+afterEach(() => desktop.dispose())
+
+const folderOf = (owner: string) => path.join(desktop.shell.paths.userData, owner)
+
+async function start() {
+  const { shell, router } = desktop
+  const accounts = {
+    getActiveAppSession: () => ({ mode: 'local' as const, dataOwnerId: ownerId, generation: 1 }),
+    getSafeDataOwnerPushStamp: () => undefined,
+    ownerDir: folderOf,
+  }
+  const drafts = createDrafts({ accounts, router, windows: shell.windows })
+  const window = await shell.windows.open({ label: 'main', route: '/' })
+  const ask = (name: string, ...args: unknown[]) =>
+    router.dispatch({ kind: 'window', window }, `composer-drafts:${name}`, args)
+  return { ask, drafts }
+}
+
+test('a draft is on the disk within a second, and the next start has it', async () => {
+  const first = await start()
+  first.ask('save', 'a', 'one')
+  first.ask('save', 'a', 'one and more')
+  first.ask('save', 'b', 'sent')
+  first.ask('save', 'b', null)
+  await expect.poll(() => fs.readdirSync(path.join(folderOf('local'), 'drafts')), { timeout: 1000 }).toHaveLength(1)
+  // Killed in the middle of a write.
+  const left = path.join(folderOf('local'), 'drafts', `${'0'.repeat(64)}.json.${crypto.randomUUID()}.tmp`)
+  fs.writeFileSync(left, '{"key":"a","te')
+  await first.drafts.dispose()
+
+  const second = await start()
+  expect(second.ask('read-all')).toEqual({ a: 'one and more' })
+  expect(fs.existsSync(left)).toBe(false)
+  await second.drafts.dispose()
+})
+
+test('other windows hear of a draft, and other owners never see it', async () => {
+  const { ask, drafts } = await start()
+  const other = await desktop.shell.windows.open({ label: 'secondary', route: '/' })
+  ask('save', 'a', 'one')
+  ask('save', 'a', 'one')
+  const pushed = desktop.windows().map((window) => window.pushed)
+  expect(pushed).toEqual([[], [['composer-drafts:saved', { key: 'a', text: 'one', windowId: 1 }]]])
+  expect(other.id).toBe(2)
+  ownerId = 'somebody'
+  expect(ask('read-all')).toEqual({})
+  ownerId = null
+  expect(() => ask('save', 'a', 'two')).toThrow('no data owner')
+  ownerId = 'local'
+  expect(ask('read-all')).toEqual({ a: 'one' })
+  await drafts.dispose()
+})
+
+test('the newest drafts stay, and one that is too long leaves what was kept', async () => {
+  const { ask, drafts } = await start()
+  for (let count = 0; count <= MAX_DRAFTS; count++) ask('save', `key ${count}`, 'text')
+  expect(() => ask('save', 'key 9', 'x'.repeat(MAX_TEXT_LENGTH + 1))).toThrow('at most')
+  await ask('flush')
+  expect(ask('read-all')).not.toHaveProperty('key 0')
+  expect(ask('read-all')).toHaveProperty('key 9', 'text')
+  expect(fs.readdirSync(path.join(folderOf('local'), 'drafts'))).toHaveLength(MAX_DRAFTS)
+  await drafts.dispose()
+})
+
+test('a flush that can not write says so, and the draft follows when it can', async () => {
+  const { ask, drafts } = await start()
+  fs.writeFileSync(folderOf('local'), 'in the way')
+  ask('save', 'a', 'one')
+  await expect(ask('flush')).rejects.toThrow()
+  fs.rmSync(folderOf('local'))
+  await ask('flush')
+  expect(fs.readdirSync(path.join(folderOf('local'), 'drafts'))).toHaveLength(1)
+  await drafts.dispose()
+})

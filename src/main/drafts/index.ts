@@ -1,0 +1,56 @@
+import path from 'node:path'
+import { draftChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { Shell } from '../../shell/types'
+import type { Accounts } from '../accounts'
+import { requireString } from '../foundation/arguments'
+import { createLogger } from '../foundation/logger'
+import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
+import { DraftFolder } from './draftFolder'
+import { MAX_KEY_LENGTH, MAX_TEXT_LENGTH } from './limits'
+
+export interface DraftsOptions {
+  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'getSafeDataOwnerPushStamp' | 'ownerDir'>
+  readonly router: Router
+  readonly windows: Pick<Shell['windows'], 'all'>
+}
+
+/** Keeps what is written in composers and not sent yet, for each owner apart. */
+export function createDrafts({ accounts, router, windows }: DraftsOptions) {
+  const log = createLogger('drafts')
+  const folders = new Map<string, DraftFolder>()
+
+  function draftsOfOwner(): DraftFolder {
+    const ownerId = accounts.getActiveAppSession().dataOwnerId
+    if (ownerId === null) throwIpcError('PRECONDITION_FAILED', 'no data owner is active')
+    const drafts = folders.get(ownerId) ?? new DraftFolder(path.join(accounts.ownerDir(ownerId), 'drafts'), log)
+    folders.set(ownerId, drafts)
+    return drafts
+  }
+
+  const { composerDrafts } = draftChannels
+  const stop = router.serve(composerDrafts, {
+    readAll: () => draftsOfOwner().texts(),
+    save(caller, wantedKey, wantedText) {
+      assertTrustedAppRendererEvent(caller)
+      const key = requireString(wantedKey, 'key', { maxLength: MAX_KEY_LENGTH })
+      const rule = { allowEmpty: true, maxLength: MAX_TEXT_LENGTH }
+      const text = wantedText === null ? null : requireString(wantedText, 'text', rule)
+      if (!draftsOfOwner().save(key, text)) return
+      for (const window of windows.all()) {
+        if (window === caller.window) continue
+        const saved = { key, text, windowId: caller.window.id }
+        router.pushTo(window, composerDrafts.onSaved, saved, accounts.getSafeDataOwnerPushStamp())
+      }
+    },
+    flush: () => draftsOfOwner().flush(),
+  })
+
+  return {
+    /** Writes what is left. */
+    async dispose(): Promise<void> {
+      stop()
+      await Promise.all([...folders.values()].map((drafts) => drafts.flush()))
+    },
+  }
+}

@@ -1,0 +1,69 @@
+import type { RequestChannel } from '@marnu/maker-shared/channels'
+import type { PostCommitReason } from '../accounts'
+import { Listeners } from '../foundation/listeners'
+import { createRouter, type Router } from '../foundation/router'
+import type { DbClient } from '../localDb'
+import { createSessionRecords } from '.'
+import type { SessionRecordsOptions } from './types'
+
+export const silentLogger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+
+type FileSide = Pick<SessionRecordsOptions, 'dialogueRoot' | 'storePicture' | 'removeAttachments'>
+
+interface Push {
+  readonly channel: string
+  readonly payload: unknown
+}
+
+/** The session records of one run of the app, on a database that may outlive it, with one window that takes notes. */
+export function startTestRecords(client: DbClient, files: Partial<FileSide> = {}) {
+  const pushes: Push[] = []
+  let owner = 'local'
+  let switches = 0
+  const ownerListeners = new Listeners<[PostCommitReason]>('owner commit', silentLogger)
+  let storageWarnings = 0
+  const window = {
+    id: 1,
+    isAlive: () => true,
+    push: (channel: string, payload: unknown) => pushes.push({ channel, payload }),
+  }
+  const shell = { bridge: { onCall: () => () => {} }, windows: { all: () => [window] } }
+  const router: Router = createRouter(shell as unknown as Parameters<typeof createRouter>[0])
+  const accounts = {
+    captureDataOwnerBroadcastScope: () => ({ ownerScopeKey: `${owner}#${switches}` }),
+    isDataOwnerBroadcastScopeCurrent: ({ ownerScopeKey }: { readonly ownerScopeKey?: string }) =>
+      ownerScopeKey === `${owner}#${switches}`,
+    onStableOwnerPostCommit: (listener: (reason: PostCommitReason) => void) => ownerListeners.add(listener),
+  }
+  const records = createSessionRecords({
+    localDb: { getDbClient: () => client },
+    accounts,
+    router,
+    dialogueRoot: () => '/nowhere',
+    ...files,
+    onStorageBlocked: () => void storageWarnings++,
+    logger: silentLogger,
+  })
+  records.registerRequests()
+  return {
+    records,
+    router,
+    pushes,
+    storageWarnings: () => storageWarnings,
+    /** What the windows were told on one channel, oldest first. */
+    told: <T>(channel: string) => pushes.filter((push) => push.channel === channel).map(({ payload }) => payload as T),
+    switchOwner(next: string) {
+      owner = next
+      switches++
+      ownerListeners.call('auth-initialize')
+    },
+    /** Asks as the window does. */
+    async ask<F extends (...args: never[]) => unknown>(
+      channel: RequestChannel<F>,
+      ...args: Parameters<F>
+    ): Promise<Awaited<ReturnType<F>>> {
+      const caller = { kind: 'window', window } as unknown as Parameters<Router['dispatch']>[0]
+      return (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<F>>
+    },
+  }
+}

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addMessage, addSession } from '../../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { MAX_CUT_RESULT_CHARS } from '../limits'
+import { listErrorTailPendingRows } from './errorTails'
+import { dismissError, getMessages, listMessages, type MessageRequestDeps } from './messages'
+
+let database: TestDatabase
+let deps: MessageRequestDeps
+beforeEach(async () => {
+  database = await createTestDatabase()
+  addSession(database.connection, 's1')
+  const owner = { db: database.client, isCurrent: () => true, push() {} }
+  const nobody = { find: () => undefined, flush() {} }
+  deps = { captureOwner: () => owner, persister: nobody, delivery: nobody } as unknown as MessageRequestDeps
+})
+afterEach(() => database.close())
+
+test('from a message in the middle the whole conversation can be read in both directions', async () => {
+  const all = Array.from({ length: 40 }, (_, index) => `m${index}`)
+  for (const [index, id] of all.entries()) addMessage(database.connection, 's1', id, { created_at: 100 + (index >> 3) })
+  const read = async (options: object) => {
+    const { messages, ...more } = await listMessages(deps, 's1', { limit: 7, ...options })
+    return { ids: messages.map(({ clientId }) => clientId), ...more }
+  }
+  const page = await read({ around: 'm17' })
+  expect(page).toMatchObject({ hasMore: true, hasNewer: true })
+  expect(page.ids).toContain('m17')
+  const seen = [...page.ids]
+  for (let more = page.hasMore; more; ) {
+    const older = await read({ before: seen[0] })
+    seen.unshift(...older.ids)
+    more = older.hasMore
+  }
+  for (let more = page.hasNewer; more; ) {
+    const newer = await read({ after: seen.at(-1) })
+    seen.push(...newer.ids)
+    more = newer.hasNewer
+  }
+  expect(seen).toEqual(all)
+  expect(await read({ around: 'm0' })).toMatchObject({ hasMore: false })
+  expect(await read({ around: 'm39' })).toMatchObject({ hasNewer: false })
+  expect(await read({})).toMatchObject({ hasMore: true, hasNewer: false })
+})
+
+test('long results come cut when asked so, and whole on demand', async () => {
+  const long = '😀x'.repeat(MAX_CUT_RESULT_CHARS)
+  addMessage(database.connection, 's1', 'r', { role: 'tool_result', content: long })
+  addMessage(database.connection, 's1', 'a', { role: 'assistant', content: long })
+  const { messages } = await listMessages(deps, 's1', { limit: 10, cutsResults: true })
+  const [result, answer] = messages
+  expect([result?.fullLength, long.startsWith(result?.content ?? '?'), answer?.content]).toEqual([4000, true, long])
+  expect(await getMessages(deps, 's1', ['r', 'gone'])).toMatchObject([{ clientId: 'r', content: long }])
+})
+
+test('a dismissed error is no longer how its session ended', async () => {
+  addMessage(database.connection, 's1', 'e', { role: 'error', content: JSON.stringify({ message: 'overloaded' }) })
+  addMessage(database.connection, 's1', 'u', { content: '{}', created_at: 0 })
+  expect(await listErrorTailPendingRows(database.client)).toHaveLength(1)
+  expect(await dismissError(deps, 's1', 'e')).toMatchObject({ content: expect.stringContaining('overloaded') })
+  expect(await listErrorTailPendingRows(database.client)).toEqual([])
+  expect(await dismissError(deps, 's1', 'u')).toBeNull()
+})

@@ -1,0 +1,88 @@
+import type { StoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
+
+/** A column of `sessions`, or what it says, by the name it has here. */
+const COLUMNS = {
+  id: 'sessions.id',
+  title: 'title',
+  workingDir: 'working_dir',
+  workspaceKind: 'workspace_kind',
+  model: 'model',
+  effort: 'effort',
+  permissionMode: 'permission_mode',
+  providerId: 'provider_id',
+  status: 'status',
+  agentKind: 'agent_kind',
+  sdkSessionId: 'sdk_session_id',
+  fastMode: 'fast_mode',
+  planMode: 'plan_mode_enabled',
+  source: 'source',
+  contextTokens: 'context_tokens',
+  contextWindow: 'context_window',
+  turnStartedAt: 'active_turn_started_at',
+  turnEndedAt: 'last_turn_ended_at',
+  pinnedAt: 'pinned_at',
+  lastUserSendAt: 'user_send_at',
+  createdAt: 'sessions.created_at',
+  updatedAt: 'updated_at',
+  preview: 'list_preview',
+  messageCount: 'list_message_count',
+} as const satisfies Record<keyof StoredSession, string>
+
+/** What a read of `sessions` selects, so that a row can be shown. */
+export const SESSION_COLUMNS = Object.entries(COLUMNS)
+  .map(([name, column]) => `${column} AS ${name}`)
+  .join(', ')
+
+export interface StoredSession {
+  readonly id: string
+  /** Empty until the session has a title. */
+  readonly title: string
+  readonly workingDir: string | null
+  readonly workspaceKind: SessionRow['workspaceKind']
+  readonly model: string | null
+  readonly effort: string
+  readonly permissionMode: string
+  readonly providerId: string | null
+  readonly status: SessionStatus
+  readonly agentKind: StoredAgentKind
+  readonly sdkSessionId: string | null
+  readonly fastMode: 0 | 1
+  readonly planMode: 0 | 1
+  readonly source: string
+  readonly contextTokens: number
+  readonly contextWindow: number
+  readonly turnStartedAt: number | null
+  readonly turnEndedAt: number | null
+  readonly pinnedAt: number | null
+  readonly lastUserSendAt: number | null
+  readonly createdAt: number
+  readonly updatedAt: number
+  /** Null while it has to be worked out anew, like the count. */
+  readonly preview: string | null
+  readonly messageCount: number | null
+}
+
+export function toSessionRow(stored: StoredSession): SessionRow {
+  return {
+    ...stored,
+    title: stored.title || null,
+    workingDir: stored.workingDir ?? '',
+    model: stored.model ?? '',
+    effort: stored.effort || null,
+    fastMode: stored.fastMode === 1,
+    planMode: stored.planMode === 1,
+    turnStartedAt: toIso(stored.turnStartedAt),
+    turnEndedAt: toIso(stored.turnEndedAt),
+    pinnedAt: toIso(stored.pinnedAt),
+    lastUserSendAt: toIso(stored.lastUserSendAt),
+    createdAt: new Date(stored.createdAt).toISOString(),
+    updatedAt: new Date(stored.updatedAt).toISOString(),
+    preview: stored.preview || null,
+    messageCount: stored.messageCount ?? 0,
+  }
+}
+
+function toIso(time: number | null): string | null {
+  return time === null ? null : new Date(time).toISOString()
+}

@@ -1,0 +1,15 @@
+const MIB = 1024 * 1024
+
+/** Larger files are named, but their changes are not kept. */
+export const MAX_CAPTURE_FILE_BYTES = 2 * MIB
+/** Read for one turn, before and after it. */
+export const MAX_CAPTURE_IO_BYTES = 64 * MIB
+export const TURN_CHANGE_SET_MAX_DIFF_BYTES = 8 * MIB
+/** Words of one command that are looked at as files. */
+export const MAX_COMMAND_PATHS = 60
+
+export const MAX_SUMMARY_FILES = 100
+/** Change sets that are kept for one session. */
+export const MAX_LIST_ROWS = 300
+export const MAX_DETAIL_IDS = 20
+export const MAX_STORED_SESSION_DIRS = 300

@@ -1,0 +1,212 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { IncompleteReason } from '@marnu/maker-shared/channels'
+import { parseGitDiffs, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
+import { isRecord } from '@marnu/maker-shared/records'
+import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { errorCode } from '../../foundation/errorCode'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import { pathsInCommand } from './commandPaths'
+import { createCapturedFilePatch, type TextFile } from './filePatch'
+import {
+  MAX_CAPTURE_FILE_BYTES,
+  MAX_CAPTURE_IO_BYTES,
+  TURN_CHANGE_SET_MAX_DIFF_BYTES,
+} from './limits'
+import { isRealTargetInsideWorkspace, isSafeRelativePath, relativeWithin } from './workspacePaths'
+
+/** What a path stands for that must not be kept; undefined for an ordinary file. */
+export type DetectSensitivePath = (path: string) => string | undefined
+
+/** A file that can't be kept as text. It counts only when it has changed until the end of the turn. */
+interface RefusedFile {
+  readonly refusal: IncompleteReason
+  readonly look: string
+}
+
+interface CapturedFile {
+  readonly absolutePath: string
+  /** Below the working directory, with forward slashes. */
+  readonly path: string
+  readonly before: TextFile | RefusedFile
+}
+
+export interface CaptureStart {
+  readonly sessionId: string
+  readonly anchorClientId: string
+  readonly provider: AgentKind
+  readonly cwd: string
+  readonly owner: OwnerWork
+}
+
+/** The changes of a turn that runs: what the files were before its tools touched them. */
+export class TurnCapture {
+  readonly start: CaptureStart
+  readonly createdAt = Date.now()
+  readonly reasons = new Set<IncompleteReason>()
+  providerTurnId: string | null = null
+  readonly #isSensitive: (path: string) => boolean
+  /** The folder as agents may write it: as it was given, and with its links followed. */
+  readonly #roots: readonly string[]
+  readonly #files = new Map<string, CapturedFile>()
+  #readBytes = 0
+  /** The agent's own diff of the turn; null when it was too large. */
+  #nativeDiff: string | null | undefined
+
+  constructor(start: CaptureStart, detectSensitivePath: DetectSensitivePath) {
+    this.start = start
+    this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
+    this.#roots = [...new Set([path.resolve(start.cwd), realPathOf(start.cwd)])]
+  }
+
+  /**
+   * Agents report a tool before it runs, and wait for the host's leave. So the file is read at once, before anything
+   * else happens.
+   */
+  noteTool(toolName: string, input: Readonly<Record<string, unknown>>): void {
+    const descriptor = classifyToolDescriptor(toolName, input)
+    for (const file of writtenPaths(descriptor)) this.#capture(file)
+    if (descriptor.kind !== 'command') return
+    const folder = path.resolve(this.start.cwd, descriptor.cwd ?? '')
+    for (const file of pathsInCommand(descriptor.command, folder)) {
+      // Of these words most are no files that the command writes, so nothing is said about those left out.
+      const relative = this.#relative(file)
+      if (relative !== undefined && !this.#isSensitive(relative)) this.#capture(file)
+    }
+  }
+
+  /** The agent's own diff of all that the turn has changed so far. */
+  noteNativeDiff(data: unknown): void {
+    if (!isRecord(data)) return
+    const { turnId, diff, isComplete } = data
+    if (typeof turnId !== 'string' || typeof diff !== 'string') return
+    if (this.providerTurnId !== null && this.providerTurnId !== turnId) return
+    this.providerTurnId = turnId
+    for (const reason of ['provider-diff-conflict', 'sensitive-file', 'diff-too-large'] as const) {
+      this.reasons.delete(reason)
+    }
+    if (isComplete === false) this.reasons.add('provider-diff-conflict')
+    const kept = this.#withoutRefusedFiles(diff)
+    const isTooLarge = Buffer.byteLength(kept) > TURN_CHANGE_SET_MAX_DIFF_BYTES
+    if (isTooLarge) this.reasons.add('diff-too-large')
+    this.#nativeDiff = isTooLarge ? null : kept
+  }
+
+  /** All changes as one patch. */
+  async buildPatch(): Promise<string> {
+    return this.#nativeDiff === undefined ? await this.#buildCapturedPatch() : (this.#nativeDiff ?? '')
+  }
+
+  #withoutRefusedFiles(diff: string): string {
+    const blocks = splitGitDiffs(diff)
+    if (blocks.length === 0) return diff
+    const isKept = (block: string) => {
+      const [file, ...others] = parseGitDiffs(block, { source: 'commit' })
+      const names = file ? [file.path, ...(file.oldPath === null ? [] : [file.oldPath])] : []
+      if (!file || others.length > 0 || !names.every(isSafeRelativePath)) {
+        this.reasons.add('outside-workspace')
+        return false
+      }
+      if (!names.some(this.#isSensitive)) return true
+      this.reasons.add('sensitive-file')
+      return false
+    }
+    return blocks.filter(isKept).join('')
+  }
+
+  #relative(file: string): string | undefined {
+    return this.#roots.map((root) => relativeWithin(root, file)).find((relative) => relative !== undefined)
+  }
+
+  #capture(file: string): void {
+    const absolutePath = path.resolve(this.start.cwd, file)
+    const relative = this.#relative(absolutePath)
+    if (relative === undefined) this.reasons.add('outside-workspace')
+    else if (this.#isSensitive(relative)) this.reasons.add('sensitive-file')
+    else if (!this.#files.has(relative)) {
+      const before = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
+      if ('text' in before) this.#readBytes += Buffer.byteLength(before.text)
+      this.#files.set(relative, { absolutePath, path: relative, before })
+    }
+  }
+
+  async #buildCapturedPatch(): Promise<string> {
+    let patch = ''
+    for (const { absolutePath, path: relative, before } of this.#files.values()) {
+      // Comparing takes a moment for each file, and others wait for the host.
+      await new Promise(setImmediate)
+      if (!isRealTargetInsideWorkspace(this.start.cwd, absolutePath)) {
+        this.reasons.add('outside-workspace')
+        continue
+      }
+      const now = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
+      if ('text' in now) this.#readBytes += Buffer.byteLength(now.text)
+      if ('refusal' in before) {
+        if (lookOf(absolutePath) !== before.look) this.reasons.add(before.refusal)
+        continue
+      }
+      if ('refusal' in now) {
+        const isNewFolder = !before.exists && now.look === FOLDER
+        if (!isNewFolder) this.reasons.add(now.refusal)
+        continue
+      }
+      const isSame = before.exists === now.exists && before.text === now.text
+      if (isSame) continue
+      const filePatch = createCapturedFilePatch(relative, before, now)
+      if (Buffer.byteLength(patch) + Buffer.byteLength(filePatch) > TURN_CHANGE_SET_MAX_DIFF_BYTES) {
+        this.reasons.add('diff-too-large')
+        break
+      }
+      patch += filePatch
+    }
+    return patch
+  }
+}
+
+function writtenPaths(descriptor: ToolDescriptor): readonly string[] {
+  if (descriptor.kind === 'file' && descriptor.action !== 'read') return [descriptor.filePath]
+  if (descriptor.kind !== 'fileChange') return []
+  return descriptor.changes.flatMap((change) => [change.path, ...(change.movePath ? [change.movePath] : [])])
+}
+
+function readTextFileForCapture(file: string, budget: number): TextFile | RefusedFile {
+  const refuse = (refusal: IncompleteReason): RefusedFile => ({ refusal, look: lookOf(file) })
+  try {
+    const stat = fs.statSync(file, { throwIfNoEntry: false })
+    // A link that leads nowhere is there, but has no text.
+    if (!stat) return isThere(file) ? refuse('read-failed') : { exists: false, text: '', mode: null }
+    if (!stat.isFile()) return refuse('read-failed')
+    if (stat.size > MAX_CAPTURE_FILE_BYTES) return refuse('file-too-large')
+    if (stat.size > budget) return refuse('diff-too-large')
+    return { exists: true, text: decoder.decode(fs.readFileSync(file)), mode: stat.mode }
+  } catch (error) {
+    return refuse(errorCode(error) === 'ERR_ENCODING_INVALID_ENCODED_DATA' ? 'binary-file' : 'read-failed')
+  }
+}
+
+const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+
+const isThere = (file: string) => fs.lstatSync(file, { throwIfNoEntry: false }) !== undefined
+
+/** How everything looks that is no file. A folder would change with each file in it. */
+const FOLDER = 'no file'
+
+/** Changes with the file. */
+function lookOf(file: string): string {
+  try {
+    const stat = fs.statSync(file, { throwIfNoEntry: false })
+    if (!stat) return 'missing'
+    return stat.isFile() ? `${stat.ino} ${stat.size} ${stat.mtimeMs}` : FOLDER
+  } catch {
+    return 'unreadable'
+  }
+}
+
+function realPathOf(folder: string): string {
+  try {
+    return fs.realpathSync(folder)
+  } catch {
+    return path.resolve(folder)
+  }
+}

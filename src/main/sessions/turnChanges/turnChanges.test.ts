@@ -1,0 +1,301 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import fsPromises from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type TurnChangeSetSummary, turnChangeChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { silentLogger, startTestRecords } from '../records.testing'
+import { createTurnChanges, type TurnDiffEvent } from '.'
+
+const { turnChanges } = turnChangeChannels
+let home: string
+let folder: string
+let database: TestDatabase
+let app: ReturnType<typeof startApp>
+
+beforeEach(async () => {
+  home = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-turns-')))
+  folder = path.join(home, "it's a project")
+  fs.mkdirSync(folder)
+  database = await createTestDatabase()
+  for (const id of ['one', 'two']) {
+    const sql = `INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES (?, 'x', ?, 0, 0)`
+    await database.client.exec(sql, [id, folder])
+  }
+  app = startApp()
+})
+afterEach(async () => {
+  await app.changes.dispose()
+  database.close()
+  fs.rmSync(home, { recursive: true, force: true })
+})
+
+/** The app as it starts on what an earlier run has left. */
+function startApp() {
+  const { router, ask, told } = startTestRecords(database.client)
+  const changes = createTurnChanges({
+    userDataDir: path.join(home, 'data'),
+    accounts: {
+      captureDataOwnerBroadcastScope: () => ({ ownerScopeKey: 'local' }),
+      isDataOwnerBroadcastScopeCurrent: () => true,
+    },
+    localDb: { getDbClient: () => database.client },
+    router,
+    detectSensitivePath: (file) => (file.endsWith('.env') ? 'env-file' : undefined),
+    logger: silentLogger,
+  })
+  return { changes, ask, told }
+}
+
+const write = (name: string, content: string | Buffer) => {
+  fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
+  fs.writeFileSync(path.join(folder, name), content)
+}
+const remove = (name: string) => fs.rmSync(path.join(folder, name))
+
+/** Every file of the project with its content. */
+function look(): Record<string, string> {
+  const names = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()
+  const isFile = (name: string) => fs.statSync(path.join(folder, name)).isFile()
+  return Object.fromEntries(names.map((name) => [name, isFile(name) ? fs.readFileSync(path.join(folder, name), 'latin1') : '/']))
+}
+
+async function beginTurn(sessionId = 'one', agentKind: AgentKind = 'claude-code'): Promise<string> {
+  const clientId = `message-${Math.random()}`
+  const sql = `INSERT INTO messages (id, session_id, client_id, role, content, created_at) VALUES (?, ?, ?, 'user', '', 1)`
+  await database.client.exec(sql, [clientId, sessionId, clientId])
+  const createOpts = { agentKind, workingDir: folder } as QueuedAgentInput['createOpts']
+  await app.changes.begin(sessionId, { clientId, createOpts })
+  return clientId
+}
+
+/** The agent tells of the tool, then runs it. */
+function runTool(toolName: string, input: Record<string, unknown>, run: () => void, sessionId = 'one') {
+  const event = { type: 'tool_use', source: 'claude-code', data: { toolName, input } } satisfies SessionEvent
+  app.changes.noteEvent(sessionId, event)
+  run()
+}
+const edit = (name: string, content: string | Buffer, sessionId?: string) =>
+  runTool('Write', { file_path: path.join(folder, name), content }, () => write(name, content), sessionId)
+
+async function endTurn(sessionId = 'one'): Promise<TurnChangeSetSummary> {
+  await app.changes.finish(sessionId)
+  const [summary] = (await app.ask(turnChanges.list, sessionId)).slice(-1)
+  if (!summary) throw new Error('nothing was recorded')
+  return summary
+}
+
+const names = ({ files }: TurnChangeSetSummary) => files.map((file) => `${file.status} ${file.path}`)
+const revert = ({ sessionId, id }: TurnChangeSetSummary) => app.ask(turnChanges.revert, { sessionId, id })
+const reapply = ({ sessionId, id }: TurnChangeSetSummary) => app.ask(turnChanges.reapply, { sessionId, id })
+const lines = (count: number) => Array.from({ length: count }, (_, at) => `line ${at}\n`).join('')
+
+test('a turn is taken back and put back to the byte, in a folder without a repository', async () => {
+  write('text.txt', lines(40))
+  write('windows "ä"\ttab.txt', '\ufeffone\r\ntwo\r\nno end')
+  write('rewritten.txt', lines(5000))
+  write('gone/old.txt', 'old\n')
+  write('removed.txt', 'removed')
+  write('only read.txt', 'read\n')
+  const before = look()
+
+  await beginTurn()
+  edit('text.txt', lines(40).replace('line 3\n', 'changed\n').replace('line 30\n', ''))
+  edit('windows "ä"\ttab.txt', '\ufeffone\r\nTWO\r\nno end\n')
+  edit('rewritten.txt', lines(5000).replaceAll('line', 'row'))
+  edit('new/deep/file.txt', 'new\n')
+  edit('new/__init__.py', '')
+  edit('came and went', 'x')
+  remove('came and went')
+  runTool('Bash', { command: "rm 'removed.txt' && cat 'only read.txt' && cd gone && rm old.txt > /dev/null" }, () => {
+    remove('removed.txt')
+    remove('gone/old.txt')
+  })
+  const after = look()
+  const summary = await endTurn()
+  expect(names(summary).sort()).toEqual([
+    'added new/__init__.py',
+    'added new/deep/file.txt',
+    'deleted gone/old.txt',
+    'deleted removed.txt',
+    'modified rewritten.txt',
+    'modified text.txt',
+    'modified windows "ä"\ttab.txt',
+  ])
+  expect(summary).toMatchObject({ state: 'complete', isReversible: true, fileCount: 7 })
+  expect(summary.files.find((file) => file.path === 'text.txt')).toMatchObject({ additions: 1, deletions: 2 })
+  expect(app.told(turnChanges.onUpdated.name)).toEqual([{ sessionId: 'one', summary }])
+  const [detail] = await app.ask(turnChanges.details, { sessionId: 'one', ids: [summary.id] })
+  expect(detail?.diffs).toHaveLength(7)
+
+  expect(await revert(summary)).toMatchObject({ kind: 'done', summary: { workspaceState: 'reverted' } })
+  expect(look()).toEqual(before)
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual(before)
+  expect(await reapply(summary)).toMatchObject({ kind: 'done', summary: { workspaceState: 'applied' } })
+  // The folder that the turn left empty is none of its changes.
+  expect(look()).toEqual(Object.fromEntries(Object.entries(after).filter(([name]) => name !== 'gone')))
+})
+
+test('where a file was changed since, nothing is written and the file is named', async () => {
+  write('a.txt', lines(20))
+  await beginTurn()
+  edit('a.txt', lines(20).replace('line 3\n', 'agent\n'))
+  edit('b.txt', 'b\n')
+  const summary = await endTurn()
+
+  write('a.txt', lines(20).replace('line 3\n', 'the user\n'))
+  const changed = look()
+  expect(await revert(summary)).toMatchObject({ kind: 'refused', reason: 'conflict', files: ['a.txt'] })
+  expect(look()).toEqual(changed)
+
+  // Changes elsewhere in the file stay.
+  write('a.txt', `first\n${lines(20).replace('line 3\n', 'agent\n').replace('line 15', 'the user')}`)
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual({ 'a.txt': `first\n${lines(20).replace('line 15', 'the user')}` })
+
+  write('b.txt', 'mine\n')
+  expect(await reapply(summary)).toMatchObject({ kind: 'refused', files: ['b.txt'] })
+  expect(look()['b.txt']).toBe('mine\n')
+})
+
+test('a revert that is cut off at any moment is ended by the next start', async () => {
+  const calls = ['open', 'rename', 'rm', 'mkdir', 'rmdir'] as const
+  for (let moment = 1; ; moment++) {
+    fs.rmSync(folder, { recursive: true })
+    write('a.txt', 'old a\n')
+    write('b.txt', 'old b\n')
+    const old = look()
+    await beginTurn()
+    edit('a.txt', 'new a\n')
+    edit('b.txt', 'new b\n')
+    edit('c/c.txt', 'new c\n')
+    const now = look()
+    const summary = await endTurn()
+
+    let made = 0
+    let cutOff = () => {}
+    const isCutOff = new Promise<'cut off'>((resolve) => {
+      cutOff = () => resolve('cut off')
+    })
+    const spies = calls.map((name) => {
+      const real = fsPromises[name] as (...args: unknown[]) => Promise<unknown>
+      return vi.spyOn(fsPromises, name).mockImplementation(((...args: unknown[]) => {
+        if (++made < moment) return real(...args)
+        cutOff()
+        return new Promise(() => {})
+      }) as never)
+    })
+    const end = await Promise.race([revert(summary), isCutOff])
+    for (const spy of spies) spy.mockRestore()
+    if (end !== 'cut off') {
+      expect(moment).toBeGreaterThan(8)
+      break
+    }
+    app = startApp()
+    const [found] = (await app.ask(turnChanges.list, 'one')).slice(-1)
+    expect({ moment, files: look() }).toEqual({ moment, files: found?.workspaceState === 'reverted' ? old : now })
+  }
+})
+
+test('what the user changed after a crash stays his', async () => {
+  write('a.txt', 'old\n')
+  await beginTurn()
+  edit('a.txt', 'new\n')
+  edit('b.txt', 'new\n')
+  const summary = await endTurn()
+  const rename = vi.spyOn(fsPromises, 'rm').mockImplementation(() => new Promise(() => {}))
+  void revert(summary)
+  await vi.waitFor(() => expect(rename).toHaveBeenCalled())
+  rename.mockRestore()
+  write('b.txt', 'the user\n')
+  app = startApp()
+  expect(await app.ask(turnChanges.list, 'one')).toMatchObject([{ workspaceState: 'applied' }])
+  expect(look()).toEqual({ 'a.txt': 'new\n', 'b.txt': 'the user\n' })
+})
+
+test('two turns at once in one folder are shown, but neither can be taken back', async () => {
+  await beginTurn('one')
+  edit('a.txt', 'a\n', 'one')
+  const first = await endTurn('one')
+  await beginTurn('one')
+  edit('b.txt', 'b\n', 'one')
+  expect(await revert(first)).toMatchObject({ kind: 'refused', reason: 'busy' })
+  await beginTurn('two')
+  edit('c.txt', 'c\n', 'two')
+  for (const summary of [await endTurn('one'), await endTurn('two')]) {
+    expect(summary).toMatchObject({ isReversible: false, incompleteReasons: ['concurrent-workspace'] })
+    expect(await revert(summary)).toMatchObject({ kind: 'refused', reason: 'unsupported' })
+  }
+  expect(await revert(first)).toMatchObject({ kind: 'done' })
+  expect(Object.keys(look())).toEqual(['b.txt', 'c.txt'])
+})
+
+test('what is secret, elsewhere or no text is left out, and said so', async () => {
+  write('picture.png', Buffer.from([0xff, 0xfe]))
+  write('untouched.png', Buffer.from([0xff, 0xfe]))
+  fs.symlinkSync(fs.mkdtempSync(path.join(home, 'elsewhere-')), path.join(folder, 'way out'))
+  await beginTurn()
+  edit('.env', 'KEY=1')
+  edit('picture.png', Buffer.from([0xff]))
+  edit('untouched.png', Buffer.from([0xff, 0xfe]))
+  edit('way out/outside.txt', 'x\n')
+  edit('fine.txt', 'x\n')
+  runTool('Bash', { command: 'mkdir build; cat .env' }, () => fs.mkdirSync(path.join(folder, 'build')))
+  const summary = await endTurn()
+  expect(names(summary)).toEqual(['added fine.txt'])
+  expect([...summary.incompleteReasons].sort()).toEqual(['binary-file', 'outside-workspace', 'sensitive-file'])
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(Object.keys(look())).toContain('picture.png')
+})
+
+test("an agent's own diff of the turn counts, with renames and without secrets", async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: folder,
+      env: { PATH: process.env.PATH, HOME: home, GIT_CONFIG_NOSYSTEM: '1' },
+      encoding: 'utf8',
+    })
+  git('init', '-q')
+  write('from.txt', `${lines(30)}160000 tokens\n`)
+  git('add', '.')
+  git('commit', '-qm', 'one')
+  const diffOf = (turnId: string, isComplete: boolean): TurnDiffEvent => {
+    git('add', '-A')
+    const data = { turnId, diff: git('diff', '--cached', '-M'), cwd: folder, isComplete }
+    return { type: 'turn_diff', source: 'codex', data }
+  }
+  await beginTurn('one', 'codex')
+  remove('from.txt')
+  write('to.txt', `${lines(30).replace('line 4', 'changed')}160000 tokens\n`)
+  write('.env', 'KEY=1\n')
+  app.changes.noteEvent('one', diffOf('turn', false))
+  app.changes.noteEvent('one', diffOf('turn', true))
+  write('other.txt', 'of another turn')
+  app.changes.noteEvent('one', diffOf('another', true))
+  const summary = await endTurn()
+  expect(names(summary)).toEqual(['renamed to.txt'])
+  expect(summary).toMatchObject({ providerTurnId: 'turn', incompleteReasons: ['sensitive-file'], isReversible: true })
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()['from.txt']).toBe(`${lines(30)}160000 tokens\n`)
+  expect(look()['to.txt']).toBeUndefined()
+})
+
+test('changes of a message that is gone, or never reached the agent, are not shown', async () => {
+  const gone = await beginTurn()
+  edit('a.txt', 'a\n')
+  await endTurn()
+  await beginTurn()
+  edit('b.txt', 'b\n')
+  app.changes.clear('one')
+  await app.changes.finish('one')
+  expect(await app.ask(turnChanges.list, 'one')).toHaveLength(1)
+  await database.client.exec('UPDATE messages SET rewind_at = 5 WHERE client_id = ?', [gone])
+  expect(await app.ask(turnChanges.list, 'one')).toEqual([])
+  expect(await app.ask(turnChanges.list, '../../x')).toEqual([])
+})

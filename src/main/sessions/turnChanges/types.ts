@@ -1,0 +1,42 @@
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { Accounts } from '../../accounts'
+import type { Router } from '../../foundation/router'
+import type { Logger } from '../../foundation/types'
+import type { LocalDb } from '../../localDb'
+import type { DetectSensitivePath } from './turnCapture'
+
+export interface TurnChangesOptions {
+  readonly userDataDir: string
+  readonly accounts: Pick<Accounts, 'captureDataOwnerBroadcastScope' | 'isDataOwnerBroadcastScopeCurrent'>
+  readonly localDb: Pick<LocalDb, 'getDbClient'>
+  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly detectSensitivePath: DetectSensitivePath
+  readonly logger?: Logger
+}
+
+/** The diff of the whole turn, from an agent that keeps one itself. */
+export interface TurnDiffEvent {
+  readonly type: 'turn_diff'
+  readonly source: 'codex'
+  readonly data: { readonly turnId: string; readonly diff: string; readonly cwd: string; readonly isComplete?: boolean }
+  readonly turnScope?: 'background'
+}
+
+/** What each turn changed in the files of its working directory. */
+export interface TurnChanges {
+  /** Before the agent gets a message. Waits until nobody changes the folder on behalf of an earlier turn. */
+  begin(sessionId: string, input: Pick<QueuedAgentInput, 'clientId' | 'createOpts'>): Promise<void>
+  /** The agent did not get the message after all. */
+  clear(sessionId: string): void
+  /** Hears every event of every session, as it comes. */
+  noteEvent(sessionId: string, event: SessionEvent | TurnDiffEvent): void
+  /** The turn has ended. Resolves when its changes are stored. */
+  finish(sessionId: string): Promise<void>
+  /** Forgets the changes of a deleted session. The files stay as they are. */
+  removeSession(sessionId: string): Promise<void>
+  /** Ends a revert that a crash has cut off. Happens by itself before anything else is asked for. */
+  recover(): Promise<void>
+  /** Waits for what is still being written. */
+  dispose(): Promise<void>
+}

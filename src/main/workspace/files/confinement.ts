@@ -1,0 +1,61 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { errorCode } from '../../foundation/errorCode'
+import { PATH_REFUSED_TEXT, type PathGuard } from '../../foundation/requests'
+
+/** The path within the working directory in its plain form: empty for the directory itself, else with slashes. */
+export function assertInsideWorkdir(workdir: string, relPath: string): string {
+  if (path.posix.isAbsolute(relPath) || path.win32.isAbsolute(relPath) || /^[a-z]:/i.test(relPath)) {
+    throwIpcError('PERMISSION_DENIED', `absolute path not allowed: ${relPath}`)
+  }
+  const root = path.resolve(workdir)
+  const inside = path.relative(root, path.resolve(root, relPath.replaceAll('\\', '/')))
+  if (relPath.includes('\0') || !liesWithin(inside)) {
+    throwIpcError('PERMISSION_DENIED', `path escapes workdir: ${relPath}`)
+  }
+  return inside.split(path.sep).join('/')
+}
+
+const liesWithin = (relative: string) =>
+  relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
+
+export type Confinement = ReturnType<typeof createConfinement>
+
+/** Finds the entries of working directories, and refuses what a link or a name would lead to elsewhere. */
+export function createConfinement(isPathAllowed: PathGuard) {
+  async function confined(workdir: string, relPath: string, target: string): Promise<string> {
+    const [root, real] = await Promise.all([fs.realpath(workdir), fs.realpath(target)])
+    if (!liesWithin(path.relative(root, real))) throwIpcError('PERMISSION_DENIED', `path escapes workdir: ${relPath}`)
+    if (!isPathAllowed(real)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
+    return real
+  }
+
+  /** Where something that exists really lies, with its links followed. */
+  const realPathOf = (workdir: string, relPath: string): Promise<string> =>
+    confined(workdir, relPath, path.join(workdir, assertInsideWorkdir(workdir, relPath)))
+
+  /** The place of the entry itself, which may be a link or not exist yet: its real folder with its own name. */
+  async function placeOf(workdir: string, relPath: string, atRoot: string): Promise<string> {
+    const inside = assertInsideWorkdir(workdir, relPath)
+    if (!inside) throwIpcError('INVALID_PARAMS', atRoot)
+    const folder = await confined(workdir, relPath, path.join(workdir, path.dirname(inside)))
+    const place = path.join(folder, path.basename(inside))
+    if (!isPathAllowed(place)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
+    return place
+  }
+
+  /** Also refuses a link that leads outside. One that leads nowhere passes. */
+  async function ownPlaceOf(workdir: string, relPath: string, atRoot: string): Promise<string> {
+    const place = await placeOf(workdir, relPath, atRoot)
+    try {
+      await confined(workdir, relPath, place)
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error
+      await fs.lstat(place)
+    }
+    return place
+  }
+
+  return { realPathOf, placeOf, ownPlaceOf }
+}

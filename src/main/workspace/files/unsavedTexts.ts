@@ -1,0 +1,45 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { replaceFileDurably } from '@marnu/host-files/durableFiles'
+import type { UnsavedText } from '@marnu/maker-shared/channels'
+import * as z from 'zod'
+import { errorCode } from '../../foundation/errorCode'
+import { createKeyedQueue } from '../git'
+
+const storedText = z.object({
+  /** Whoever looks into the folder can tell which file it is. */
+  file: z.string(),
+  text: z.string(),
+  version: z.string().nullable(),
+})
+
+/** Keeps what was written in the editor until it is saved, whatever becomes of the window. */
+export function createUnsavedTexts(folder: () => string) {
+  const inOrder = createKeyedQueue()
+  const placeOf = (file: string) => path.join(folder(), `${createHash('sha256').update(file).digest('hex')}.json`)
+
+  return {
+    /** Null when the file has none. */
+    read(file: string): Promise<UnsavedText | null> {
+      const place = placeOf(file)
+      return inOrder(place, async () => {
+        const content = await fs.readFile(place, 'utf8').catch((error) => {
+          if (errorCode(error) !== 'ENOENT') throw error
+          return null
+        })
+        if (content === null) return null
+        const { text, version } = storedText.parse(JSON.parse(content))
+        return { text, version }
+      })
+    },
+    keep(file: string, unsaved: UnsavedText | null): Promise<void> {
+      const place = placeOf(file)
+      return inOrder(place, async () => {
+        if (!unsaved) return fs.rm(place, { force: true })
+        await fs.mkdir(path.dirname(place), { recursive: true, mode: 0o700 })
+        await replaceFileDurably(place, JSON.stringify({ file, ...unsaved }))
+      })
+    },
+  }
+}

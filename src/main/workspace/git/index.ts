@@ -1,0 +1,17 @@
+import path from 'node:path'
+import { createKeyedQueue } from './keyedQueue'
+
+export { type GitOutput, gitExec, gitExecBytes } from './gitExec'
+export { type GitBytes, GitExecError, type GitOptions } from './gitProcess'
+export { createKeyedQueue, type KeyedQueue } from './keyedQueue'
+export { ensureGlobalSafeDirectory, removeGlobalSafeDirectories, repositoryTrust } from './safeDirectories'
+
+const repoWrites = createKeyedQueue()
+
+/**
+ * Runs the work once every earlier write to the same repository has settled. Savepoints, the review and rewinds share
+ * this queue, and a user's message waits in it: keep the network out of it.
+ */
+export function enqueueGitRepoWrite<T>(repoRoot: string, work: () => Promise<T>): Promise<T> {
+  return repoWrites(path.resolve(repoRoot), work)
+}

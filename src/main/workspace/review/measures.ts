@@ -1,0 +1,116 @@
+import fs from 'node:fs/promises'
+import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
+import type { FileChange } from './changes'
+import { MAX_COUNTED_FILE_BYTES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
+import { fileAddress, mapLimited, type Repository, readReviewWorktreePrefix } from './repository'
+
+const MIB = 1024 * 1024
+
+export interface NumstatRecord {
+  readonly additions: number
+  readonly deletions: number
+  readonly isBinary: boolean
+}
+
+/** The counts of `git diff --numstat -z` by path; of a renamed file by its new one. */
+export function parseNumstat(text: string): ReadonlyMap<string, NumstatRecord> {
+  const records = new Map<string, NumstatRecord>()
+  const tokens = text.split('\0').filter(Boolean)
+  for (let at = 0; at < tokens.length; at++) {
+    const [added, deleted, ...rest] = (tokens[at] ?? '').split('\t')
+    if (added === undefined || deleted === undefined) continue
+    let path = rest.join('\t')
+    if (!path) {
+      path = tokens[at + 2] ?? tokens[at + 1] ?? ''
+      at += 2
+    }
+    const isBinary = added === '-' || deleted === '-'
+    const count = (digits: string) => (isBinary ? 0 : Number(digits) || 0)
+    records.set(path, { additions: count(added), deletions: count(deleted), isBinary })
+  }
+  return records
+}
+
+/** The size of each file's newest side, by path. What can't be found out is missing. */
+export async function readChangedBytesMap(
+  repository: Repository,
+  changes: readonly FileChange[],
+): Promise<ReadonlyMap<string, number>> {
+  const sizes = new Map<string, number>()
+  const oids = new Map<string, string>()
+  for (const { path, status, size, oldOid, newOid, isSubmodule } of changes) {
+    const oid = status === 'deleted' ? oldOid : newOid
+    if (size !== null) sizes.set(path, size)
+    else if (oid && !isSubmodule) oids.set(path, oid)
+  }
+  const found = await readObjectSizeMap(repository, [...oids.values()])
+  for (const [path, oid] of oids) {
+    const size = found.get(oid)
+    if (size !== undefined) sizes.set(path, size)
+  }
+  return sizes
+}
+
+/** Asks for all at once, and one by one for those without an answer. */
+export async function readObjectSizeMap(
+  repository: Repository,
+  oids: readonly string[],
+): Promise<ReadonlyMap<string, number>> {
+  const asked = oids.filter((oid) => /^[0-9a-f]{4,64}$/i.test(oid))
+  const sizes = new Map<string, number>()
+  if (!asked.length) return sizes
+  const note = (oid: string, answer = '') => {
+    if (/^\d+$/.test(answer)) sizes.set(oid, Number(answer))
+  }
+  const output = await repository
+    .read(['cat-file', '--batch-check=%(objecttype) %(objectsize)'], {
+      stdin: `${asked.join('\n')}\n`,
+      maxStdoutBytes: Math.max(MIB, 64 * asked.length),
+    })
+    .catch(() => '')
+  const lines = output.split('\n')
+  for (const [at, oid] of asked.entries()) note(oid, lines[at]?.split(' ')[1])
+  await mapLimited(
+    asked.filter((oid) => !sizes.has(oid)),
+    REVIEW_DIFF_IO_CONCURRENCY,
+    async (oid) => note(oid, (await repository.read(['cat-file', '-s', oid]).catch(() => '')).trim()),
+  )
+  return sizes
+}
+
+/** The lines of a file that git doesn't know yet; 0 for what is no text or too large to count. */
+export async function countUntrackedTextLines(
+  { root }: Repository,
+  path: string,
+  size: number | undefined,
+): Promise<number> {
+  if (!size || size > MAX_COUNTED_FILE_BYTES) return 0
+  try {
+    if ((await fs.lstat(fileAddress(root, path))).isSymbolicLink()) return 0
+    const content = await readReviewWorktreePrefix(root, path, MAX_COUNTED_FILE_BYTES)
+    if (!content.length || content.includes(0)) return 0
+    let lines = content.at(-1) === LINE_FEED ? 0 : 1
+    for (let at = content.indexOf(LINE_FEED); at >= 0; at = content.indexOf(LINE_FEED, at + 1)) lines++
+    return lines
+  } catch {
+    return 0 // a count is no reason to show nothing
+  }
+}
+const LINE_FEED = 10
+
+/** The files that the project merges as a whole: their lines say nothing. */
+export async function bulkMergeBinaryPaths(
+  repository: Repository,
+  paths: readonly string[],
+): Promise<ReadonlySet<string>> {
+  if (!paths.length) return new Set()
+  const output = await repository
+    .read(['check-attr', '-z', '--stdin', 'merge'], {
+      stdin: bytesOfText(paths.map((path) => `${path}\0`).join('')),
+      maxStdoutBytes: Math.max(MIB, 256 * paths.length),
+    })
+    .catch(() => '')
+  const items = output.split('\0')
+  const isBinary = (at: number) => at % 3 === 0 && items[at + 1] === 'merge' && items[at + 2] === 'binary'
+  return new Set(items.filter((_, at) => isBinary(at)))
+}

@@ -1,0 +1,124 @@
+import fs from 'node:fs/promises'
+import { bytesOfText, hasRawBytes } from '@marnu/maker-shared/diffs/byteText'
+import { GIT_WRITE_MAX_STDOUT_BYTES, READ_TIMEOUT_MS, WRITE_TIMEOUT_MS } from './limits'
+import { type GitRunOptions, runGit, runGitBuffer } from './runGit'
+
+type RunOptions = Omit<GitRunOptions, 'cwd'>
+
+/** A repository under review. One on another host would run git and read files there. */
+export interface Repository {
+  readonly root: string
+  /** For the app's own looks: takes no lock, runs no hook and writes nothing. */
+  read(args: readonly string[], options?: RunOptions): Promise<string>
+  readBytes(args: readonly string[], options?: RunOptions): Promise<Buffer>
+  /** For what the user does: with his locks, hooks and signing. */
+  write(args: readonly string[], options?: RunOptions): Promise<{ readonly stdout: string; readonly stderr: string }>
+}
+
+export function openRepository(root: string): Repository {
+  const reading = (options: RunOptions): GitRunOptions => ({
+    timeoutMs: READ_TIMEOUT_MS,
+    ...options,
+    cwd: root,
+    extraEnv: { ...options.extraEnv, GIT_OPTIONAL_LOCKS: '0' },
+  })
+  return {
+    root,
+    read: async (args, options = {}) => (await runGit([...READ_ONLY, ...args], reading(options))).stdout,
+    readBytes: async (args, options = {}) => (await runGitBuffer([...READ_ONLY, ...args], reading(options))).stdout,
+    write: (args, options = {}) =>
+      runGit([LITERAL_PATHS, ...args], {
+        timeoutMs: WRITE_TIMEOUT_MS,
+        maxStdoutBytes: GIT_WRITE_MAX_STDOUT_BYTES,
+        ...options,
+        cwd: root,
+      }),
+  }
+}
+
+/** A name such as ":(top)x" or "*.ts" is that file and nothing else. */
+const LITERAL_PATHS = '--literal-pathspecs'
+const NO_HOOKS = process.platform === 'win32' ? 'NUL' : '/dev/null'
+const READ_ONLY = [LITERAL_PATHS, '-c', 'core.fsmonitor=false', '-c', `core.hooksPath=${NO_HOOKS}`]
+
+/**
+ * Limits a run to these files. A name with bytes that no argument can carry gives no limit: the caller picks his files
+ * from the output.
+ */
+export function pathArguments(paths: readonly string[]): readonly string[] {
+  return !paths.length || paths.some(hasRawBytes) ? [] : ['--', ...paths]
+}
+
+/** Hands over any names at all, through git's input. */
+export const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
+export function pathsAsInput(paths: readonly string[]): Uint8Array {
+  return bytesOfText(paths.map((path) => `${path}\0`).join(''))
+}
+
+/** Where a file of the repository lies. The bytes of its name stay what they are. */
+export function fileAddress(root: string, path: string): Buffer {
+  return Buffer.concat([Buffer.from(root), Buffer.from('/'), bytesOfText(path)])
+}
+
+export class RepoContainedPathError extends Error {
+  override readonly name = 'RepoContainedPathError'
+  readonly code: 'missing' | 'outside'
+  constructor(code: 'missing' | 'outside') {
+    super(code === 'missing' ? 'File does not exist in the working tree' : 'File resolves outside the repository')
+    this.code = code
+  }
+}
+
+/** Where a file really lies. Fails when a link leads out of the repository. */
+export async function resolveRepoContainedRealPath(root: string, path: string): Promise<Buffer> {
+  const realRoot = await fs.realpath(root, 'buffer')
+  const real = await fs.realpath(fileAddress(root, path), 'buffer').catch(() => {
+    throw new RepoContainedPathError('missing')
+  })
+  if (!isBelow(realRoot, real)) throw new RepoContainedPathError('outside')
+  return real
+}
+
+function isBelow(folder: Buffer, file: Buffer): boolean {
+  const last = folder.at(-1)
+  const isRoot = last === SLASH || last === BACKSLASH
+  const next = file[folder.length]
+  return file.subarray(0, folder.length).equals(folder) && (isRoot || next === SLASH || next === BACKSLASH)
+}
+const SLASH = '/'.charCodeAt(0)
+const BACKSLASH = process.platform === 'win32' ? '\\'.charCodeAt(0) : SLASH
+
+/** The beginning of a file in the working tree. */
+export async function readReviewWorktreePrefix(root: string, path: string, byteCount: number): Promise<Buffer> {
+  const file = await fs.open(await resolveRepoContainedRealPath(root, path), 'r')
+  try {
+    // A pipe or device would never end.
+    const { size } = await file.stat().then((stat) => (stat.isFile() ? stat : { size: 0 }))
+    const buffer = Buffer.alloc(Math.min(size, byteCount))
+    let length = 0
+    while (length < buffer.length) {
+      const { bytesRead } = await file.read(buffer, length, buffer.length - length, length)
+      if (!bytesRead) break
+      length += bytesRead
+    }
+    return buffer.subarray(0, length)
+  } finally {
+    await file.close()
+  }
+}
+
+/** The results in the order of the items, at most `limit` at work at once. */
+export async function mapLimited<T, R>(
+  items: readonly T[],
+  limit: number,
+  work: (item: T) => Promise<R>,
+): Promise<readonly R[]> {
+  const results = new Array<R>(items.length)
+  const queue = items.entries()
+  const worker = async () => {
+    for (const [at, item] of queue) results[at] = await work(item)
+  }
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, worker))
+  return results
+}

@@ -1,0 +1,212 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startReview, type TestReview } from './review.testing'
+
+let bench: TestReview
+beforeEach(async () => {
+  bench = await startReview()
+})
+afterEach(() => bench.stop())
+
+async function change(action: ReviewFileAction, ...names: readonly string[]) {
+  const { seen, staged, unstaged } = await bench.see()
+  const targets = names.map(action === 'unstage' ? staged : unstaged)
+  return bench.ask(bench.channels.stageFiles, { sessionId: 's1', seen, action, targets })
+}
+
+async function changeHunk(action: ReviewFileAction, name: string, hunkIndex: number, lineIndices?: readonly number[]) {
+  const { seen, staged, unstaged } = await bench.see()
+  const diff: ReviewFileTarget = (action === 'unstage' ? staged : unstaged)(name)
+  const lines = lineIndices && { lineIndices }
+  return bench.ask(bench.channels.stageHunk, { sessionId: 's1', seen, action, diff, hunkIndex, ...lines })
+}
+
+const indexed = (name: string) => bench.git('cat-file', 'blob', `:${name}`)
+const staged = () => bench.git('diff', '--cached', '--name-only', '-z').split('\0').filter(Boolean)
+
+const ODD_NAMES = [':(top)*', '*', '-rf', 'two\nlines', '"quoted" \\', ' blank ', 'ümläut']
+
+test('only the files that were chosen are touched, whatever they are called', async () => {
+  const { write, commit, read, root } = bench
+  const raw = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0x62, 0xe9])])
+  for (const name of [...ODD_NAMES, 'other']) write(name, 'old\n')
+  fs.writeFileSync(raw, 'old\n')
+  commit()
+  for (const name of [...ODD_NAMES, 'other']) write(name, 'new\n')
+  fs.writeFileSync(raw, 'new\n')
+  for (const name of [...ODD_NAMES, 'b\udce9']) {
+    expect((await change('stage', name)).operation).toMatchObject({ succeeded: [name], failed: [] })
+    expect(staged()).toHaveLength(1)
+    const { data } = await change('unstage', name)
+    expect(data.status).toMatchObject({ stagedCount: 0, unstagedCount: ODD_NAMES.length + 2 })
+  }
+  await change('discard', ...ODD_NAMES, 'b\udce9')
+  expect([...ODD_NAMES, 'other'].map(read)).toEqual([...ODD_NAMES.map(() => 'old\n'), 'new\n'])
+  expect(fs.readFileSync(raw, 'utf8')).toBe('old\n')
+})
+
+test('what has changed since it was shown is left alone', async () => {
+  const { write, commit, see, ask, channels, read } = bench
+  write('f', 'one\n')
+  write('g', 'one\n')
+  commit()
+  write('f', 'two\n')
+  write('g', 'two\n')
+  write('new', 'one\n')
+  const { seen, unstaged } = await see()
+  write('f', 'six\n')
+  write('new', 'six\n')
+  const discard = (...names: readonly string[]) =>
+    ask(channels.stageFiles, { sessionId: 's1', seen, action: 'discard', targets: names.map(unstaged) })
+  await expect(discard('f', 'new')).rejects.toThrow(/^\[STALE_DIFF\]/)
+  const diff = unstaged('f')
+  const hunk = ask(channels.stageHunk, { sessionId: 's1', seen, action: 'discard', diff, hunkIndex: 0 })
+  await expect(hunk).rejects.toThrow(/^\[STALE_DIFF\]/)
+  const { operation } = await discard('f', 'g')
+  expect(operation).toMatchObject({ succeeded: ['g'], failed: [{ path: 'f' }], partial: true })
+  expect(['f', 'g', 'new'].map(read)).toEqual(['six\n', 'one\n', 'six\n'])
+})
+
+test('nothing is written when the agent has gone to another repository', async () => {
+  const { write, commit, see, ask, channels, git, home, agentUsed, read } = bench
+  write('f', 'one\n')
+  commit()
+  git('clone', '-q', '.', path.join(home, 'other'))
+  write('f', 'two\n')
+  fs.writeFileSync(path.join(home, 'other/f'), 'two\n')
+  const { seen, unstaged } = await see()
+  agentUsed('Bash', { command: `cd ${home}/other && ls` })
+  const request = { sessionId: 's1', seen, targets: [unstaged('f')] } as const
+  await expect(ask(channels.stageFiles, { ...request, action: 'discard' })).rejects.toThrow(/^\[STALE_DIFF\]/)
+  await expect(ask(channels.discardLoss, request)).rejects.toThrow(/^\[STALE_DIFF\]/)
+  expect([read('f'), fs.readFileSync(path.join(home, 'other/f'), 'utf8')]).toEqual(['two\n', 'two\n'])
+})
+
+test('discarding takes what was named and nothing beyond it', async () => {
+  const { write, commit, git, root, home, exists, see, ask, channels } = bench
+  write('f', 'one\n')
+  commit()
+  git('init', '-q', 'nested')
+  git('-c', 'user.name=a', '-C', 'nested', 'commit', '-q', '--allow-empty', '-m', 'unpushed')
+  fs.mkdirSync(path.join(home, 'outside'))
+  fs.writeFileSync(path.join(home, 'outside/kept'), 'kept\n')
+  fs.symlinkSync(path.join(home, 'outside'), path.join(root, 'link'))
+  write('notes', 'a\nb\n')
+  const { seen, unstaged } = await see()
+  const targets = ['link', 'notes'].map(unstaged)
+  const loss = await ask(channels.discardLoss, { sessionId: 's1', seen, targets })
+  expect(loss.files).toMatchObject([
+    { path: 'link', status: 'untracked' },
+    { path: 'notes', status: 'untracked', additions: 2 },
+  ])
+  await ask(channels.stageFiles, { sessionId: 's1', seen, action: 'discard', targets: loss.targets })
+  expect([exists('notes'), fs.existsSync(path.join(home, 'outside/kept'))]).toEqual([false, true])
+  expect(() => fs.lstatSync(path.join(root, 'link'))).toThrow()
+
+  const refused = await change('discard', 'nested/')
+  expect(refused.operation.failed).toMatchObject([{ error: expect.stringContaining('a repository of its own') }])
+  expect(exists('nested/.git')).toBe(true)
+})
+
+test('a submodule is staged as the commit that was shown, and never reset', async () => {
+  const { write, commit, git, home, see, ask, channels, root } = bench
+  write('f', 'one\n')
+  commit()
+  git('clone', '-q', '.', path.join(home, 'library'))
+  git('submodule', '--quiet', 'add', path.join(home, 'library'), 'sub')
+  commit()
+  git('config', 'submodule.recurse', 'true')
+  git('-C', 'sub', 'commit', '-q', '--allow-empty', '-m', 'own')
+  const { seen, unstaged } = await see()
+  const stage = { sessionId: 's1', seen, action: 'stage', targets: [unstaged('sub')] } as const
+  git('-C', 'sub', 'commit', '-q', '--allow-empty', '-m', 'another')
+  await expect(ask(channels.stageFiles, stage)).rejects.toThrow(/^\[STALE_DIFF\]/)
+  const head = git('-C', 'sub', 'rev-parse', 'HEAD')
+  expect((await change('discard', 'sub')).operation.failed).toHaveLength(1)
+  expect(git('-C', 'sub', 'rev-parse', 'HEAD')).toBe(head)
+  await change('stage', 'sub')
+  expect(git('rev-parse', ':sub')).toBe(head)
+  expect(fs.existsSync(path.join(root, 'sub/f'))).toBe(true)
+})
+
+const LINES = Array.from({ length: 40 }, (_, at) => `line ${at + 1}`)
+const text = (lines: readonly string[]) => `${lines.join('\n')}\n`
+
+test('one hunk is staged, taken back and discarded without the others', async () => {
+  const { write, commit, read } = bench
+  write('f', text(LINES))
+  commit()
+  const first = LINES.with(1, 'changed 2')
+  const both = first.with(35, 'changed 36')
+  write('f', text(both))
+  await changeHunk('stage', 'f', 1)
+  expect(indexed('f')).toBe(text(LINES.with(35, 'changed 36')))
+  await changeHunk('unstage', 'f', 0)
+  expect(indexed('f')).toBe(text(LINES))
+  expect(read('f')).toBe(text(both))
+  await changeHunk('discard', 'f', 1)
+  expect(read('f')).toBe(text(first))
+})
+
+// The lines of the hunk: 0 "a", 1 "-b", 2 "-c", 3 "+B", 4 "+C", 5 "+D", 6 "e".
+test.each<[ReviewFileAction, readonly number[], string]>([
+  ['stage', [2, 4], 'a\nb\nC\ne\n'],
+  ['stage', [5], 'a\nb\nc\nD\ne\n'],
+  ['unstage', [1, 3], 'a\nb\nC\nD\ne\n'],
+  ['discard', [5], 'a\nB\nC\ne\n'],
+  ['discard', [2], 'a\nc\nB\nC\nD\ne\n'],
+])('to %s the lines %j leaves the others as they are', async (action, lines, expected) => {
+  const { write, commit, git, read } = bench
+  write('f', 'a\nb\nc\ne\n')
+  commit()
+  write('f', 'a\nB\nC\nD\ne\n')
+  if (action === 'unstage') git('add', 'f')
+  await changeHunk(action, 'f', 0, lines)
+  expect(action === 'discard' ? read('f') : indexed('f')).toBe(expected)
+})
+
+test.each<[string, ReviewFileAction, readonly number[], string, string, string]>([
+  ['an added line after a last one without its end', 'stage', [2], 'a\nb', 'a\nb\nc', 'a\nb\nc'],
+  ['a line end alone', 'stage', [1, 2], 'a\nb', 'a\nb\n', 'a\nb\n'],
+  ['one of two new last lines', 'discard', [2], 'a', 'a\nb\nc', 'a\nc'],
+  ['carriage returns', 'stage', [1, 2], 'a\r\nb\r\n', 'a\r\nc\r\n', 'a\r\nc\r\n'],
+])('%s', async (_what, action, lines, before, after, expected) => {
+  const { write, commit, read } = bench
+  write('f', before)
+  commit()
+  write('f', after)
+  await changeHunk(action, 'f', 0, lines)
+  expect(action === 'discard' ? read('f') : indexed('f')).toBe(expected)
+})
+
+test('bytes that are no UTF-8 are staged as they are', async () => {
+  const { write, commit, git, root } = bench
+  write('f', Buffer.from('caf\xe9\nb\n', 'latin1'))
+  commit()
+  write('f', Buffer.from('caf\xe9\nna\xefve\n', 'latin1'))
+  await changeHunk('stage', 'f', 0)
+  expect(git('rev-parse', ':f')).toBe(git('hash-object', path.join(root, 'f')))
+})
+
+test('some lines of a new file go into the index as git would store them', async () => {
+  const { write, commit, git } = bench
+  write('.gitattributes', '* text eol=crlf\n')
+  commit()
+  write('new file', 'a\r\nb\r\nc\r\n')
+  await changeHunk('stage', 'new file', 0, [0, 2])
+  expect(indexed('new file')).toBe('a\nc\n')
+  expect(git('diff', '--numstat').trim()).toBe('1\t0\tnew file')
+})
+
+test('with white space hidden, only what was visible is staged', async () => {
+  const { write, commit, see, ask, channels } = bench
+  write('f', 'if a\nb\nc\n')
+  commit()
+  write('f', 'if  a\n  b\nC\n')
+  const { seen, unstaged } = await see()
+  const request = { sessionId: 's1', seen, action: 'stage', diff: unstaged('f'), hunkIndex: 0 } as const
+  await ask(channels.stageHunk, { ...request, ignoreWhitespace: true })
+  expect(indexed('f')).toBe('if a\nb\nC\n')
+})

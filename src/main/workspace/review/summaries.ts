@@ -1,0 +1,81 @@
+import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
+import { diffId } from '@marnu/maker-shared/diffs/parseGitDiff'
+import { type Comparison, compare, type DiffOptions, type FileChange } from './changes'
+import { MAX_BUCKET_FILES, MAX_BUCKET_LINES, MAX_LISTED_FILES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
+import { countUntrackedTextLines, type NumstatRecord, parseNumstat, readChangedBytesMap } from './measures'
+import { mapLimited, type Repository } from './repository'
+
+/** How much has changed in each file, by path. Files in which only white space changed are left out when that is hidden. */
+export async function readDiffSummaryEntries(
+  repository: Repository,
+  comparison: Comparison,
+  changes: readonly FileChange[],
+  options: DiffOptions,
+  paths: readonly string[] = [],
+): Promise<readonly ReviewDiffSummaryEntry[]> {
+  if (!changes.length) return []
+  const listed = changes.toSorted(byPath).slice(0, MAX_LISTED_FILES)
+  const [counts, sizes] = await Promise.all([
+    readNumstatMap(repository, comparison, options, paths),
+    readChangedBytesMap(repository, listed),
+  ])
+  const entries = await mapLimited(listed, REVIEW_DIFF_IO_CONCURRENCY, async (change) => {
+    const { path, status, isUntracked } = change
+    const count = counts?.get(path)
+    if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) return undefined
+    const additions =
+      count?.additions ?? (isUntracked ? await countUntrackedTextLines(repository, path, sizes.get(path)) : 0)
+    const deletions = count?.deletions ?? 0
+    return {
+      id: diffId(change.source, path, comparison.idPrefix),
+      source: change.source,
+      path,
+      oldPath: change.oldPath,
+      status,
+      additions,
+      deletions,
+      changedLines: additions + deletions,
+      changedBytes: sizes.get(path) ?? 0,
+      isBinary: count?.isBinary ?? false,
+      isSubmodule: change.isSubmodule,
+      hasConflict: change.hasConflict,
+      version: change.version,
+    }
+  })
+  return entries.filter((entry) => entry !== undefined)
+}
+
+/** Undefined when git couldn't count, for example because a file's filter program is missing. */
+async function readNumstatMap(
+  repository: Repository,
+  comparison: Comparison,
+  options: DiffOptions,
+  paths: readonly string[],
+): Promise<ReadonlyMap<string, NumstatRecord> | undefined> {
+  try {
+    return parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
+  } catch {
+    return undefined
+  }
+}
+
+/** The list in place of the diffs, when there are too many for one answer. */
+export function buildCappedDiffData(
+  entries: readonly ReviewDiffSummaryEntry[],
+  fileCount: number,
+  isTooLong = false,
+): CappedDiffs | null {
+  const totalChangedLines = entries.reduce((sum, { changedLines }) => sum + changedLines, 0)
+  const reason =
+    entries.length > MAX_BUCKET_FILES
+      ? `more than ${MAX_BUCKET_FILES} changed files`
+      : isTooLong || totalChangedLines > MAX_BUCKET_LINES
+        ? `more than ${MAX_BUCKET_LINES} changed lines`
+        : null
+  return reason === null ? null : { reason, stats: { fileCount, totalChangedLines }, files: entries }
+}
+
+export function byPath(one: { readonly path: string }, other: { readonly path: string }): number {
+  return collator.compare(one.path, other.path)
+}
+const collator = new Intl.Collator()

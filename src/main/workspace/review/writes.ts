@@ -1,0 +1,131 @@
+import type {
+  DiscardLoss,
+  FileBatchResult,
+  HunkStageRequest,
+  PushConfirmation,
+  PushResult,
+  ReviewData,
+  ReviewFileAction,
+  ReviewFileTarget,
+  ReviewSnapshot,
+} from '@marnu/maker-shared/channels'
+import { IpcError } from '@marnu/maker-shared/ipcErrors'
+import { enqueueGitRepoWrite } from '../git'
+import { WORKING_COMPARISONS } from './changes'
+import { type CommitChoice, commitStagedChanges } from './commit'
+import { planPush, pushBranch } from './push'
+import { readReviewData } from './reads'
+import type { Repository } from './repository'
+import type { ResolvedScope } from './scope'
+import { applyFileBatch, freshTargetFinder } from './stageFiles'
+import { applyHunkSelection } from './stageHunk'
+import { readStatus, type WorkingStatus } from './status'
+import { readDiffSummaryEntries } from './summaries'
+import { mapWriteError, staleError } from './writeErrors'
+
+export interface ReviewWrites {
+  discardLoss(sessionId: string, seen: ReviewSnapshot, targets: readonly ReviewFileTarget[]): Promise<DiscardLoss>
+  stageFiles(
+    sessionId: string,
+    seen: ReviewSnapshot,
+    action: ReviewFileAction,
+    targets: readonly ReviewFileTarget[],
+  ): Promise<{ data: ReviewData; operation: FileBatchResult }>
+  stageHunk(
+    sessionId: string,
+    seen: ReviewSnapshot,
+    request: Omit<HunkStageRequest, 'sessionId' | 'seen'>,
+  ): Promise<{ data: ReviewData; operation: FileBatchResult }>
+  commit(
+    sessionId: string,
+    seen: ReviewSnapshot,
+    choice: CommitChoice,
+  ): Promise<{ data: ReviewData; commitOid: string; stdout: string; stderr: string }>
+  push(
+    sessionId: string,
+    seen: ReviewSnapshot,
+    confirmForce?: PushConfirmation,
+  ): Promise<PushResult & { data: ReviewData }>
+}
+
+/** What the user does to a repository. Each write looks afresh, and stops when it isn't what he saw. */
+export function createReviewWrites(resolve: (sessionId: string) => Promise<ResolvedScope>): ReviewWrites {
+  /**
+   * The review follows the agent, so the session may lead to another repository than the one that was shown, also while
+   * the work waits for its turn.
+   */
+  async function open(
+    sessionId: string,
+    seen: ReviewSnapshot,
+  ): Promise<{ scope: ResolvedScope; repository: Repository }> {
+    const scope = await resolve(sessionId)
+    const { repository } = scope
+    if (!repository) {
+      throw new IpcError('PRECONDITION_FAILED', scope.scope.disabledMessage ?? 'git review is unavailable')
+    }
+    if (repository.root !== seen.repoRoot) throw staleError('the session works in another repository now')
+    return { scope, repository }
+  }
+
+  async function look(sessionId: string, seen: ReviewSnapshot) {
+    const { scope, repository } = await open(sessionId, seen)
+    return { repository, working: await readStatus(repository, scope.scope) }
+  }
+
+  async function write<T>(
+    sessionId: string,
+    seen: ReviewSnapshot,
+    work: (repository: Repository, working: WorkingStatus) => Promise<T>,
+  ): Promise<T> {
+    const { repository } = await open(sessionId, seen)
+    return enqueueGitRepoWrite(repository.root, async () => {
+      const now = await look(sessionId, seen)
+      return work(now.repository, now.working)
+    })
+  }
+
+  /** The page shows what has become of it. */
+  const readAgain = async (sessionId: string) => readReviewData(sessionId, await resolve(sessionId), {})
+
+  const mapped =
+    <Args extends unknown[], T>(work: (...args: Args) => Promise<T>) =>
+    (...args: Args): Promise<T> =>
+      work(...args).catch((error) => Promise.reject(mapWriteError(error)))
+
+  return {
+    discardLoss: mapped(async (sessionId, seen, targets) => {
+      const { repository, working } = await look(sessionId, seen)
+      const changes = targets.map(freshTargetFinder(working, 'discard'))
+      const files = await readDiffSummaryEntries(repository, WORKING_COMPARISONS.unstaged, changes, {})
+      return { targets, files }
+    }),
+    stageFiles: mapped(async (sessionId, seen, action, targets) => {
+      const operation = await write(sessionId, seen, (repository, working) =>
+        applyFileBatch(repository, working, action, targets),
+      )
+      return { data: await readAgain(sessionId), operation }
+    }),
+    stageHunk: mapped(async (sessionId, seen, request) => {
+      const operation = await write(sessionId, seen, (repository, working) =>
+        applyHunkSelection(repository, working, request),
+      )
+      return { data: await readAgain(sessionId), operation }
+    }),
+    commit: mapped(async (sessionId, seen, choice) => {
+      const result = await write(sessionId, seen, (repository, working) =>
+        commitStagedChanges(repository, working, seen, choice),
+      )
+      return { data: await readAgain(sessionId), ...result }
+    }),
+    push: mapped(async (sessionId, seen, confirmForce) => {
+      const { repository, plan } = await write(sessionId, seen, async (repository, working) => ({
+        repository,
+        plan: await planPush(repository, working, seen),
+      }))
+      // The network can take long, and the user's next message waits in the same queue.
+      const result = await pushBranch(repository, plan, confirmForce)
+      const data = await readAgain(sessionId)
+      return result.kind === 'pushed' ? { ...result, aheadBehind: data.scope.aheadBehind, data } : { ...result, data }
+    }),
+  }
+}

@@ -1,0 +1,140 @@
+import { createCipheriv, createDecipheriv, createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import fs from 'node:fs/promises'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createGunzip, createGzip } from 'node:zlib'
+import { padding, readTar, TAR_END, tarHeader } from './tar'
+import { inFolder, listTree, stampOf, type TreeEntry, toBytes } from './tree'
+
+const CIPHER = 'aes-256-gcm'
+
+interface ArchiveFile {
+  readonly file: string
+  readonly key: Uint8Array
+  readonly iv: Uint8Array
+}
+
+/** What the thread for archives can do. The names in the lists are bytes, one character each. */
+export type ArchiveRequest =
+  | { readonly operation: 'stamp'; readonly root: string; readonly leftOut: readonly string[] }
+  | (ArchiveFile & {
+      readonly operation: 'create'
+      readonly root: string
+      /** Folders that any tool can make again. */
+      readonly leftOut: readonly string[]
+      /** Files that git has as they are. */
+      readonly inGit: readonly string[]
+    })
+  | (ArchiveFile & { readonly operation: 'extract'; readonly tag: Uint8Array; readonly target: string })
+
+export interface ArchiveResult {
+  /** Of the whole tree, with what is not in the archive. */
+  readonly stamp: string
+  readonly tag: Uint8Array
+}
+
+export async function runArchiveOperation(request: ArchiveRequest): Promise<ArchiveResult> {
+  switch (request.operation) {
+    case 'stamp':
+      return { stamp: stampOf(await listTree(request.root, new Set(request.leftOut))), tag: new Uint8Array() }
+    case 'create':
+      return create(request)
+    case 'extract':
+      await extract(request)
+      return { stamp: '', tag: request.tag }
+  }
+}
+
+async function create(request: Extract<ArchiveRequest, { operation: 'create' }>): Promise<ArchiveResult> {
+  const { root, file, key, iv } = request
+  const leftOut = new Set(request.leftOut)
+  const inGit = new Set(request.inGit)
+  const entries = await listTree(root, leftOut)
+  const stamp = stampOf(entries)
+  const written = new Map<string, string>()
+  const cipher = createCipheriv(CIPHER, key, iv)
+  try {
+    const kept = entries.filter(({ name }) => !inGit.has(name))
+    await pipeline(
+      Readable.from(pack(root, kept, written)),
+      createGzip({ level: 3 }),
+      cipher,
+      createWriteStream(file, { flags: 'wx', mode: 0o600 }),
+    )
+    const handle = await fs.open(file, 'r+')
+    await handle.sync().finally(() => handle.close())
+    const tag = cipher.getAuthTag()
+    for await (const { name, content } of readTar(open({ file, key, iv }, tag))) {
+      if (written.get(name) !== (await hashOf(content))) throw new Error('the archive cannot be read back')
+      written.delete(name)
+    }
+    if (written.size) throw new Error('the archive cannot be read back')
+    if (stampOf(await listTree(root, leftOut)) !== stamp) throw new Error('worktree changed during archive')
+    return { stamp, tag }
+  } catch (error) {
+    await fs.rm(file, { force: true })
+    throw error
+  }
+}
+
+async function* pack(root: string, entries: readonly TreeEntry[], written: Map<string, string>) {
+  for (const { name, kind, stats, target = '' } of entries) {
+    const size = kind === 'file' ? stats.size : 0
+    yield* tarHeader({ name, kind, mode: stats.mode, mtimeSeconds: stats.mtimeMs / 1000, size, target })
+    const hash = createHash('sha256')
+    if (size) {
+      let left = size
+      for await (const part of createReadStream(inFolder(root, name)) as AsyncIterable<Buffer>) {
+        left -= part.length
+        if (left < 0) break
+        hash.update(part)
+        yield part
+      }
+      if (left !== 0) throw new Error('worktree changed during archive')
+      yield padding(size)
+    }
+    written.set(name, hash.digest('hex'))
+  }
+  yield TAR_END
+}
+
+/** Writes the files over what the folder holds already. */
+async function extract({ target: root, tag, ...archive }: Extract<ArchiveRequest, { operation: 'extract' }>) {
+  // Only the end of the stream tells whether it is genuine, and nothing else may name a file.
+  for await (const _ of readTar(open(archive, tag)));
+  const directories: { readonly path: Buffer; readonly mode: number }[] = []
+  for await (const { name, kind, mode, mtimeSeconds, target, content } of readTar(open(archive, tag))) {
+    const path = inFolder(root, name)
+    if (kind === 'directory') {
+      await fs.mkdir(path, { recursive: true })
+      directories.push({ path, mode })
+      continue
+    }
+    await fs.rm(path, { force: true })
+    if (kind === 'link') {
+      await fs.symlink(toBytes(target), path)
+      continue
+    }
+    await pipeline(Readable.from(content), createWriteStream(path, { flags: 'wx', mode: 0o600 }))
+    await fs.chmod(path, mode)
+    await fs.utimes(path, mtimeSeconds, mtimeSeconds)
+  }
+  // Last and from below: some of them allow no new files.
+  for (const { path, mode } of directories.reverse()) await fs.chmod(path, mode)
+}
+
+function open({ file, key, iv }: ArchiveFile, tag: Uint8Array): AsyncIterable<Buffer> {
+  const decipher = createDecipheriv(CIPHER, key, iv)
+  decipher.setAuthTag(tag)
+  const plain = createGunzip()
+  // A failure of any of them reaches the reader through the last one.
+  pipeline(createReadStream(file), decipher, plain).catch(() => undefined)
+  return plain
+}
+
+async function hashOf(content: AsyncIterable<Buffer>): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const part of content) hash.update(part)
+  return hash.digest('hex')
+}

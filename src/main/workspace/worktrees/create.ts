@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
+import type { Logger } from '../../foundation/types'
+import { GitExecError, gitExec } from '../git'
+import { copyLocalFiles, exists } from './localFiles'
+import { freeName, getTakenNames, managedBranch, toWorktreeName } from './names'
+import type { WorktreeRegistry } from './registry'
+import { assertManagedLocation, forgetInGit, removeTree } from './remove'
+import { resolveCommit } from './repositories'
+import { withWorktreeResourceLock } from './resourceLocks'
+import type { ManagedWorktree } from './types'
+
+/** Large projects with large files take their time. */
+const CHECKOUT_TIMEOUT_MS = 30 * 60_000
+
+export interface NewWorktree {
+  readonly sessionId: string
+  readonly baseRepo: string
+  readonly name: string
+  /** A branch, a commit, or "HEAD". */
+  readonly sourceBranch: string
+}
+
+export interface CreateDeps {
+  readonly registry: WorktreeRegistry
+  readonly log: Logger
+  /** Names that are kept for worktrees which may come back. */
+  readonly reservedNames: (baseRepo: string) => Promise<readonly string[]>
+}
+
+export type CreateFailure = 'no-commits' | 'unknown-branch' | 'invalid-name' | 'exists'
+
+export class CreateWorktreeError extends Error {
+  constructor(
+    readonly kind: CreateFailure,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+export interface CreateProgress {
+  /** Told how much of the files is written, from 0 to 100. */
+  readonly onProgress?: (percent: number) => void
+  readonly signal?: AbortSignal
+}
+
+/** Makes a worktree on a branch of its own. When that fails, nothing of it stays. */
+export async function createWorktree(
+  { registry, log, reservedNames }: CreateDeps,
+  { sessionId, baseRepo, name: wanted, sourceBranch }: NewWorktree,
+  { onProgress, signal }: CreateProgress = {},
+): Promise<ManagedWorktree> {
+  if (await registry.get(sessionId)) throw new CreateWorktreeError('exists', `session ${sessionId} has a worktree`)
+  const startCommit = await resolveCommit(baseRepo, sourceBranch)
+  if (!startCommit) {
+    const hasCommits = await resolveCommit(baseRepo, 'HEAD')
+    throw hasCommits
+      ? new CreateWorktreeError('unknown-branch', `there is no branch ${sourceBranch}`)
+      : new CreateWorktreeError('no-commits', 'nothing was ever committed in this repository')
+  }
+  const typed = toWorktreeName(wanted)
+  if (!typed) throw new CreateWorktreeError('invalid-name', 'a worktree needs a name with letters or digits')
+  const taken = await getTakenNames(baseRepo, await registry.getAll())
+  for (const reserved of await reservedNames(baseRepo)) taken.add(reserved.toLowerCase())
+  const folder = await makeManagedFolder(baseRepo)
+  for (const entry of await fs.readdir(folder)) taken.add(entry.toLowerCase())
+  const name = freeName(typed, taken)
+  const worktree: ManagedWorktree = {
+    sessionId,
+    generation: randomUUID(),
+    name,
+    path: path.join(folder, name),
+    baseRepo,
+    branch: managedBranch(name),
+    startCommit,
+    createdAt: new Date().toISOString(),
+    awaitsSession: true,
+  }
+  await registry.set({ ...worktree, isUnfinished: true })
+  try {
+    await withWorktreeResourceLock(worktree.path, async () => {
+      const add = ['worktree', 'add', '--no-checkout', '--no-track', '-b', worktree.branch]
+      await gitExec([...add, '--', worktree.path, startCommit], baseRepo, signal ? { signal } : {})
+      await gitExec(['checkout', '--force', '--progress'], worktree.path, {
+        timeoutMs: CHECKOUT_TIMEOUT_MS,
+        onReport: (text) => reportProgress(text, onProgress),
+        ...(signal && { signal }),
+      })
+      await copyLocalFiles(baseRepo, worktree.path, log)
+    })
+    signal?.throwIfAborted()
+    await registry.set(worktree)
+    return worktree
+  } catch (error) {
+    await undoCreation({ registry, log }, worktree)
+    signal?.throwIfAborted()
+    throw error
+  }
+}
+
+/** Takes away a worktree that was never finished, and its branch. */
+export async function undoCreation(
+  { registry, log }: Pick<CreateDeps, 'registry' | 'log'>,
+  worktree: ManagedWorktree,
+): Promise<void> {
+  try {
+    await withWorktreeResourceLock(worktree.path, async () => {
+      await assertManagedLocation(worktree)
+      await removeTree(worktree.path)
+      await forgetInGit(worktree)
+      await deleteBranchAt(worktree, worktree.startCommit)
+    })
+    await registry.delete(worktree)
+  } catch (error) {
+    log.warn('a worktree that was never finished stays until the next start', { worktree: worktree.path, error })
+  }
+}
+
+/** Deletes the branch while nobody has committed to it. */
+export async function deleteBranchAt({ baseRepo, branch }: ManagedWorktree, commit: string): Promise<void> {
+  try {
+    await gitExec(['update-ref', '-d', `refs/heads/${branch}`, commit], baseRepo)
+  } catch (error) {
+    if (!(error instanceof GitExecError) || error.exitCode === undefined) throw error // it has moved on, or was never made
+  }
+}
+
+/** The folder for worktrees hides itself from git, so the project's own lists stay as they are. */
+export async function makeManagedFolder(baseRepo: string): Promise<string> {
+  const folder = path.join(baseRepo, MANAGED_WORKTREE_DIR_NAMES[0])
+  await fs.mkdir(folder, { recursive: true })
+  if ((await fs.lstat(folder)).isSymbolicLink()) throw new Error(`redirected worktree parent: ${folder}`)
+  const ignore = path.join(folder, '.gitignore')
+  if (!(await exists(ignore))) await fs.writeFile(ignore, '*\n')
+  return folder
+}
+
+function reportProgress(text: string, onProgress: CreateProgress['onProgress']): void {
+  const percent = text.match(/(\d+)%/g)?.at(-1)
+  if (percent) onProgress?.(Number.parseInt(percent, 10))
+}

@@ -1,0 +1,67 @@
+import path from 'node:path'
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import type { StringEncryption } from '../../../shell/types'
+import { createLogger } from '../../foundation/logger'
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { PathGuard } from '../../foundation/requests'
+import type { Router } from '../../foundation/router'
+import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
+import { RecycleJournal } from './journal'
+import { WorktreeManager } from './manager'
+import { WorktreeRegistry } from './registry'
+import { registerWorktreeRequests } from './requests'
+import { readSessionFacts } from './sessions'
+
+export interface WorktreesOptions {
+  readonly userDataDir: string
+  /** Where the built scripts of the threads lie. */
+  readonly workersDir: string
+  readonly encryption: StringEncryption
+  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly captureOwner: CaptureOwner
+  readonly isPathAllowed: PathGuard
+  /** The folders in which agents are at work. */
+  readonly liveFolders: () => readonly string[]
+  /** Ends the session's agent so that it begins anew in another folder. False while a turn runs or something waits. */
+  readonly restSession: (sessionId: string) => Promise<boolean>
+  readonly runArchiveOperation?: RunArchiveOperation
+}
+
+export interface Worktrees {
+  /** Once the owner's data is open and left-over agents have ended: finishes what the last run was in the middle of. */
+  start(): Promise<void>
+  /** A session was archived or deleted. Its worktree is saved with all it holds, and its folder goes a little later. */
+  requestRecycle(sessionId: string): Promise<void>
+  /** A session is used again: its worktree is there when this resolves. Costs next to nothing when it was never gone. */
+  prepareSession(sessionId: string): Promise<unknown>
+  dispose(): Promise<void>
+}
+
+/** A worktree for each session that wants one, so that several agents work on a project without meeting. */
+export function createWorktrees(options: WorktreesOptions): Worktrees {
+  const { userDataDir, workersDir, encryption, router, captureOwner, isPathAllowed } = options
+  const log = createLogger('worktrees')
+  const folder = path.join(userDataDir, 'worktrees')
+  const putAway = path.join(folder, 'put-away')
+  const { onPatched } = sessionChannels.localDb.sessionsPush
+  const manager = new WorktreeManager({
+    log,
+    registry: new WorktreeRegistry(folder),
+    journal: new RecycleJournal(putAway, log),
+    archives: new Archives(putAway, encryption, options.runArchiveOperation ?? archiveThreads(workersDir)),
+    sessions: readSessionFacts(captureOwner, options.liveFolders, (sessionId, workingDir) =>
+      captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
+    ),
+    restSession: options.restSession,
+  })
+  const stopServing = registerWorktreeRequests({ router, manager, isPathAllowed })
+  return {
+    start: () => manager.start(),
+    requestRecycle: (sessionId) => manager.requestRecycle(sessionId),
+    prepareSession: (sessionId) => manager.prepareSession(sessionId),
+    async dispose() {
+      stopServing()
+      await manager.stop()
+    },
+  }
+}

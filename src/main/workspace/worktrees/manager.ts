@@ -1,0 +1,273 @@
+import path from 'node:path'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import type { Logger } from '../../foundation/types'
+import { createKeyedQueue, gitExec } from '../git'
+import type { Archives } from './archive'
+import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } from './create'
+import { HandOverError, handOverToBase } from './handOver'
+import { newRecycleRecord, type RecycleJournal, type RecycleRecord } from './journal'
+import { exists } from './localFiles'
+import { getTakenNames, suggestName } from './names'
+import { WorktreeRecycler } from './recycler'
+import type { WorktreeRegistry } from './registry'
+import { removeWorktree } from './remove'
+import { withWorktreeResourceLock } from './resourceLocks'
+import { restoreWorktree } from './restore'
+import { type SessionFacts, worktreeRootOf } from './sessions'
+import { forgetSnapshot } from './snapshot'
+import type { ManagedWorktree } from './types'
+import { holdsUnsavedWork } from './unsavedWork'
+
+const DAY_MS = 24 * 60 * 60_000
+/** A deleted session can't return, but its worktree can. */
+const KEEP_OF_DELETED_MS = 30 * DAY_MS
+const KEEP_AFTER_RETURN_MS = 7 * DAY_MS
+
+export interface ManagerDeps {
+  readonly registry: WorktreeRegistry
+  readonly journal: RecycleJournal
+  readonly archives: Archives
+  readonly sessions: SessionFacts
+  readonly log: Logger
+  /** False when the agent can't be ended just now. */
+  readonly restSession: (sessionId: string) => Promise<boolean>
+  readonly now?: () => number
+}
+
+/** "none": the session works elsewhere. "missing": neither folder, archive nor branch is left. */
+export type Readiness = 'none' | 'ready' | 'restored' | 'missing'
+export type DiscardStatus = 'discarded' | 'absent' | 'path-mismatch' | 'preserved'
+
+/** The life of the worktrees: made for a session, saved when it is put away, brought back when it returns. */
+export class WorktreeManager {
+  readonly #deps: ManagerDeps
+  readonly #now: () => number
+  readonly #startedAt: number
+  readonly #recycler: WorktreeRecycler
+  readonly #inRepository = createKeyedQueue()
+  readonly #creations = new Map<string, { readonly abort: AbortController; readonly done: Promise<unknown> }>()
+  readonly #preparations = new Map<string, Promise<Readiness>>()
+
+  constructor(deps: ManagerDeps) {
+    this.#deps = deps
+    this.#now = deps.now ?? Date.now
+    this.#startedAt = this.#now()
+    this.#recycler = new WorktreeRecycler({ ...deps, isInUse: deps.sessions.isInUse })
+  }
+
+  /** One after another in a repository: each needs a name that nobody else has. */
+  async create(request: NewWorktree, onProgress: CreateProgress['onProgress']): Promise<ManagedWorktree> {
+    const abort = new AbortController()
+    const progress = { signal: abort.signal, ...(onProgress && { onProgress }) }
+    const reservedNames = (baseRepo: string) => this.#reservedNames(baseRepo)
+    const made = this.#inRepository(path.resolve(request.baseRepo), async () => {
+      abort.signal.throwIfAborted()
+      return createWorktree({ ...this.#deps, reservedNames }, request, progress)
+    })
+    const creation = { abort, done: made.catch(() => undefined) }
+    this.#creations.set(request.sessionId, creation)
+    try {
+      return await made
+    } finally {
+      if (this.#creations.get(request.sessionId) === creation) this.#creations.delete(request.sessionId)
+    }
+  }
+
+  async suggestName(baseRepo: string): Promise<string> {
+    const taken = await getTakenNames(baseRepo, await this.#deps.registry.getAll())
+    for (const name of await this.#reservedNames(baseRepo)) taken.add(name.toLowerCase())
+    return suggestName(taken)
+  }
+
+  /** Takes back a worktree whose session never came to be. One that holds anything stays. */
+  async discardPrecreated(sessionId: string, worktree?: string): Promise<DiscardStatus> {
+    const { registry, sessions } = this.#deps
+    const creation = this.#creations.get(sessionId)
+    creation?.abort.abort()
+    await creation?.done
+    const record = await registry.get(sessionId)
+    if (!record) return creation ? 'discarded' : 'absent'
+    if (worktree !== undefined && path.resolve(worktree) !== path.resolve(record.path)) return 'path-mismatch'
+    if ((await sessions.folderOf(sessionId)) !== undefined || !(await isUntouched(record))) return 'preserved'
+    await undoCreation(this.#deps, record)
+    return (await registry.get(sessionId)) ? 'preserved' : 'discarded'
+  }
+
+  /** The session was archived or deleted: its worktree is saved and goes, once nobody needs it. */
+  async requestRecycle(sessionId: string): Promise<void> {
+    const { registry, sessions } = this.#deps
+    const folder = await sessions.folderOf(sessionId)
+    const root = worktreeRootOf(folder)
+    for (const worktree of await registry.getAll()) {
+      const isOwn = worktree.sessionId === sessionId || path.resolve(worktree.path) === root
+      if (isOwn) await this.#recycler.request(worktree)
+    }
+    if (root) await this.#recycler.notifyOpportunity(root)
+  }
+
+  /** Makes sure that the session finds its worktree, before it works there. Callers of one worktree share the work. */
+  async prepareSession(sessionId: string): Promise<Readiness> {
+    const root = worktreeRootOf(await this.#deps.sessions.folderOf(sessionId))
+    return root ? this.#prepare(root) : 'none'
+  }
+
+  /** The session goes on in the project's main folder; answers where. What the worktree held is saved as ever. */
+  async handOver(sessionId: string): Promise<string> {
+    const { registry, sessions, restSession } = this.#deps
+    const folder = (await sessions.folderOf(sessionId)) ?? ''
+    const root = worktreeRootOf(folder)
+    const worktree = (await registry.getAll()).find((other) => path.resolve(other.path) === root)
+    if (!root || !worktree) throw new HandOverError('no-worktree')
+    if (!(await restSession(sessionId))) throw new HandOverError('busy')
+    const target = projectFolderOf(folder)
+    await withWorktreeResourceLock(root, async () => {
+      await handOverToBase(worktree)
+      await sessions.moveTo(sessionId, (await exists(target)) ? target : worktree.baseRepo)
+    })
+    await this.#recycler.request(worktree)
+    return (await sessions.folderOf(sessionId)) ?? target
+  }
+
+  /** The folder of the worktree that stands for one of the repository, where its branch has it. */
+  async folderIn(worktree: ManagedWorktree, subfolder: string): Promise<string> {
+    const folder = path.join(worktree.path, subfolder)
+    return (await exists(folder)) ? folder.replace(/[\\/]$/, '') : worktree.path
+  }
+
+  /** Brings back the worktree of a session that is gone for good. */
+  async restore(generation: string): Promise<Readiness> {
+    const record = (await this.#deps.journal.list()).find(({ meta }) => meta.generation === generation)
+    return record ? this.#prepare(path.resolve(record.meta.path)) : 'missing'
+  }
+
+  async listRecords(): Promise<readonly RecycleRecord[]> {
+    return this.#deps.journal.list()
+  }
+
+  /** Saves and removes every worktree whose time has come. */
+  recycleNow(): Promise<void> {
+    return this.#recycler.run()
+  }
+
+  /** The user has removed what kept a worktree, or wants one more try. */
+  async retry(generation: string): Promise<void> {
+    const { journal } = this.#deps
+    const record = (await journal.list()).find(({ meta }) => meta.generation === generation)
+    if (!record || (record.phase !== 'requested' && record.phase !== 'removing')) return
+    await journal.write({ ...record, state: 'waiting', failures: 0, failedWorkMs: 0, nextAttemptAt: this.#now() })
+    void this.#recycler.run()
+  }
+
+  /** Finishes or undoes what the last run of the app was in the middle of, then goes on with the rest. */
+  async start(): Promise<void> {
+    const { registry, journal, archives, log } = this.#deps
+    const steps: readonly (() => Promise<unknown>)[] = [
+      async () => {
+        for (const worktree of await registry.getAll()) await this.#settleCreation(worktree)
+      },
+      async () => {
+        const interrupted = (await journal.list()).filter(({ phase }) => phase === 'restoring')
+        for (const { meta } of interrupted) await this.#prepare(path.resolve(meta.path))
+      },
+      async () => {
+        const records = new Map((await journal.list()).map((record) => [record.meta.generation, record]))
+        const all = new Set(await journal.listGenerations())
+        await archives.removeLeftovers((owner, file) => {
+          const record = records.get(owner)
+          return record ? record.archive?.file === file : all.has(owner)
+        })
+        await this.#forgetOld([...records.values()])
+      },
+    ]
+    for (const step of steps) {
+      await step().catch((error) => log.warn('worktree audit postponed', { error }))
+    }
+    this.#recycler.start()
+    void this.#recycler.run(true)
+  }
+
+  async stop(): Promise<void> {
+    for (const { abort, done } of this.#creations.values()) {
+      abort.abort()
+      await done
+    }
+    await this.#recycler.stop()
+  }
+
+  #prepare(root: string): Promise<Readiness> {
+    const running = this.#preparations.get(root)
+    if (running) return running
+    const preparation = this.#bringBack(root).finally(() => this.#preparations.delete(root))
+    this.#preparations.set(root, preparation)
+    return preparation
+  }
+
+  async #bringBack(root: string): Promise<Readiness> {
+    const { registry, journal } = this.#deps
+    const registered = (await registry.getAll()).find((worktree) => path.resolve(worktree.path) === root)
+    const known = registered ? await journal.get(registered) : await journal.find(root)
+    if (known) await this.#recycler.release(known.meta)
+    return withWorktreeResourceLock(root, async () => {
+      const record = known && (await journal.get(known.meta))
+      const isThere = await exists(root)
+      if (isThere && (!record || record.phase === 'requested' || record.phase === 'restored')) {
+        if (record?.phase === 'requested') await journal.delete(record)
+        if (registered?.awaitsSession) await registry.set(withoutMarks(registered))
+        return 'ready'
+      }
+      const meta = registered ?? record?.meta
+      if (!meta) return isThere ? 'ready' : 'missing'
+      if (!(await exists(meta.baseRepo))) return 'missing'
+      // The user has deleted the folder by hand: its branch is left, and what git has noted of it.
+      const isOpen = record && record.phase !== 'requested' && record.phase !== 'restored'
+      const saved = isOpen ? record : await this.#noteMissing(meta)
+      await restoreWorktree(this.#deps, saved)
+      return 'restored'
+    })
+  }
+
+  async #noteMissing(meta: ManagedWorktree): Promise<RecycleRecord> {
+    const record = await this.#deps.journal.write(newRecycleRecord(meta, this.#now()))
+    return removeWorktree(this.#deps, record, new AbortController().signal)
+  }
+
+  /** A worktree that was made in an earlier run and whose session is not there. */
+  async #settleCreation(worktree: ManagedWorktree): Promise<void> {
+    const { registry, sessions } = this.#deps
+    if (Date.parse(worktree.createdAt) >= this.#startedAt || !(worktree.isUnfinished || worktree.awaitsSession)) return
+    if (worktree.isUnfinished) return undoCreation(this.#deps, worktree)
+    if ((await sessions.folderOf(worktree.sessionId)) !== undefined) return registry.set(withoutMarks(worktree))
+    if (await isUntouched(worktree)) await undoCreation(this.#deps, worktree)
+  }
+
+  async #forgetOld(records: readonly RecycleRecord[]): Promise<void> {
+    const { journal, archives, sessions } = this.#deps
+    const deleted = await sessions.listDeleted()
+    for (const record of records) {
+      const age = this.#now() - Date.parse(record.phaseAt)
+      const isOver =
+        (record.phase === 'removed' && deleted.has(record.meta.sessionId) && age > KEEP_OF_DELETED_MS) ||
+        (record.phase === 'restored' && age > KEEP_AFTER_RETURN_MS)
+      if (!isOver) continue
+      await forgetSnapshot(record.meta).catch(() => undefined) // the whole repository may be gone
+      await journal.delete(record)
+      if (record.archive) await archives.remove(record.archive)
+    }
+  }
+
+  async #reservedNames(baseRepo: string): Promise<readonly string[]> {
+    const records = await this.#deps.journal.list()
+    return records.flatMap(({ meta }) => (path.resolve(meta.baseRepo) === path.resolve(baseRepo) ? [meta.name] : []))
+  }
+}
+
+function withoutMarks({ awaitsSession: _, isUnfinished: __, ...worktree }: ManagedWorktree): ManagedWorktree {
+  return worktree
+}
+
+/** Whether its branch and its files are as they were made. */
+async function isUntouched(worktree: ManagedWorktree): Promise<boolean> {
+  if (!(await exists(worktree.path))) return true
+  const head = await gitExec(['rev-parse', 'HEAD'], worktree.path).catch(() => undefined)
+  return head?.stdout.trim() === worktree.startCommit && !(await holdsUnsavedWork(worktree))
+}

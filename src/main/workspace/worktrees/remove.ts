@@ -1,0 +1,175 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
+import { errorCode } from '../../foundation/errorCode'
+import { GitExecError, gitExec } from '../git'
+import type { Archives } from './archive'
+import type { RecycleJournal, RecycleRecord } from './journal'
+import { exists } from './localFiles'
+import type { WorktreeRegistry } from './registry'
+import { findReproducibleFolders } from './reproducibleFolders'
+import { physicalWorktreeKey } from './resourceLocks'
+import { isInOperation, listFilesInGit, takeSnapshot } from './snapshot'
+import type { ManagedWorktree } from './types'
+import { KEEP_SENTINEL } from './unsavedWork'
+
+export interface RemoveDeps {
+  readonly journal: RecycleJournal
+  readonly archives: Archives
+  readonly registry: WorktreeRegistry
+}
+
+/** The worktree stays for a reason that has a name. */
+export class WorktreeKeptError extends Error {}
+
+/**
+ * Saves a worktree and takes it away. The caller holds its lock and has made sure that no session works in it. May be
+ * interrupted at any point: called again with the stored record it goes on.
+ */
+export async function removeWorktree(
+  deps: RemoveDeps,
+  record: RecycleRecord,
+  signal: AbortSignal,
+): Promise<RecycleRecord> {
+  const { journal, archives, registry } = deps
+  const { meta } = record
+  await assertManagedLocation(meta)
+  const aside = placesAside(meta)
+  let current = record
+  if (!current.archive && (await exists(meta.path))) current = await save(deps, record, signal)
+  else if (current.phase === 'requested') current = await journal.enter(record, 'removing', await saveNotes(meta))
+  const { archive } = current
+  if (await exists(meta.path)) {
+    await fs.mkdir(path.dirname(aside.checked), { recursive: true })
+    await fs.rename(meta.path, aside.checked)
+  }
+  if (await exists(aside.checked)) {
+    // Nobody finds it under its old name any more. What was written until then decides.
+    if (!archive || !(await archives.isUnchanged(archive, aside.checked))) {
+      await fs.rename(aside.checked, meta.path)
+      await dropSaved(deps, current)
+      throw new Error('worktree changed during archive')
+    }
+    await fs.rename(aside.checked, aside.condemned)
+  }
+  await removeTree(aside.condemned)
+  await setModulesAside(meta)
+  await forgetInGit(meta)
+  await registry.delete(meta)
+  return journal.enter(current, 'removed')
+}
+
+/** Puts a worktree back that was not deleted yet. True when it stands in its place again. */
+export async function undoRemoval({ path: worktree, ...meta }: ManagedWorktree): Promise<boolean> {
+  const { checked } = placesAside({ path: worktree, ...meta })
+  if (!(await exists(worktree)) && (await exists(checked))) await fs.rename(checked, worktree)
+  return exists(path.join(worktree, '.git'))
+}
+
+/** Until the worktree has gone, what was saved of it is worth nothing. */
+export async function dropSaved({ journal, archives }: RemoveDeps, record: RecycleRecord): Promise<RecycleRecord> {
+  const { archive, snapshot: _, ...rest } = record
+  const requested = await journal.enter(rest, 'requested')
+  if (archive) await archives.remove(archive)
+  return requested
+}
+
+async function save({ journal, archives }: RemoveDeps, record: RecycleRecord, signal: AbortSignal) {
+  const worktree = record.meta.path
+  if (await exists(path.join(worktree, KEEP_SENTINEL))) throw new WorktreeKeptError('keep-sentinel')
+  if (await isInOperation(worktree)) throw new WorktreeKeptError('git-operation')
+  const snapshot = await takeSnapshot(record.meta)
+  const inGit = await listFilesInGit(worktree)
+  const leftOut = await findReproducibleFolders(worktree)
+  const archive = await archives.create(record.meta.generation, worktree, { leftOut, inGit }, signal)
+  return journal.enter(record, 'removing', { snapshot, archive })
+}
+
+/** The user has deleted the folder. What git has noted of it can still be kept. */
+async function saveNotes(meta: ManagedWorktree): Promise<Pick<RecycleRecord, 'snapshot'>> {
+  const { admin } = await notesOf(meta)
+  try {
+    return admin ? { snapshot: await takeSnapshot(meta, admin) } : {}
+  } catch (error) {
+    if (error instanceof GitExecError && error.exitCode !== undefined) return {} // the branch is left
+    throw error
+  }
+}
+
+/** Before anything is destroyed: the path lies where the app makes worktrees, and no link leads elsewhere. */
+export async function assertManagedLocation({ path: worktree, baseRepo }: ManagedWorktree): Promise<void> {
+  const parent = path.dirname(path.resolve(worktree))
+  const isManaged = MANAGED_WORKTREE_DIR_NAMES.some((name) => parent === path.join(path.resolve(baseRepo), name))
+  if (!isManaged) throw new Error('unmanaged worktree path')
+  const expected = path.join(await physicalWorktreeKey(baseRepo), path.basename(parent))
+  if ((await physicalWorktreeKey(parent)) !== expected) throw new Error('redirected worktree parent')
+}
+
+/** Beside the worktrees, so that moving there is one step. */
+function placesAside({ path: worktree, generation }: ManagedWorktree) {
+  const folder = path.join(path.dirname(worktree), '.removing')
+  return { checked: path.join(folder, generation), condemned: path.join(folder, `${generation}.saved`) }
+}
+
+export async function removeTree(folder: string): Promise<void> {
+  try {
+    await fs.rm(folder, { recursive: true, force: true })
+  } catch (error) {
+    if (errorCode(error) !== 'EACCES' && errorCode(error) !== 'EPERM') throw error
+    await openFolders(folder) // some tools write-protect what they have installed
+    await fs.rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function openFolders(folder: string): Promise<void> {
+  await fs.chmod(folder, 0o700)
+  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) await openFolders(path.join(folder, entry.name))
+  }
+}
+
+/** Submodules keep their commits where git keeps its notes on the worktree, which go with it. */
+async function setModulesAside(meta: ManagedWorktree): Promise<void> {
+  const { admin, modulesAside } = await notesOf(meta)
+  const own = admin && path.join(admin, 'modules')
+  if (own && (await exists(own)) && !(await exists(modulesAside))) {
+    await fs.mkdir(path.dirname(modulesAside), { recursive: true })
+    await fs.rename(own, modulesAside)
+  }
+}
+
+export async function takeModulesBack(meta: ManagedWorktree, gitDir: string): Promise<void> {
+  const { modulesAside } = await notesOf(meta)
+  const own = path.join(gitDir, 'modules')
+  if ((await exists(modulesAside)) && !(await exists(own))) await fs.rename(modulesAside, own)
+}
+
+async function notesOf({ baseRepo, path: worktree, generation }: ManagedWorktree) {
+  const common = await gitExec(['rev-parse', '--path-format=absolute', '--git-common-dir'], baseRepo)
+  const gitDir = common.stdout.trimEnd()
+  return {
+    admin: await findAdminFolder(gitDir, worktree),
+    modulesAside: path.join(gitDir, 'marnu-modules', generation),
+  }
+}
+
+/** Where git keeps its notes on a worktree, also when the folder itself is gone. */
+async function findAdminFolder(gitDir: string, worktree: string): Promise<string | undefined> {
+  const folder = path.join(gitDir, 'worktrees')
+  const key = await physicalWorktreeKey(worktree)
+  for (const name of await fs.readdir(folder).catch(() => [])) {
+    const link = await fs.readFile(path.join(folder, name, 'gitdir'), 'utf8').catch(() => '')
+    const linked = path.dirname(path.resolve(folder, name, link.trimEnd()))
+    if (link && (await physicalWorktreeKey(linked)) === key) return path.join(folder, name)
+  }
+  return undefined
+}
+
+/** The branch stays. */
+export async function forgetInGit({ baseRepo, path: worktree }: ManagedWorktree): Promise<void> {
+  try {
+    await gitExec(['worktree', 'remove', '--force', '--', worktree], baseRepo)
+  } catch (error) {
+    if (!(error instanceof GitExecError) || !/is not a working tree/.test(error.stderr)) throw error
+  }
+}

@@ -1,0 +1,47 @@
+import path from 'node:path'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import { isWithin } from './recycler'
+
+/** What the sessions' own records and their agents tell about who needs a folder. */
+export interface SessionFacts {
+  /** Where the session works; undefined when there is no such session. */
+  readonly folderOf: (sessionId: string) => Promise<string | undefined>
+  readonly isInUse: (folder: string) => Promise<boolean>
+  readonly listDeleted: () => Promise<ReadonlySet<string>>
+  readonly moveTo: (sessionId: string, folder: string) => Promise<void>
+}
+
+export function readSessionFacts(
+  captureOwner: CaptureOwner,
+  liveFolders: () => readonly string[],
+  onMoved: (sessionId: string, folder: string) => void,
+): SessionFacts {
+  const references = () => captureOwner().db.readLocalWorktreeReferences()
+  return {
+    async folderOf(sessionId) {
+      const sql = 'SELECT working_dir AS folder FROM sessions WHERE id = ?'
+      return (await captureOwner().db.queryOne<{ folder: string | null }>(sql, [sessionId]))?.folder ?? undefined
+    },
+    async isInUse(folder) {
+      if (liveFolders().some((live) => isWithin(live, folder))) return true
+      return (await references()).some(
+        ({ status, workingDir }) =>
+          status !== 'archived' && status !== 'deleted' && isWithin(workingDir ?? '/', folder),
+      )
+    },
+    async listDeleted() {
+      return new Set((await references()).flatMap(({ id, status }) => (status === 'deleted' ? [id] : [])))
+    },
+    async moveTo(sessionId, folder) {
+      await captureOwner().db.exec('UPDATE sessions SET working_dir = ? WHERE id = ?', [folder, sessionId])
+      onMoved(sessionId, folder)
+    },
+  }
+}
+
+/** The root of the app's worktree in which a folder lies. */
+export const worktreeRootOf = (folder: string | undefined): string | undefined => {
+  const root = folder && managedWorktreePlace(folder)?.root
+  return root ? path.resolve(root) : undefined
+}

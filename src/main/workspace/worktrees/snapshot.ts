@@ -1,0 +1,121 @@
+import fs from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { z } from 'zod'
+import { GitExecError, gitExec, gitExecBytes } from '../git'
+import { exists, splitNames } from './localFiles'
+import type { ManagedWorktree } from './types'
+import { PLAIN_LOOK } from './unsavedWork'
+
+/** The state of a worktree as git's own objects keep it. */
+export const worktreeSnapshot = z.object({
+  /** Holds the trees and every commit that only this worktree remembered. */
+  commit: z.string(),
+  head: z.string(),
+  /** The full name of the branch that was checked out; null for none. */
+  headRef: z.string().nullable(),
+  /** What was staged. */
+  stagedTree: z.string(),
+  /** The tracked files as they lay in the folder. */
+  filesTree: z.string(),
+})
+export type WorktreeSnapshot = z.infer<typeof worktreeSnapshot>
+
+const MAX_REMEMBERED_COMMITS = 500
+const snapshotRef = ({ generation }: ManagedWorktree) => `refs/marnu/worktrees/${generation}`
+const AUTHOR = Object.fromEntries(
+  ['AUTHOR', 'COMMITTER'].flatMap((role) => [
+    [`GIT_${role}_NAME`, 'Marnu'],
+    [`GIT_${role}_EMAIL`, 'marnu@localhost'],
+  ]),
+)
+
+/**
+ * Keeps the state under a ref of the app until `forgetSnapshot`. The worktree itself is not touched. When its folder is
+ * gone, git's own notes on it still tell what was staged.
+ */
+export async function takeSnapshot(worktree: ManagedWorktree, notes?: string): Promise<WorktreeSnapshot> {
+  const cwd = notes ? worktree.baseRepo : worktree.path
+  const env: Record<string, string> = { GIT_OPTIONAL_LOCKS: '0', ...(notes && { GIT_DIR: notes }) }
+  const run = async (args: readonly string[], extraEnv: Record<string, string> = {}) =>
+    (await gitExec([...PLAIN_LOOK, ...args], cwd, { extraEnv: { ...env, ...extraEnv } })).stdout.trim()
+  const head = await run(['rev-parse', '--verify', 'HEAD^{commit}'])
+  const headRef = await run(['symbolic-ref', '--quiet', 'HEAD']).catch(unlessRefused)
+  const index = await run(['rev-parse', '--path-format=absolute', '--git-path', 'index'])
+  const { stagedTree, filesTree } = await withIndexCopy(index, async (GIT_INDEX_FILE) => {
+    const stagedTree = await run(['write-tree'], { GIT_INDEX_FILE })
+    if (notes) return { stagedTree, filesTree: stagedTree }
+    await run(['add', '--update', ':/'], { GIT_INDEX_FILE })
+    return { stagedTree, filesTree: await run(['write-tree'], { GIT_INDEX_FILE }) }
+  })
+  const commitTree = (tree: string, parents: readonly string[], message: string) =>
+    run(['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), '-m', message], AUTHOR)
+  const staged = await commitTree(stagedTree, [head], `Staged in ${worktree.name}`)
+  const parents = [head, staged, ...(await findRememberedCommits(run))]
+  const commit = await commitTree(filesTree, parents, `Files of ${worktree.name}`)
+  await run(['update-ref', snapshotRef(worktree), commit])
+  return { commit, head, headRef: headRef || null, stagedTree, filesTree }
+}
+
+export async function forgetSnapshot(worktree: ManagedWorktree): Promise<void> {
+  await gitExec(['update-ref', '-d', snapshotRef(worktree)], worktree.baseRepo)
+}
+
+/** The tracked files that lie in the folder as the snapshot has them. Their names are bytes, one character each. */
+export async function listFilesInGit(worktree: string): Promise<string[]> {
+  const list = async (...args: string[]) =>
+    splitNames((await gitExecBytes([...PLAIN_LOOK, ...args], worktree)).stdout).map((name) => name.toString('latin1'))
+  const [tracked, changed] = await Promise.all([
+    list('ls-files', '-z', '-v', '--stage'),
+    list('diff-files', '-z', '--name-only', '--ignore-submodules=none'),
+  ])
+  const isChanged = new Set(changed)
+  return tracked.flatMap((line) => {
+    // Of the others git may not have looked at the file, or they are repositories of their own.
+    const [, name = ''] = /^H 1[02]\d{4} \w+ 0\t(.*)$/s.exec(line) ?? []
+    return name && !isChanged.has(name) ? [name] : []
+  })
+}
+
+/** Files of git that tell of a merge, a rebase or the like that waits for the user, or that he has locked the worktree. */
+const OPEN_OPERATIONS = [
+  'locked',
+  'MERGE_HEAD',
+  'CHERRY_PICK_HEAD',
+  'REVERT_HEAD',
+  'BISECT_LOG',
+  'rebase-merge',
+  'rebase-apply',
+  'sequencer',
+]
+
+export async function isInOperation(worktree: string): Promise<boolean> {
+  const gitDir = (await gitExec(['rev-parse', '--absolute-git-dir'], worktree)).stdout.trimEnd()
+  const found = await Promise.all(OPEN_OPERATIONS.map((name) => exists(path.join(gitDir, name))))
+  return found.some(Boolean)
+}
+
+/** Commits that were made here and thrown away later: once the worktree is gone, nothing else names them. */
+async function findRememberedCommits(run: (args: readonly string[]) => Promise<string>): Promise<string[]> {
+  const log = await run(['log', '--walk-reflogs', '--format=%H', `--max-count=${MAX_REMEMBERED_COMMITS}`, 'HEAD', '--'])
+  const remembered = new Set(log.split('\n').filter(Boolean))
+  if (!remembered.size) return []
+  const unnamed = await run(['rev-list', ...remembered, '--not', '--all'])
+  return unnamed.split('\n').filter((commit) => remembered.has(commit))
+}
+
+async function withIndexCopy<T>(index: string, work: (copy: string) => Promise<T>): Promise<T> {
+  const folder = await fs.mkdtemp(path.join(os.tmpdir(), 'marnu-worktree-index-'))
+  try {
+    const copy = path.join(folder, 'index')
+    await fs.copyFile(index, copy)
+    return await work(copy)
+  } finally {
+    await fs.rm(folder, { recursive: true, force: true })
+  }
+}
+
+function unlessRefused(error: unknown): string {
+  if (error instanceof GitExecError && error.exitCode !== undefined) return ''
+  throw error
+}

@@ -1,0 +1,254 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
+import type { WorktreeManager } from './manager'
+import { git, makeRepository, startManager, stateOf, write } from './testing'
+
+const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
+let home: string
+let repo: string
+let manager: WorktreeManager
+let time: number
+/** Where each session works, and which of them are put away. */
+let folders: Map<string, string>
+let putAway: Set<string>
+
+beforeEach(async () => {
+  home = fs.realpathSync(makeTestDir())
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('TMPDIR', home)
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
+  repo = makeRepository(home)
+  time = Date.now()
+  folders = new Map()
+  putAway = new Set()
+  manager = await start()
+})
+
+afterEach(async () => {
+  await manager.stop()
+  vi.unstubAllEnvs()
+  fs.rmSync(home, { recursive: true, force: true })
+})
+
+const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time)
+
+/** A session in a fresh worktree. */
+async function create(sessionId = 's1', name = 'fix it') {
+  const worktree = await manager.create({ sessionId, baseRepo: repo, name, sourceBranch: 'main' }, undefined)
+  folders.set(sessionId, worktree.path)
+  await manager.prepareSession(sessionId)
+  return worktree.path
+}
+
+/** Archives the session and waits until its worktree is put away, or kept. */
+async function archive(sessionId = 's1') {
+  putAway.add(sessionId)
+  await manager.requestRecycle(sessionId)
+  time += 120_000
+  await manager.recycleNow()
+  return (await manager.listRecords())[0]
+}
+
+function unarchive(sessionId = 's1') {
+  putAway.delete(sessionId)
+  return manager.prepareSession(sessionId)
+}
+
+test('a new worktree has a branch of its own and the local files of the project', async () => {
+  write(repo, '.claude/settings.local.json', '{}')
+  write(repo, '.worktreeinclude', '.env\n')
+  write(repo, '.env', 'KEY=1')
+  write(repo, 'ignored/big', 'stays')
+  const worktree = await create('s1', ' fix it! ')
+  expect(path.basename(worktree)).toBe('fix-it')
+  expect(stateOf(worktree)).toMatchObject({ branch: 'marnu/fix-it\n', head: git(repo, 'rev-parse', 'main') })
+  const expected = ['.claude', '.env', '.git', '.gitignore', 'a.txt', 'b.txt', 'packages']
+  expect(fs.readdirSync(worktree).sort()).toEqual(expected)
+  expect(git(repo, 'status', '--porcelain')).not.toContain('.marnu-worktrees')
+  expect(path.basename(await create('s2'))).toBe('fix-it-2')
+})
+
+test('local files never leave the worktree through a link that its branch has', async () => {
+  git(repo, 'checkout', '-qb', 'evil')
+  fs.symlinkSync(home, path.join(repo, '.claude'))
+  git(repo, 'add', '.')
+  git(repo, 'commit', '-qm', 'link')
+  git(repo, 'checkout', '-q', 'main')
+  write(repo, '.claude/stolen', 'secret')
+  await manager.create({ sessionId: 's1', baseRepo: repo, name: 'x', sourceBranch: 'evil' }, undefined)
+  expect(fs.existsSync(path.join(home, 'stolen'))).toBe(false)
+})
+
+test.each([
+  ['--upload-pack=x', 'x', { kind: 'unknown-branch' }],
+  ['main', '../..', { kind: 'invalid-name' }],
+])('nothing is made from the branch %s under the name %s', async (sourceBranch, name, failure) => {
+  const request = { sessionId: 's1', baseRepo: repo, name, sourceBranch }
+  await expect(manager.create(request, undefined)).rejects.toMatchObject(failure)
+  expect(git(repo, 'branch')).toBe('* main\n')
+})
+
+test('a worktree whose session never came to be goes, unless somebody has worked in it', async () => {
+  const request = { baseRepo: repo, sourceBranch: 'main' }
+  const [idle, used] = await Promise.all(
+    ['idle', 'used'].map((name) => manager.create({ ...request, sessionId: name, name }, undefined)),
+  )
+  write(used?.path ?? '', '.env', 'SECRET=1')
+  time += 1000
+  await manager.stop()
+  manager = await start()
+  expect([idle, used].map((worktree) => fs.existsSync(worktree?.path ?? ''))).toEqual([false, true])
+  expect(git(repo, 'branch', '--format=%(refname:short)')).toBe('main\nmarnu/used\n')
+  expect(await manager.discardPrecreated('used')).toBe('preserved')
+})
+
+describe('the worktree of an archived session comes back', () => {
+  test('with staged, changed, deleted, untracked and ignored files', async () => {
+    const worktree = await create()
+    write(worktree, 'a.txt', 'committed')
+    git(worktree, 'commit', '-qam', 'work')
+    write(worktree, 'a.txt', 'staged')
+    git(worktree, 'add', 'a.txt')
+    write(worktree, 'a.txt', 'neither\r\nstaged')
+    fs.rmSync(path.join(worktree, 'b.txt'))
+    write(worktree, 'new "file"\n.txt', 'untracked')
+    write(worktree, '.env', 'SECRET=1')
+    write(worktree, 'ignored/deep/er', 'build')
+    fs.writeFileSync(Buffer.concat([Buffer.from(`${worktree}/caf`), Buffer.from([0xe9])]), 'no text')
+    fs.symlinkSync('/etc/hostname', path.join(worktree, 'out'))
+    const before = stateOf(worktree)
+
+    expect(await archive()).toMatchObject({ phase: 'removed' })
+    expect(fs.existsSync(worktree)).toBe(false)
+    expect(git(repo, 'worktree', 'list')).not.toContain('fix-it')
+    git(repo, 'gc', '--prune=now', '--quiet')
+
+    expect(await unarchive()).toBe('restored')
+    expect(stateOf(worktree)).toEqual(before)
+    expect(git(repo, 'worktree', 'list')).toContain(worktree)
+    // And once more.
+    expect(await archive()).toMatchObject({ phase: 'removed' })
+    expect(await unarchive()).toBe('restored')
+    expect(stateOf(worktree)).toEqual(before)
+  })
+
+  test('without a branch, with the commits that only it remembered', async () => {
+    const worktree = await create()
+    git(worktree, 'checkout', '-q', '--detach')
+    git(worktree, 'commit', '-q', '--allow-empty', '-m', 'thrown away')
+    const lost = git(worktree, 'rev-parse', 'HEAD').trim()
+    git(worktree, 'reset', '-q', '--hard', 'main')
+    const before = stateOf(worktree)
+    await archive()
+    git(repo, 'reflog', 'expire', '--expire=now', '--all')
+    git(repo, 'gc', '--prune=now', '--quiet')
+    expect(git(repo, 'cat-file', '-t', lost)).toBe('commit\n')
+    await unarchive()
+    expect(stateOf(worktree)).toEqual(before)
+  })
+
+  test('with its submodules and their commits', async () => {
+    const module = path.join(home, 'module')
+    fs.mkdirSync(module)
+    git(module, 'init', '-q')
+    git(module, 'commit', '-q', '--allow-empty', '-m', 'module')
+    git(repo, 'submodule', '--quiet', 'add', module, 'sub')
+    git(repo, 'commit', '-qm', 'submodule')
+    const worktree = await create()
+    git(worktree, 'submodule', '--quiet', 'update', '--init')
+    const sub = path.join(worktree, 'sub')
+    git(sub, 'commit', '-q', '--allow-empty', '-m', 'only here')
+    write(sub, 'file', 'untracked')
+    const before = [stateOf(worktree), git(sub, 'log', '--format=%s'), git(sub, 'status', '--porcelain')]
+    expect(await archive()).toMatchObject({ phase: 'removed' })
+    await unarchive()
+    expect([stateOf(worktree), git(sub, 'log', '--format=%s'), git(sub, 'status', '--porcelain')]).toEqual(before)
+  })
+
+  test('on a new branch when its own has moved on', async () => {
+    const worktree = await create()
+    write(worktree, 'a.txt', 'mine')
+    await archive()
+    git(repo, 'checkout', '-q', 'marnu/fix-it')
+    git(repo, 'commit', '-q', '--allow-empty', '-m', 'later')
+    await unarchive()
+    expect(git(worktree, 'branch', '--show-current')).toBe('marnu/fix-it-2\n')
+    expect(git(worktree, 'status', '--porcelain')).toBe(' M a.txt\n')
+  })
+
+  test('from its branch and what was staged when the user has deleted the folder', async () => {
+    const worktree = await create()
+    write(worktree, 'a.txt', 'staged')
+    git(worktree, 'add', '.')
+    fs.rmSync(worktree, { recursive: true })
+    expect(await manager.prepareSession('s1')).toBe('restored')
+    expect(git(worktree, 'diff', '--cached', '--stat')).toContain('a.txt')
+  })
+})
+
+test.each([
+  ['its user says so', (worktree: string) => write(worktree, '.worktree-keep', ''), 'keep-sentinel'],
+  [
+    'another session works in it',
+    (worktree: string) => void folders.set('s2', path.join(worktree, 'packages')),
+    'in-use',
+  ],
+  [
+    'a merge waits for its user',
+    (worktree: string) => {
+      git(worktree, 'commit', '-q', '--allow-empty', '-m', 'ours')
+      git(repo, 'commit', '-q', '--allow-empty', '-m', 'theirs')
+      git(worktree, 'merge', '-q', '--no-commit', '--no-ff', 'main')
+    },
+    'git-operation',
+  ],
+])('a worktree stays when %s', async (_when, prepare, reason) => {
+  const worktree = await create()
+  prepare(worktree)
+  expect(await archive()).toMatchObject({ phase: 'requested', reason })
+  expect(fs.existsSync(worktree)).toBe(true)
+})
+
+test('a registry that cannot be read stops every change and stays as it is', async () => {
+  const worktree = await create()
+  const file = path.join(home, 'data/registry.json')
+  fs.writeFileSync(file, '{"version":1,"worktrees":[{"ses')
+  await expect(create('s2')).rejects.toThrow('cannot be read')
+  await expect(manager.requestRecycle('s1')).rejects.toThrow('cannot be read')
+  expect(fs.readFileSync(file, 'utf8')).toBe('{"version":1,"worktrees":[{"ses')
+  expect(fs.existsSync(worktree)).toBe(true)
+})
+
+describe('a session goes on in the main folder', () => {
+  test('with all that was not committed', async () => {
+    const worktree = await create()
+    write(worktree, 'a.txt', 'staged')
+    git(worktree, 'add', 'a.txt')
+    write(worktree, 'a.txt', 'changed')
+    fs.rmSync(path.join(worktree, 'b.txt'))
+    write(worktree, 'deep/new.txt', 'new')
+    const { status, staged, branch } = stateOf(worktree)
+    folders.set('s1', path.join(worktree, 'packages/c'))
+    expect(await manager.handOver('s1')).toBe(path.join(repo, 'packages/c'))
+    expect({ status: git(repo, 'status', '--porcelain'), staged: git(repo, 'diff', '--cached'), branch }).toEqual({
+      status,
+      staged,
+      branch: git(repo, 'branch', '--show-current'),
+    })
+    time += 120_000
+    await manager.recycleNow()
+    expect(fs.existsSync(worktree)).toBe(false)
+  })
+
+  test('or stays where it is when something is in the way there', async () => {
+    const worktree = await create()
+    write(worktree, 'new.txt', 'mine')
+    write(repo, 'new.txt', 'yours')
+    await expect(manager.handOver('s1')).rejects.toMatchObject({ reason: 'files-in-the-way' })
+    write(repo, 'a.txt', 'yours')
+    await expect(manager.handOver('s1')).rejects.toMatchObject({ reason: 'changes' })
+    expect([folders.get('s1'), git(repo, 'branch', '--show-current')]).toEqual([worktree, 'main\n'])
+  })
+})

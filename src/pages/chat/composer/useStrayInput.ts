@@ -1,0 +1,48 @@
+import { useEffect, useRef } from 'react'
+import { areShortcutsBlocked } from '../../common/shortcuts'
+import type { ComposerEditor } from './editor/ComposerEditor'
+
+/** Who types or pastes while no field has the focus, or drops a file beside the text, means the message. */
+export function useStrayInput(
+  editor: () => ComposerEditor | undefined,
+  attach: (files: readonly File[]) => void,
+): void {
+  const latest = useRef({ editor, attach })
+  latest.current = { editor, attach }
+  useEffect(() => {
+    const listeners = new AbortController()
+    const { signal } = listeners
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isLetter = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
+      // The letter follows the focus.
+      if (isLetter && !event.defaultPrevented && isStray(event.target)) latest.current.editor()?.focus()
+    }
+    const onPaste = (event: ClipboardEvent) => {
+      if (event.defaultPrevented || !event.clipboardData || !isStray(event.target)) return
+      event.preventDefault()
+      latest.current.editor()?.paste(event.clipboardData)
+    }
+    const onDrag = (event: DragEvent) => {
+      const { dataTransfer } = event
+      if (event.defaultPrevented || !dataTransfer?.types.includes('Files') || areShortcutsBlocked()) return
+      if (!(event.target instanceof Element) || !event.target.closest('main')) return
+      event.preventDefault()
+      dataTransfer.dropEffect = 'copy'
+      if (event.type === 'drop') latest.current.attach([...dataTransfer.files])
+    }
+    window.addEventListener('keydown', onKeyDown, { signal })
+    window.addEventListener('paste', onPaste, { signal })
+    // Before the window, which refuses what nobody wants.
+    document.addEventListener('dragover', onDrag, { signal })
+    document.addEventListener('drop', onDrag, { signal })
+    return () => listeners.abort()
+  }, [])
+}
+
+const OWN_USE = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]'
+
+/** Nothing has the focus, or something of the conversation that has no use for letters. */
+function isStray(target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || areShortcutsBlocked()) return false
+  return target === document.body || (target.closest('main') !== null && !target.closest(OWN_USE))
+}

@@ -1,0 +1,55 @@
+import type { FolderProgram, FolderTrustRequest } from '@marnu/maker-shared/interactions'
+import { FolderKey } from 'lucide-react'
+import { useId } from 'react'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { visibleText } from './exactText'
+import styles from './interactions.module.css'
+import { ExactText, SubjectBox } from './SubjectBox'
+import { type RequestCardProps, useAnswer } from './useAnswer'
+
+/** Whether the programs that a project brings along may start. No key answers it before a button has the focus. */
+export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<FolderTrustRequest>, 'draft' | 'onDraft'>) {
+  const t = useText()
+  const titleId = useId()
+  const [send, isSending] = useAnswer(answer)
+  return (
+    <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
+      <h2 id={titleId} className={styles.title}>
+        <FolderKey size={15} />
+        <span>{t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')}</span>
+      </h2>
+      <p className={styles.hint}>{t('chat.folderTrust.text')}</p>
+      <SubjectBox>
+        <p className={styles.path}>{visibleText(request.folder)}</p>
+        <ul className={styles.programs}>
+          {request.programs.map((program, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the same command can stand there twice
+            <Program key={index} program={program} />
+          ))}
+        </ul>
+      </SubjectBox>
+      <div className={styles.actions}>
+        <Button busy={isSending} onClick={() => void send({ kind: 'folder_trust', behavior: 'allow' })}>
+          {t('chat.folderTrust.run')}
+        </Button>
+        <Button onClick={() => void send({ kind: 'folder_trust', behavior: 'deny' })}>
+          {t('chat.folderTrust.without')}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+function Program({ program: { kind, name, command, source } }: { readonly program: FolderProgram }) {
+  const t = useText()
+  return (
+    <li>
+      <div className={styles.programName}>
+        <span>{t(`chat.folderTrust.${kind}`, { name: visibleText(name) })}</span>
+        <span className={styles.programSource}>{t('chat.folderTrust.source', { file: visibleText(source) })}</span>
+      </div>
+      <ExactText text={command} language={kind === 'hook' || kind === 'helper' || kind === 'mcp_server' ? 'sh' : ''} />
+    </li>
+  )
+}

@@ -1,0 +1,77 @@
+import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import type { Translate } from '../../texts'
+
+export type ShownPart = { readonly text: string } | { readonly blankLines: number }
+
+/** Nobody sees these, or they change where the others stand. A line's end, a tab and the form of an emoji are harmless. */
+const HIDDEN = /(?!\n|\t|\uFE0F)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800]/gu
+/** So many blanks in a row push what follows out of sight. */
+const LONG_GAP = /[^\S\n]{40,}/g
+const MOST_BLANK_LINES = 2
+
+/** The text with everything in sight that could hide a part of it. */
+export function visibleText(text: string): string {
+  return text
+    .replace(HIDDEN, (character) => `⟦${codeOf(character)}⟧`)
+    .replace(LONG_GAP, (gap) => `⟦${codeOf(gap)} × ${gap.length}⟧`)
+}
+
+const codeOf = (text: string) => `U+${(text.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0')}`
+
+/** The same for a text of many lines: empty ones are counted in place of being shown. */
+export function shownParts(text: string): ShownPart[] {
+  const parts: ShownPart[] = []
+  let lines: string[] = []
+  let blank: string[] = []
+  const closeText = () => {
+    if (lines.length) parts.push({ text: lines.join('\n') })
+    lines = []
+  }
+  const closeBlank = () => {
+    if (blank.length > MOST_BLANK_LINES) {
+      closeText()
+      parts.push({ blankLines: blank.length })
+    } else lines.push(...blank)
+    blank = []
+  }
+  for (const line of visibleText(text).trimEnd().split('\n')) {
+    if (line.trim()) {
+      closeBlank()
+      lines.push(line)
+    } else blank.push(line)
+  }
+  closeText()
+  return parts
+}
+
+/** What "always" can mean, in words: only what is told is granted. */
+export function grantsOf(
+  t: Translate,
+  { suggestions = [], metadata }: PermissionRequest,
+): {
+  readonly updates: readonly PermissionUpdate[]
+  readonly words: readonly string[]
+  readonly isForSession: boolean
+} {
+  const told =
+    metadata?.supportsAlways === false ? [] : suggestions.map((update) => [update, wordsOf(t, update)] as const)
+  const granted = told.filter(([, words]) => words.length > 0)
+  return {
+    updates: granted.map(([update]) => update),
+    words: [...new Set(granted.flatMap(([, words]) => words))].map(visibleText),
+    isForSession: granted.every(([{ destination }]) => destination === 'session'),
+  }
+}
+
+function wordsOf(t: Translate, { type, rules = [], behavior, directories }: PermissionUpdate): readonly string[] {
+  if (type === 'addDirectories' && Array.isArray(directories)) {
+    return directories.map((folder) => t('chat.permission.wholeFolder', { folder: String(folder) }))
+  }
+  if (type !== 'addRules' || behavior !== 'allow') return []
+  return rules.map(({ toolName, ruleContent }) => {
+    if (!ruleContent) return t('chat.permission.everyUse', { tool: toolName })
+    const [, folder] = /^\/(\/.*)\/\*\*$/.exec(ruleContent) ?? []
+    if (toolName === 'Read' && folder) return t('chat.permission.readFolder', { folder })
+    return toolName === 'Bash' ? ruleContent : `${toolName} ${ruleContent}`
+  })
+}

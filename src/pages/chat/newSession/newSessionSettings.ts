@@ -1,0 +1,71 @@
+import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { useState } from 'react'
+import { useAgents } from '../../stores/agents'
+import { modelMemory } from '../../stores/modelMemory'
+import { agentOf, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
+import { useStore } from '../../ui/useStore'
+import { modelDefaults, type SessionSettings, useModelRows } from '../modelSelector'
+import { choiceOf, findRow, type ModelChoice, type ModelRow, type ModelRowGroup } from '../modelSelector/modelRows'
+
+// With what a new session begins. The draft keeps which agent and model the user picked last and what they allow, the
+// memory how they last used each model; what neither knows, the catalog proposes.
+
+export function useNewSessionSettings() {
+  const { available, capabilities } = useAgents()
+  const groups = useModelRows(available, undefined)
+  const draft = useStore(newSessionDraft())
+  const [planMode, setPlanMode] = useState(false)
+  useStore(modelMemory())
+  const choice = newSessionModel(groups, draft)
+  const settings = choice && settingsOf(groups, choice, draft, capabilities[choice.agent], planMode)
+  return { settings, setPlanMode }
+}
+
+function settingsOf(
+  groups: readonly ModelRowGroup[],
+  choice: ModelChoice,
+  draft: NewMakerDraft,
+  capabilities: AgentCapabilities | undefined,
+  planMode: boolean,
+): SessionSettings {
+  const { agent, providerId, modelId } = choice
+  const { permissionMode: wanted } = selectionOf(draft, agent)
+  const modes = capabilities?.permissionModes.map(({ id }) => id)
+  return {
+    agent,
+    providerId,
+    model: modelId,
+    permissionMode: !modes || modes.includes(wanted) ? wanted : (modes[0] ?? wanted),
+    planMode: planMode && capabilities?.planMode?.supported === true,
+    ...modelDefaults(agent, providerId, findRow(groups, choice)?.entries.get(agent)),
+  }
+}
+
+/** The user's last pick while somebody offers it, else what the catalog proposes, if possible for the same agent. */
+export function newSessionModel(groups: readonly ModelRowGroup[], draft: NewMakerDraft): ModelChoice | undefined {
+  const agent = agentOf(draft)
+  const { model: modelId, providerId } = selectionOf(draft, agent)
+  if (!modelId || !draft.modelChosenByVendor[draft.vendor]) return proposedModel(groups)
+  const row = findRow(groups, { agent, providerId, modelId }) ?? findRow(groups, { agent, providerId: null, modelId })
+  if (row) return { agent, providerId: row.provider.id, modelId }
+  return proposedModel(groups, agent) ?? proposedModel(groups)
+}
+
+/** What is paid for anyway goes first. */
+function proposedModel(groups: readonly ModelRowGroup[], kept?: AgentKind): ModelChoice | undefined {
+  const agentFor = ({ recommended }: ModelRow) => kept ?? recommended
+  const isPaid = ({ provider }: ModelRowGroup) => provider.access?.kind === 'subscription'
+  const ordered = groups.toSorted((a, b) => Number(isPaid(b)) - Number(isPaid(a)))
+  const byProvider = ordered.map(({ rows }) => rows.filter((row) => row.entries.has(agentFor(row))))
+  const isMarked = (row: ModelRow) => {
+    const agent = agentFor(row)
+    return row.entries.get(agent)?.newSessionDefault?.includes(agent) ?? false
+  }
+  const rank = (row: ModelRow) => row.entries.get(agentFor(row))?.sortOrder ?? Number.POSITIVE_INFINITY
+  const first = byProvider.find((rows) => rows.length > 0) ?? []
+  const proposed =
+    byProvider.flat().find(isMarked) ??
+    first.reduce<ModelRow | undefined>((best, row) => (best && rank(best) <= rank(row) ? best : row), undefined)
+  return proposed && choiceOf(proposed, agentFor(proposed))
+}

@@ -1,0 +1,55 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { expect, test, vi } from 'vitest'
+import { toolCallActivities } from './activities'
+import { toolCallOf } from './toolCalls'
+
+vi.stubGlobal('window', Object.assign(new EventTarget(), { hostBridge: {} }))
+vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
+const { summarizeWork } = await import('./phrases')
+
+type Meta = SessionMessage['agentMeta']
+const t: Parameters<typeof summarizeWork>[1] = (key, values) =>
+  [key.split('.').at(-1), ...Object.values(values ?? {})].join(' ')
+
+let lastId = 0
+function activity(toolName: string, input: object, meta: Meta, result?: Meta) {
+  const id = `call-${++lastId}`
+  const row = { clientId: id, createdAt: '', toolUseId: id }
+  const content = JSON.stringify({ toolUseId: id, toolName, input })
+  const call = toolCallOf(
+    { ...row, role: 'tool_use', content, ...(meta && { agentMeta: meta }) },
+    result && { ...row, role: 'tool_result', content: '', agentMeta: result },
+  )
+  return toolCallActivities(call, false)
+}
+
+const edit = (file: string, meta: Meta, result?: Meta) =>
+  activity('Edit', { file_path: file, old_string: 'a', new_string: 'b\nc' }, meta, result)
+const bash = (command: string, meta: Meta, result?: Meta) => activity('Bash', { command }, meta, result)
+const refused = { permissionDecision: { behavior: 'deny' } }
+
+test.each([
+  ['what was done', [...edit('a.ts', {}, {}), ...edit('b.ts', {}, {})], ['editedFiles 2 +4 -2']],
+  [
+    'refused changes count no lines',
+    [...edit('a.ts', refused, { isError: true }), ...edit('b.ts', refused, { isError: true })],
+    ['a.ts (refused)', 'b.ts (refused)'],
+  ],
+  [
+    'a failure stands beside what was done',
+    [...bash('make', {}, {}), ...edit('a.ts', {}, { isError: true })],
+    ['ran make', 'a.ts (failed)'],
+  ],
+  ['a command that never ran', bash('touch x', { callOutcome: 'not-run' }), ['touch x (not-run)']],
+  ['one that was cut off', bash('sleep 9', {}), ['sleep 9 (cut-off)']],
+  [
+    'many faults are counted',
+    [1, 2, 3].flatMap((one) => bash(`touch ${one}`, refused, { isError: true })),
+    ['countRefused 3'],
+  ],
+])('a summary tells of %s', (_name, activities, expected) => {
+  const told = summarizeWork(activities, t).map(({ text, added, removed, state }) =>
+    [text, added && `+${added}`, removed && `-${removed}`, state && `(${state})`].filter(Boolean).join(' '),
+  )
+  expect(told).toEqual(expected)
+})

@@ -1,0 +1,366 @@
+import type {
+  FileBatchResult,
+  HostBridge,
+  PushConfirmation,
+  PushResult,
+  ReviewBranchDiff,
+  ReviewCommitDiff,
+  ReviewCommitList,
+  ReviewData,
+  ReviewFileAction,
+  ReviewFileTarget,
+  ReviewSnapshot,
+  TurnChangeSetDetail,
+  TurnChangeSetSummary,
+} from '@marnu/maker-shared/channels'
+import type { DiffHunk, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
+import type { ReviewSource } from '../../common/openReview'
+import { extractIpcError } from '../../ipcError'
+import { Store } from '../../ui/Store'
+import { FILE_READS_AT_ONCE, KEPT_COMPARISONS, KEPT_FILE_DIFFS } from './limits'
+import { ReviewLruCache } from './model/LruCache'
+import type { FileRead } from './model/listRows'
+import { keepKnownDiffs, type ReviewFile } from './model/sections'
+
+/** What is compared, apart from the working tree. */
+export type Comparison =
+  | { readonly kind: 'branch'; readonly branch: ReviewBranchDiff }
+  | { readonly kind: 'commit'; readonly list: ReviewCommitList; readonly commit: ReviewCommitDiff | null }
+  | {
+      readonly kind: 'turns'
+      /** Every turn that changed something, oldest first. */
+      readonly all: readonly TurnChangeSetSummary[]
+      readonly shown: readonly TurnChangeSetDetail[]
+    }
+
+export type ReviewWork = 'stage' | 'unstage' | 'discard' | 'commit' | 'push'
+
+export type ReviewProblem =
+  /** The files are no longer what the user saw. Nothing was done, and the panel has read them again. */
+  | { readonly kind: 'stale' }
+  | { readonly kind: 'failed'; readonly text: string | null; readonly summary: FileBatchResult | null }
+
+export interface ReviewState {
+  readonly source: ReviewSource
+  readonly ignoreWhitespace: boolean
+  /** The repository and all that is uncommitted in it. */
+  readonly data: ReviewData | null
+  readonly comparison: Comparison | null
+  readonly isReading: boolean
+  /** Why nothing could be read. */
+  readonly failure: unknown
+  /** Diffs that were read one by one, by the key of their file. */
+  readonly fileReads: ReadonlyMap<string, FileRead>
+  readonly work: ReviewWork | null
+  readonly problem: ReviewProblem | null
+}
+
+export interface ReviewDeps {
+  readonly bridge: Pick<HostBridge, 'review' | 'turnChanges'>
+  readonly warn: (...values: readonly unknown[]) => void
+}
+
+/** Kept beyond one look at the panel, so that it comes back as it was. */
+const keptData = new ReviewLruCache<string, ReviewData>(KEPT_COMPARISONS)
+const keptComparisons = new ReviewLruCache<string, Comparison>(KEPT_COMPARISONS)
+
+/** What the review panel shows of one session, and what the user does with it. */
+export class ReviewStore extends Store<ReviewState> {
+  readonly #sessionId: string
+  readonly #deps: ReviewDeps
+  #dataRead = 0
+  #comparisonRead = 0
+  #isDisposed = false
+  #readsUnderWay = 0
+  #isRefreshWanted = false
+  /** What each file was when its diff was asked for. */
+  readonly #fileStamps = new Map<string, string>()
+  readonly #filesToRead: (() => Promise<void>)[] = []
+  #fileReadsUnderWay = 0
+
+  constructor(sessionId: string, source: ReviewSource, ignoreWhitespace: boolean, deps: ReviewDeps) {
+    super({
+      source,
+      ignoreWhitespace,
+      data: keptData.get(dataKey(sessionId, ignoreWhitespace)) ?? null,
+      comparison: keptComparisons.get(comparisonKey(sessionId, source, ignoreWhitespace)) ?? null,
+      isReading: false,
+      failure: null,
+      fileReads: new Map(),
+      work: null,
+      problem: null,
+    })
+    this.#sessionId = sessionId
+    this.#deps = deps
+  }
+
+  readonly dispose = (): void => {
+    this.#isDisposed = true
+    this.#filesToRead.length = 0
+  }
+
+  /** Reads everything again. */
+  readonly read = async (): Promise<void> => {
+    await Promise.all([this.#readData(), this.#readComparison()])
+  }
+
+  /** For what happens often, such as steps of the agent: never two reads at a time. */
+  readonly refresh = (): void => {
+    if (this.#readsUnderWay > 0) this.#isRefreshWanted = true
+    else void this.read()
+  }
+
+  readonly show = (source: ReviewSource): void => {
+    const key = comparisonKey(this.#sessionId, source, this.getSnapshot().ignoreWhitespace)
+    this.#change({ source, comparison: keptComparisons.get(key) ?? null, failure: null, problem: null })
+    void (source.kind === 'working-tree' ? this.#readData() : this.#readComparison())
+  }
+
+  readonly setIgnoreWhitespace = (ignoreWhitespace: boolean): void => {
+    const { source } = this.getSnapshot()
+    this.#fileStamps.clear()
+    this.#change({
+      ignoreWhitespace,
+      data: keptData.get(dataKey(this.#sessionId, ignoreWhitespace)) ?? this.getSnapshot().data,
+      comparison: keptComparisons.get(comparisonKey(this.#sessionId, source, ignoreWhitespace)) ?? null,
+    })
+    void this.read()
+  }
+
+  readonly dismissProblem = (): void => this.#change({ problem: null })
+
+  /** Reads the diff of a file of which only the counts are known. What is known of it stays until then. */
+  readonly readFile = (file: ReviewFile, { again = false } = {}): void => {
+    const { source, ignoreWhitespace, fileReads } = this.getSnapshot()
+    const { path, oldPath, version, source: side, additions, deletions } = file.diff
+    const stamp = JSON.stringify([version, additions, deletions, ignoreWhitespace, source])
+    if (this.#fileStamps.get(file.key) === stamp && !again) return
+    this.#fileStamps.set(file.key, stamp)
+    if (!('hunks' in (fileReads.get(file.key) ?? {}))) this.#setFileRead(file.key, { state: 'reading' })
+    this.#filesToRead.push(async () => {
+      const read = await this.#deps.bridge.review
+        .fileDiff({
+          sessionId: this.#sessionId,
+          ...{ path, oldPath, source: side, ignoreWhitespace },
+          ...(source.kind === 'branch' && { branchBaseRef: source.baseRef }),
+          ...(side === 'commit' && { commitOid: this.#shownCommit() }),
+        })
+        .catch((failure: unknown) => {
+          this.#deps.warn('git review file diff failed', failure)
+          return null
+        })
+      if (this.#fileStamps.get(file.key) === stamp) this.#setFileRead(file.key, read?.diff ?? { state: 'failed' })
+    })
+    void this.#readNextFile()
+  }
+
+  readonly stageFiles = (
+    action: ReviewFileAction,
+    targets: readonly ReviewFileTarget[],
+  ): Promise<FileBatchResult | undefined> =>
+    this.#write(action, async (seen) => {
+      const { sessionId } = this.#address
+      const result = await this.#deps.bridge.review.stageFiles({
+        ...{ sessionId, seen, action },
+        targets: targets.map(targetOf),
+      })
+      return { ...result, answer: result.operation, summary: result.operation }
+    })
+
+  /** The whole hunk, or only these lines of it. */
+  readonly stageHunk = (
+    action: ReviewFileAction,
+    diff: ReviewFileDiff,
+    hunk: DiffHunk,
+    lineIndices: readonly number[] | null,
+  ): Promise<FileBatchResult | undefined> =>
+    this.#write(action, async (seen) => {
+      const result = await this.#deps.bridge.review.stageHunk({
+        ...this.#address,
+        ...{ seen, action, diff: targetOf(diff), hunkIndex: hunk.index },
+        ...(lineIndices && { lineIndices }),
+      })
+      return { ...result, answer: result.operation, summary: result.operation }
+    })
+
+  /** What discarding these files would take away; undefined when that can't be said. */
+  readonly discardLoss = (targets: readonly ReviewFileTarget[]) =>
+    this.#write('discard', async (seen) => {
+      const { sessionId } = this.#address
+      const answer = await this.#deps.bridge.review.discardLoss({ sessionId, seen, targets: targets.map(targetOf) })
+      return { answer }
+    })
+
+  readonly commit = (message: string, includeUnstaged: boolean): Promise<string | undefined> =>
+    this.#write('commit', async (seen) => {
+      const { sessionId } = this.#address
+      const result = await this.#deps.bridge.review.commit({ sessionId, seen, message, includeUnstaged })
+      return { ...result, answer: result.commitOid }
+    })
+
+  readonly push = (confirmForce?: PushConfirmation): Promise<PushResult | undefined> =>
+    this.#write('push', async (seen) => {
+      const { sessionId } = this.#address
+      const result = await this.#deps.bridge.review.push({ sessionId, seen, ...(confirmForce && { confirmForce }) })
+      return { data: result.data, answer: result }
+    })
+
+  get #address() {
+    return { sessionId: this.#sessionId, ignoreWhitespace: this.getSnapshot().ignoreWhitespace }
+  }
+
+  /** One write at a time, against what the user sees. */
+  async #write<Answer>(
+    work: ReviewWork,
+    run: (
+      seen: ReviewSnapshot,
+    ) => Promise<{ readonly data?: ReviewData; readonly answer: Answer; readonly summary?: FileBatchResult }>,
+  ): Promise<Answer | undefined> {
+    const { data, work: running, ignoreWhitespace } = this.getSnapshot()
+    const seen = data?.status?.snapshot
+    if (running !== null || !seen) return undefined
+    this.#change({ work, problem: null })
+    try {
+      const result = await run(seen)
+      // An older read must not bring back what was there before.
+      this.#dataRead++
+      if (result.data && !ignoreWhitespace) this.#takeData(result.data)
+      else if (result.data) void this.#readData()
+      const { summary } = result
+      if (summary?.failed.length) this.#change({ problem: { kind: 'failed', text: null, summary } })
+      return result.answer
+    } catch (failure) {
+      const error = extractIpcError(failure)
+      this.#deps.warn(`git review ${work} failed`, failure)
+      if (error?.code === 'STALE_DIFF') {
+        await this.#readData()
+        this.#change({ problem: { kind: 'stale' } })
+      } else {
+        this.#change({ problem: { kind: 'failed', text: error?.message || String(failure), summary: null } })
+        void this.#readData()
+      }
+      return undefined
+    } finally {
+      this.#change({ work: null })
+    }
+  }
+
+  async #readData(): Promise<void> {
+    const { ignoreWhitespace } = this.getSnapshot()
+    const read = ++this.#dataRead
+    await this.#during('git review data failed', async () => {
+      const data = await this.#deps.bridge.review.data(this.#address)
+      if (read !== this.#dataRead || ignoreWhitespace !== this.getSnapshot().ignoreWhitespace) return
+      this.#takeData(data)
+    })
+  }
+
+  #takeData(next: ReviewData): void {
+    const { data: previous, ignoreWhitespace } = this.getSnapshot()
+    const diffs = {
+      ...next.diffs,
+      staged: keepKnownDiffs(next.diffs.staged, previous?.diffs.staged ?? []),
+      unstaged: keepKnownDiffs(next.diffs.unstaged, previous?.diffs.unstaged ?? []),
+    }
+    const data = { ...next, diffs }
+    keptData.set(dataKey(this.#sessionId, ignoreWhitespace), data)
+    this.#change({ data, ...(this.getSnapshot().source.kind === 'working-tree' && { failure: null }) })
+  }
+
+  async #readComparison(): Promise<void> {
+    const { source, ignoreWhitespace } = this.getSnapshot()
+    const read = ++this.#comparisonRead
+    if (source.kind === 'working-tree') return
+    await this.#during(`git review ${source.kind} diff failed`, async () => {
+      const comparison = await this.#compare(source, ignoreWhitespace)
+      keptComparisons.set(comparisonKey(this.#sessionId, source, ignoreWhitespace), comparison)
+      if (read === this.#comparisonRead) this.#change({ comparison, failure: null })
+    })
+  }
+
+  async #compare(
+    source: Exclude<ReviewSource, { kind: 'working-tree' }>,
+    ignoreWhitespace: boolean,
+  ): Promise<Comparison> {
+    const { review, turnChanges } = this.#deps.bridge
+    const sessionId = this.#sessionId
+    if (source.kind === 'branch') {
+      const branch = await review.branchDiff({ sessionId, baseRef: source.baseRef, ignoreWhitespace })
+      return { kind: 'branch', branch }
+    }
+    if (source.kind === 'commit') {
+      const list = await review.branchCommits({ sessionId })
+      const oid = source.commitOid ?? list.commits[0]?.oid
+      return { kind: 'commit', list, commit: oid ? await review.commitDiff({ sessionId, oid, ignoreWhitespace }) : null }
+    }
+    const all = await turnChanges.list(sessionId)
+    const last = all.findLast(({ fileCount }) => fileCount > 0)
+    const ids = source.changeSetIds.length ? source.changeSetIds : last ? [last.id] : []
+    return { kind: 'turns', all, shown: ids.length ? await turnChanges.details({ sessionId, ids }) : [] }
+  }
+
+  #shownCommit(): string | null {
+    const { comparison } = this.getSnapshot()
+    return comparison?.kind === 'commit' ? (comparison.commit?.commitOid ?? null) : null
+  }
+
+  async #during(name: string, read: () => Promise<void>): Promise<void> {
+    this.#readsUnderWay++
+    this.#change({ isReading: true })
+    try {
+      await read()
+    } catch (failure) {
+      this.#deps.warn(name, failure)
+      this.#change({ failure })
+    } finally {
+      this.#readsUnderWay--
+      if (this.#readsUnderWay === 0) {
+        this.#change({ isReading: false })
+        if (this.#isRefreshWanted) {
+          this.#isRefreshWanted = false
+          void this.read()
+        }
+      }
+    }
+  }
+
+  #setFileRead(key: string, read: FileRead): void {
+    const fileReads = new Map(this.getSnapshot().fileReads)
+    fileReads.delete(key)
+    fileReads.set(key, read)
+    for (const oldest of fileReads.keys()) {
+      if (fileReads.size <= KEPT_FILE_DIFFS) break
+      fileReads.delete(oldest)
+      this.#fileStamps.delete(oldest)
+    }
+    this.#change({ fileReads })
+  }
+
+  async #readNextFile(): Promise<void> {
+    if (this.#fileReadsUnderWay >= FILE_READS_AT_ONCE) return
+    const read = this.#filesToRead.shift()
+    if (!read) return
+    this.#fileReadsUnderWay++
+    await read()
+    this.#fileReadsUnderWay--
+    void this.#readNextFile()
+  }
+
+  #change(change: Partial<ReviewState>): void {
+    if (!this.#isDisposed) this.replace({ ...this.getSnapshot(), ...change })
+  }
+}
+
+function targetOf({ path, oldPath, version }: ReviewFileTarget): ReviewFileTarget {
+  return { path, oldPath, version }
+}
+
+function dataKey(sessionId: string, ignoreWhitespace: boolean): string {
+  return ['local', sessionId, whitespaceKey(ignoreWhitespace)].join(':')
+}
+
+function comparisonKey(sessionId: string, source: ReviewSource, ignoreWhitespace: boolean): string {
+  return ['local', sessionId, whitespaceKey(ignoreWhitespace), JSON.stringify(source)].join(':')
+}
+
+const whitespaceKey = (ignoreWhitespace: boolean) => (ignoreWhitespace ? 'w' : 'plain')

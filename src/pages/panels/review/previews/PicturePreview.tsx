@@ -1,0 +1,52 @@
+import type { ImagePreview, ImageSide } from '@marnu/maker-shared/channels'
+import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
+import { useState } from 'react'
+import { hostBridge } from '../../../host'
+import { sizeLabel } from '../../../sizeLabels'
+import { useText } from '../../../texts'
+import { Spinner } from '../../../ui/Spinner'
+import { ReviewLruCache } from '../model/LruCache'
+import styles from './previews.module.css'
+import { type PreviewPlace, usePreview } from './usePreview'
+
+const known = new ReviewLruCache<string, ImagePreview>(16)
+
+/** A picture as it was beside the one that took its place. */
+export function PicturePreview({ diff, place }: { readonly diff: ReviewFileDiff; readonly place: PreviewPlace }) {
+  const t = useText()
+  const preview = usePreview(known, place, diff, hostBridge.review.imagePreview)
+  if (preview === 'reading') return <Spinner size={16} className={styles.reading} />
+  if (preview === 'failed') return <p className={styles.note}>{t('rightSidebar.review.preview.failed')}</p>
+  const { old, new: now } = preview.answer
+  if (!old && !now) return <p className={styles.note}>{t('rightSidebar.review.note.binary')}</p>
+  return (
+    <div className={styles.sides}>
+      {old && <Side side={old} name={t('rightSidebar.review.preview.before')} kind="old" />}
+      {now && <Side side={now} name={t('rightSidebar.review.preview.after')} kind="new" />}
+    </div>
+  )
+}
+
+function Side({ side, name, kind }: { readonly side: ImageSide; readonly name: string; readonly kind: string }) {
+  const t = useText()
+  const [size, setSize] = useState('')
+  return (
+    <figure className={styles.side} data-kind={kind}>
+      <figcaption className={styles.caption}>
+        <strong>{name}</strong>
+        {size && <span>{size}</span>}
+        {side.size !== null && <span>{sizeLabel(side.size)}</span>}
+      </figcaption>
+      {side.dataUrl ? (
+        <img
+          src={side.dataUrl}
+          alt={name}
+          className={styles.picture}
+          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setSize(`${naturalWidth} × ${naturalHeight}`)}
+        />
+      ) : (
+        <p className={styles.note}>{t('rightSidebar.review.preview.missing')}</p>
+      )}
+    </figure>
+  )
+}

@@ -1,0 +1,14 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
+import type { LucideIcon } from 'lucide-react'
+import type { ComponentType } from 'react'
+
+export interface RightPanel {
+  readonly id: string
+  readonly title: TextKey
+  readonly icon: LucideIcon
+  /** Loads the panel when its tab is first opened. */
+  readonly load: () => Promise<{ readonly default: ComponentType<{ readonly sessionId: string }> }>
+}
+
+/** The tabs that the right sidebar has for the open session, in their order. Without any there is no such sidebar. */
+export const RIGHT_PANELS: readonly RightPanel[] = []

@@ -1,0 +1,187 @@
+import { expect, test, vi } from 'vitest'
+
+vi.hoisted(() => Object.assign(globalThis, { window: { hostBridge: { logToMain: () => {} } } }))
+const { ComposerDraftStore } = await import('./ComposerDraftStore')
+const { HostDraftStorage } = await import('./HostDraftStorage')
+
+function storage() {
+  const items = new Map<string, string>()
+  return {
+    get length() {
+      return items.size
+    },
+    key: (index: number) => [...items.keys()][index] ?? null,
+    keys: () => [...items.keys()],
+    clear: () => items.clear(),
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, value: string) => void items.set(key, value),
+    removeItem: (key: string) => void items.delete(key),
+  }
+}
+
+const page = (
+  kept = storage(),
+  taken: readonly string[] = [],
+  options: Partial<ConstructorParameters<typeof ComposerDraftStore>[0]> = {},
+) =>
+  new ComposerDraftStore({
+    storage: kept,
+    owner: () => 'me',
+    listMessages: async () => taken,
+    removeSession: () => {},
+    windowId: 1,
+    wait: async () => {},
+    schedule: (work) => work(),
+    ...options,
+  })
+
+const saying = (...lines: string[]) => ({
+  type: 'doc' as const,
+  content: lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+})
+
+test('a refused message comes back before what was written meanwhile, with the reason', () => {
+  const drafts = page()
+  drafts.updateDraftText('s', saying('first'))
+  const { end } = drafts.beginSend('s')
+  expect(drafts.get('s')).toEqual({ attachments: [] })
+  drafts.updateDraftText('s', saying('second'))
+  end('The host is not ready.')
+  expect(drafts.get('s')).toEqual({
+    text: saying('first', 'second'),
+    attachments: [],
+    problem: 'The host is not ready.',
+  })
+})
+
+test('an accepted message is gone, in the next page, too', () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('first'))
+  drafts.beginSend('s').end()
+  expect(kept.length).toBe(0)
+  expect(page(kept).get('s')).toEqual({ attachments: [] })
+})
+
+test('what the host has not answered when the page ends is the draft of the next page', () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('on its way'))
+  drafts.beginSend('s')
+  drafts.updateDraftText('s', saying('next'))
+  expect(page(kept).get('s').text).toEqual(saying('on its way', 'next'))
+})
+
+test('a page that ends while messages are on their way leaves those to the next that the host has not taken', async () => {
+  const kept = storage()
+  const drafts = page(kept)
+  for (const clientId of ['taken', 'lost', 'lost too']) {
+    drafts.updateDraftText('s', saying(clientId))
+    drafts.beginSend('s').leaves({ sessionId: 's', clientId })
+  }
+  drafts.updateDraftText('s', saying('next'))
+  const next = page(kept, ['taken'])
+  expect(next.get('s').text).toEqual(saying('next'))
+  await vi.waitFor(() => expect(next.get('s').text).toEqual(saying('lost', 'lost too', 'next')))
+  expect(page(kept).get('s')).toEqual(next.get('s'))
+})
+
+test.each([
+  { what: 'taken', known: ['first'], draft: undefined, removed: [] },
+  { what: 'lost', known: [], draft: saying('first'), removed: [['s']] },
+  { what: 'lost, but the user has written there since', known: ['other'], draft: saying('first'), removed: [] },
+])('after a crash no session stays that was made for a message it never got: $what', async (host) => {
+  const kept = storage()
+  const removeSession = vi.fn()
+  const crashing = page(kept, [], { schedule: () => {} })
+  crashing.updateDraftText('new', saying('first'))
+  crashing.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  const next = page(kept, host.known, { removeSession })
+  expect(next.get('new').text).toBeUndefined()
+  await vi.waitFor(() => expect(kept.getItem('me.new') ?? '').not.toContain('clientId'))
+  expect(next.get('new').text).toEqual(host.draft)
+  expect(removeSession.mock.calls).toEqual(host.removed)
+})
+
+test('a draft that the browser kept although it was sent is dropped, and one that was not stays', async () => {
+  const kept = storage()
+  const drafts = page(kept)
+  drafts.updateDraftText('s', saying('sent'))
+  drafts.updateDraftText('other', saying('not sent'))
+  const next = page(kept, [drafts.get('s').clientId ?? ''])
+  expect(next.get('other').text).toEqual(saying('not sent'))
+  next.get('s')
+  await vi.waitFor(() => expect(next.get('s')).toEqual({ attachments: [] }))
+  expect(next.get('other').text).toEqual(saying('not sent'))
+})
+
+test('what was begun for a new session goes on in it, after what the session gave back', () => {
+  const drafts = page()
+  drafts.setComposerDraft('s', { text: saying('first'), attachments: [], problem: 'The folder is gone.' })
+  drafts.updateDraftText('new', saying('second'))
+  drafts.move('new', 's')
+  expect(drafts.get('new')).toEqual({ attachments: [] })
+  expect(drafts.get('s')).toEqual({ text: saying('first', 'second'), attachments: [], problem: 'The folder is gone.' })
+})
+
+test('a refused message comes back although another window has written meanwhile', () => {
+  const kept = storage()
+  const sending = page(kept)
+  sending.updateDraftText('s', saying('first'))
+  const { leaves, end } = sending.beginSend('s')
+  leaves({ sessionId: 's', clientId: 'first' })
+  page(kept, [], { windowId: 2 }).updateDraftText('s', saying('from there'))
+  sending.readAgain('me.s')
+  end('The host is not ready.')
+  expect(sending.get('s').text).toEqual(saying('first', 'from there'))
+})
+
+test('a window that opens while another one sends waits for the outcome', async () => {
+  const kept = storage()
+  const removeSession = vi.fn()
+  const sending = page(kept)
+  sending.updateDraftText('new', saying('first'))
+  sending.beginSend('new').leaves({ sessionId: 's', clientId: 'first' })
+  const taken: string[] = []
+  const wait = async () => void taken.push('first')
+  const other = page(kept, taken, { windowId: 2, removeSession, wait })
+  expect(other.get('new').text).toBeUndefined()
+  await vi.waitFor(() => expect(kept.length).toBe(0))
+  expect(other.get('new').text).toBeUndefined()
+  expect(removeSession).not.toHaveBeenCalled()
+})
+
+test('a damaged draft reads as an empty one', () => {
+  const kept = storage()
+  const key = 'me.s'
+  for (const text of ['{', '[]', '{"draft":{"text":{"type":"doc"},"attachments":[{"id":1}]}}']) {
+    kept.setItem(key, text)
+    expect(page(kept).get('s')).toEqual({ attachments: [] })
+  }
+})
+
+test('the drafts of an earlier version go to the host once, and leave the browser when it has them', async () => {
+  const browser = storage()
+  browser.setItem('marnu.composerDraft.me.s', 'old')
+  browser.setItem('marnu.composerDraft.me.known', 'old')
+  browser.setItem('marnu.theme', 'dark')
+  const texts: Record<string, string | null> = { 'me.known': 'newer' }
+  const flush = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('the disk is full')).mockResolvedValue()
+  const start = () =>
+    new HostDraftStorage(
+      {
+        readAll: () => ({ 'me.known': 'newer' }),
+        save: (key, text) => void Object.assign(texts, { [key]: text }),
+        flush,
+        onSaved: () => () => {},
+      },
+      1,
+      browser,
+    )
+  expect(start().getItem('me.s')).toBe('old')
+  await vi.waitFor(() => expect(flush).toHaveBeenCalledTimes(1))
+  expect(browser.length).toBe(3)
+  start()
+  await vi.waitFor(() => expect(browser.keys()).toEqual(['marnu.theme']))
+  expect(texts).toEqual({ 'me.known': 'newer', 'me.s': 'old' })
+})

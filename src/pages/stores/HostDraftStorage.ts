@@ -1,0 +1,63 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { createPageLogger } from '../log'
+import type { DraftStorage } from './ComposerDraftStore'
+
+type HostDrafts = HostBridge['composerDrafts']
+
+const log = createPageLogger('renderer/draft-storage')
+/** Before the names of drafts that earlier versions kept in the browser, which stores late. */
+const BROWSER_PREFIX = 'marnu.composerDraft.'
+
+/** The drafts as the host has them, with this page's own changes at once. */
+export class HostDraftStorage implements DraftStorage {
+  readonly #host: HostDrafts
+  readonly #windowId: number
+  readonly #texts: Map<string, string>
+
+  constructor(host: HostDrafts, windowId: number, browser: Storage) {
+    this.#host = host
+    this.#windowId = windowId
+    this.#texts = new Map(Object.entries(host.readAll()))
+    void this.#takeOver(browser)
+  }
+
+  readonly keys = (): readonly string[] => [...this.#texts.keys()]
+
+  readonly getItem = (key: string): string | null => this.#texts.get(key) ?? null
+
+  readonly setItem = (key: string, text: string): void => {
+    this.#texts.set(key, text)
+    this.#host.save(key, text)
+  }
+
+  readonly removeItem = (key: string): void => {
+    if (this.#texts.delete(key)) this.#host.save(key, null)
+  }
+
+  readonly onSavedElsewhere = (listener: (key: string) => void): void => {
+    this.#host.onSaved(({ key, text, windowId }) => {
+      if (windowId === this.#windowId) return
+      if (text === null) this.#texts.delete(key)
+      else this.#texts.set(key, text)
+      listener(key)
+    })
+  }
+
+  /** They leave the browser only when the host has them for sure. */
+  async #takeOver(browser: Storage): Promise<void> {
+    const old = Array.from({ length: browser.length }, (_, index) => browser.key(index) ?? '').filter((key) =>
+      key.startsWith(BROWSER_PREFIX),
+    )
+    if (!old.length) return
+    for (const name of old) {
+      const key = name.slice(BROWSER_PREFIX.length)
+      if (!this.#texts.has(key)) this.setItem(key, browser.getItem(name) ?? '')
+    }
+    try {
+      await this.#host.flush()
+      for (const name of old) browser.removeItem(name)
+    } catch (failure) {
+      log.warn('the drafts of an earlier version stay in the browser', failure)
+    }
+  }
+}

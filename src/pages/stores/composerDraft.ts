@@ -1,0 +1,101 @@
+/** A document of the composer as it is stored; the editor checks it when it takes it back. */
+export interface ComposerDocument {
+  readonly type: 'doc'
+  readonly content: readonly ComposerBlock[]
+}
+
+type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string }
+
+export interface ComposerAttachment {
+  readonly id: string
+  readonly name: string
+  readonly path: string
+  readonly category: 'image' | 'file'
+  readonly mimeType?: string
+}
+
+/** What the user has written and attached, and not yet sent. */
+export interface ComposerDraft {
+  readonly text?: ComposerDocument
+  readonly attachments: readonly ComposerAttachment[]
+  /** Why the host has given it back. Not stored. */
+  readonly problem?: string
+  /** Of the message that it will become. One that was given back gets another. */
+  readonly clientId?: string
+}
+
+/** The message that a draft becomes. */
+export interface SentMessage {
+  readonly sessionId: string
+  readonly clientId: string
+}
+
+export interface SentDraft extends ComposerDraft {
+  /** Known from the moment that it leaves the page. */
+  readonly message?: SentMessage & { readonly windowId?: number }
+}
+
+export interface DraftEntry {
+  readonly draft: ComposerDraft
+  /** On their way to the host: they are the user's again until it has taken them. */
+  readonly inFlight: readonly SentDraft[]
+}
+
+export const emptyDraft: ComposerDraft = { attachments: [] }
+
+export const isEmptyDraft = ({ text, attachments }: ComposerDraft) => !text && !attachments.length
+
+/** One draft from several, in their order. */
+export function joinDrafts(drafts: readonly ComposerDraft[]): ComposerDraft {
+  const content = drafts.flatMap(({ text }) => text?.content ?? [])
+  return {
+    ...(content.length ? { text: { type: 'doc' as const, content } } : {}),
+    attachments: drafts.flatMap(({ attachments }) => attachments),
+  }
+}
+
+/** What stands in the store, or as much of it as is sound. */
+export function readEntry(text: string | null): DraftEntry {
+  const stored = parse(text)
+  const inFlight = Array.isArray(stored?.inFlight) ? stored.inFlight.map(readSentDraft) : []
+  return { draft: readDraft(stored?.draft), inFlight }
+}
+
+export const savedAtOf = (text: string | null): number => Number(parse(text)?.savedAt ?? 0)
+
+function parse(text: string | null): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? 'null')
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function readDraft(stored: unknown): ComposerDraft {
+  const { text, attachments, clientId } = (stored ?? {}) as {
+    text?: Partial<ComposerDocument>
+    attachments?: unknown
+    clientId?: unknown
+  }
+  const isDocument = text?.type === 'doc' && Array.isArray(text.content) && text.content.length > 0
+  return {
+    ...(isDocument ? { text: text as ComposerDocument } : {}),
+    attachments: Array.isArray(attachments) ? attachments.filter(isAttachment) : [],
+    ...(typeof clientId === 'string' ? { clientId } : {}),
+  }
+}
+
+function readSentDraft(stored: unknown): SentDraft {
+  const { sessionId, clientId, windowId } =
+    ((stored ?? {}) as { message?: Partial<SentDraft['message']> }).message ?? {}
+  if (typeof sessionId !== 'string' || typeof clientId !== 'string') return readDraft(stored)
+  const sender = typeof windowId === 'number' ? { windowId } : {}
+  return { ...readDraft(stored), message: { sessionId, clientId, ...sender } }
+}
+
+function isAttachment(value: unknown): value is ComposerAttachment {
+  const { id, name, path, category } = (value ?? {}) as Partial<Record<keyof ComposerAttachment, unknown>>
+  const isText = [id, name, path].every((field) => typeof field === 'string')
+  return isText && (category === 'image' || category === 'file')
+}
