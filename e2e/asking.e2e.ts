@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp } from './support/app'
 import { bash, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
+
+const openApp = sharedApp()
 
 test('a permission question shows all that would run, and a key answers it only once that was in sight', async () => {
   const hidden = `ls -la\n${'\n'.repeat(300)}echo "\u202E# list" ; touch proof`
@@ -11,15 +14,15 @@ test('a permission question shows all that would run, and a key answers it only 
     bash('bury it', long),
     { toolResult: /./, answer: { text: 'The turn is over.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   const question = page.getByRole('alertdialog', { name: 'Run this command?' })
   await say(page, 'hide it')
   await question.getByText('300 empty lines').waitFor()
   expect(await question.innerText()).toContain('echo "⟦U+202E⟧# list" ; touch proof')
   await page.waitForTimeout(600)
-  await page.keyboard.press('2')
+  await page.keyboard.press('3')
   await question.waitFor({ state: 'detached' })
 
   await say(page, 'bury it')
@@ -40,9 +43,9 @@ test('who skips a question still answers the others', async () => {
   const model = await modelServer([
     { user: 'ask me', answer: { toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'ask me')
   await page.getByRole('radio', { name: 'pnpm' }).check()
   await page.getByRole('button', { name: 'Next' }).click()

@@ -5,6 +5,9 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
+
+const openApp = sharedApp()
 
 test('a pasted picture reaches the model and is still in the chat after a restart', async () => {
   const home = freshHome()
@@ -33,8 +36,8 @@ test('a pasted picture reaches the model and is still in the chat after a restar
 
 test('the files of the folder are offered behind an at-sign', async () => {
   const model = await modelServer([])
-  const app = await startApp()
-  const folder = await openSession(app, model)
+  const app = await openApp()
+  const folder = await openSession(app, model, ownFolder(app))
   fs.mkdirSync(path.join(folder, 'src'))
   fs.writeFileSync(path.join(folder, 'src/needle.ts'), '')
   await app.page.getByRole('textbox').click()

@@ -4,8 +4,11 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 // One message travels the whole road: composer, queue, session, Claude Code, model proxy, and back into the chat.
+
+const openApp = sharedApp()
 
 test('an answer streams into the chat and is there again after a restart', async () => {
   const home = freshHome()
@@ -30,8 +33,8 @@ test('the agent asks before it runs a command: one is allowed, one denied', asyn
     bash('delete the file', 'rm proof.txt'),
     { toolResult: /./, answer: { text: 'The turn is over.' } },
   ])
-  const app = await startApp()
-  const folder = await openSession(app, model)
+  const app = await openApp()
+  const folder = await openSession(app, model, ownFolder(app))
   await say(app.page, 'write the file')
   await app.page.getByRole('button', { name: 'Allow', exact: true }).click()
   await app.page.getByText('The turn is over.').waitFor()
@@ -51,9 +54,9 @@ test('a request takes the focus and gives it back, but never what the user is wr
     bash('second task', 'echo 2 > two.txt'),
     { toolResult: /./, answer: { text: 'The turn is over.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   const focused = page.locator(':focus')
   await say(page, 'first task')
   await page.getByRole('region', { name: 'The agent is waiting for you' }).and(focused).waitFor()
@@ -85,9 +88,9 @@ test('who looks at another session comes back to the same place, with the same s
     { toolResult: /./, answer: { text: long } },
     { user: /tell/, answer: { text: long } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   for (const text of ['look around', 'tell one', 'tell two']) {
     await say(page, text)
     await idle(page)
@@ -122,9 +125,9 @@ test('a conversation that has become too long is summarized, and the message goe
     { user: 'remember the number 42', answer: { text: 'Noted.' } },
     { user: /and what now|summary/, answer: tooLong },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'remember the number 42')
   await idle(page)
   await say(page, 'and what now')

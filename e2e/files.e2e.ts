@@ -1,15 +1,18 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp, until } from './support/app'
+import { until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
+
+const openApp = sharedApp()
 
 test('a code block is copied and pasted', async () => {
   const code = 'for (const a of b) {\n  say("ü → 好")\n}'
   const model = await modelServer([{ user: 'write it', answer: { text: `Here:\n\n\`\`\`js\n${code}\n\`\`\`` } }])
-  const app = await startApp()
-  await openSession(app, model)
+  const app = await openApp()
+  await openSession(app, model, ownFolder(app))
   await say(app.page, 'write it')
   await idle(app.page)
   await app.page.locator('figure').getByRole('button', { name: 'Copy' }).click()
@@ -38,9 +41,9 @@ test('a code block is copied and pasted', async () => {
 test('the pictures and files of an answer are seen and open', async () => {
   const text = 'See `App.tsx:2` and `src/`.\n\n![The chart](out/my%20chart.svg)\n\n![Later](later.svg)'
   const model = await modelServer([{ user: 'draw it', answer: { text } }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  const folder = await openSession(app, model)
+  const folder = await openSession(app, model, ownFolder(app))
   const write = (name: string, content: string) => {
     fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
     fs.writeFileSync(path.join(folder, name), content)

@@ -2,11 +2,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startApp, until } from './support/app'
+import { until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 const scrollTop = (page: Page) => page.getByRole('log').evaluate((element) => element.scrollTop)
+
+const openApp = sharedApp()
 
 test('nothing that an answer holds takes the window down, and the rest of it is there to read', async () => {
   const levels = Array.from(
@@ -23,9 +26,9 @@ test('nothing that an answer holds takes the window down, and the rest of it is 
     'The end of the answer.',
   ]
   const model = await modelServer([{ user: 'show me', answer: { text: parts.join('\n\n') } }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  fs.writeFileSync(path.join(await openSession(app, model), 'endless.svg'), picture)
+  fs.writeFileSync(path.join(await openSession(app, model, ownFolder(app)), 'endless.svg'), picture)
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))
   await say(page, 'show me')
@@ -48,9 +51,9 @@ test('who reads further up stays there: when a waiting message begins, and when 
     { user: 'look around', answer: { toolCalls: commands } },
     { toolResult: /./, answer: { text: 'I have looked around.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'tell me')
   await page.getByText('Paragraph 30.').waitFor()
   await say(page, 'and then')

@@ -10,6 +10,7 @@ import {
 import type { Shell } from '../shell'
 import { createCore } from './compose/core'
 import { createData } from './compose/data'
+import { serveOnDemand } from './compose/late'
 import { createModels } from './compose/models'
 import { createSessions } from './compose/sessions'
 import { connectTurns } from './compose/turns'
@@ -40,7 +41,8 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const models = await createModels(core, data)
   await nextTurn()
   const sessions = createSessions(core, data, models)
-  connectTurns(models, sessions)
+  connectTurns(core, data, models, sessions)
+  serveOnDemand(core, data)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {

@@ -28,6 +28,33 @@ interface QueueOrigin {
   readonly displayText?: string
 }
 
+/** By what the app lets a turn go on that something has interrupted. */
+export interface AutoResume {
+  /** "usage-limit": until it ends. "interrupted": what broke the turn off may be over soon. */
+  readonly kind: 'usage-limit' | 'interrupted'
+  /** When it is sent. */
+  readonly resumeAtMs: number
+  /** Tries without any answer of the agent in between, this one included. */
+  readonly attempt: number
+  readonly maxAttempts: number
+  /** All tries since the user has last said something. */
+  readonly sessionTotal: number
+  /** What broke the turn off. Nobody was told of it yet. */
+  readonly error: InterruptingError
+}
+
+export interface InterruptingError {
+  /** In English, as the host or the agent says it. */
+  readonly message: string
+  readonly reason?: string
+  readonly sdkError?: string
+  readonly errorStatus?: number
+  readonly resetAtMs?: number
+}
+
+/** What the user may change of an input that waits. */
+export type QueuedContent = Pick<QueuedAgentInput, 'text' | 'persistedContent' | 'chatMessage' | 'files'>
+
 /** An input that waits in a session's queue, or is being dispatched. */
 export interface QueuedAgentInput {
   readonly clientId: string
@@ -42,6 +69,9 @@ export interface QueuedAgentInput {
   readonly origin?: QueueOrigin
   readonly userName?: string
   readonly autoResume?: boolean
+  readonly autoResumeInfo?: AutoResume
+  /** The user holds it back: it stays, and others pass it. */
+  readonly isHeld?: boolean
   /** The input that this one tries again. */
   readonly retrySourceClientId?: string
   readonly supersedesUserClientId?: string
@@ -66,7 +96,12 @@ export interface InputQueueProjection {
   readonly pendingQueue: readonly QueuedAgentInput[]
   readonly queuePaused: boolean
   readonly queueAbortPending: boolean
+  /** Inputs of the queue that join the running turn, as soon as the agent reads them. */
   readonly steeringQueueClientIds: readonly string[]
+  /** Inputs that somebody edits, in whatever window. */
+  readonly editingClientIds?: readonly string[]
+  /** The running turn takes inputs. */
+  readonly canSteer?: boolean
   readonly recovery: InputRecovery | null
   readonly error: string | null
   readonly errorReason?: string | null

@@ -14,7 +14,9 @@ export interface ManagedWorktreePlace {
 export function managedWorktreePlace(path: string): ManagedWorktreePlace | undefined {
   const separator = path.includes('\\') ? '\\' : '/'
   const segments = path.split(separator)
-  const at = segments.findIndex((segment, index) => index > 0 && MANAGED_WORKTREE_DIR_NAMES.some((name) => name === segment))
+  const at = segments.findIndex(
+    (segment, index) => index > 0 && MANAGED_WORKTREE_DIR_NAMES.some((name) => name === segment),
+  )
   const name = segments[at + 1]
   if (at < 0 || !name) return undefined
   const join = (parts: readonly string[]) => parts.join(separator)

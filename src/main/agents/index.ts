@@ -7,6 +7,7 @@ import { createAgentBinaries } from './binaries'
 import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment } from './environment'
+import { createPiAgent } from './pi'
 import { createAgentProcesses } from './processes'
 import { createFolderTrust } from './shared/folderTrust'
 import { createAgentStatus } from './status'
@@ -53,7 +54,7 @@ export function createAgents(options: AgentsOptions): Agents {
     registerProcess: processes.register,
     folderTrust: createFolderTrust(userDataDir),
   }
-  const agents = [createClaudeAgent(deps), createCodexAgent(deps)]
+  const agents = [createClaudeAgent(deps), createCodexAgent(deps), createPiAgent(deps)]
   const status = createAgentStatus({ router, binaries, agents })
   const loginPrograms = new Map(agents.flatMap((agent) => Object.entries(agent.loginPrograms)))
   const removeLoginPrograms = providers.loginPrograms.set((providerId) => loginPrograms.get(providerId) ?? null)

@@ -24,7 +24,7 @@ export interface Agent {
 /** What every agent is built on. */
 export interface AgentDeps {
   readonly userDataDir: string
-  readonly router: Pick<Router, 'handle' | 'push'>
+  readonly router: Pick<Router, 'handle' | 'push' | 'serve'>
   readonly settings: SmallSettings
   readonly modelProxy: ModelProxy
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow'>

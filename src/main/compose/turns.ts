@@ -1,12 +1,45 @@
+import { createTurnChanges } from '../sessions/turnChanges'
+import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
+import type { Core } from './core'
+import type { Data } from './data'
 import type { Models } from './models'
 import type { Sessions } from './sessions'
 
 /** Who acts around the dispatch of a message, in this order. */
-export function connectTurns({ providers }: Models, { coordinator, records }: Sessions): void {
-  coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId) => {
+export function connectTurns(core: Core, { localDb }: Data, { providers }: Models, sessions: Sessions): void {
+  const { coordinator, records, sessionHost } = sessions
+  const { userDataDir, accounts, router, quit, readySteps } = core
+  const turnChanges = createTurnChanges({ userDataDir, accounts, localDb, router, detectSensitivePath })
+  const savepoints = createSavepoints({
+    userDataDir,
+    router,
+    async findWorkingDir(sessionId) {
+      const session = await records.inputRecords.readCreateOptions(sessionId)
+      return session && !session.remoteHostId ? session.workingDir : null
+    },
+  })
+  coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
     // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
     const providerId = (await records.inputRecords.readCreateOptions(sessionId))?.providerId
     const outage = providerId && providers.findOutage(providerId)
     if (outage) throw new Error(outage)
+    await turnChanges.begin(sessionId, input)
+    await savepoints.onTurnStart(sessionId, input)
   })
+  coordinator.hooks.onUndispatchedUserTurn.set((sessionId, { clientId }) => {
+    turnChanges.clear(sessionId)
+    savepoints.onTurnAbort(sessionId, clientId)
+  })
+  sessionHost.onSession((session) => session.onEvent((event) => turnChanges.noteEvent(session.id, event)))
+  records.onTurnEnded(({ id }) => {
+    void turnChanges.finish(id)
+    void savepoints.onTurnEnd(id)
+  })
+  records.onStatusChanged(({ id, status, workingDir }) => {
+    if (status !== 'deleted') return
+    void turnChanges.removeSession(id)
+    void savepoints.forgetSession(id, workingDir)
+  })
+  readySteps.add('interrupted reverts', turnChanges.recover)
+  quit.onQuit('turn changes', turnChanges.dispose)
 }

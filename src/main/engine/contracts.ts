@@ -2,7 +2,13 @@ import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Hook } from '@marnu/maker-shared/hook'
-import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type {
+  InputQueueProjection,
+  InterruptingError,
+  QueuedAgentInput,
+  QueuedContent,
+  SessionCreateOptions,
+} from '@marnu/maker-shared/inputQueue'
 import type { Unsubscribe } from '../../shell/types'
 import type { AgentAdapter, AgentSendOptions, AgentUserMessage, InteractionResolver } from './types'
 
@@ -30,6 +36,10 @@ export interface LiveSession {
   hasStartedClosing(): boolean
   getTurnGeneration(): number
   send(message: AgentUserMessage, options?: SessionSendOptions): Promise<void>
+  /** The agent can take messages while it works. */
+  canSteer(): boolean
+  /** Gives a message to the running turn; see `AgentSessionHandle.steer`. */
+  steer(message: AgentUserMessage): Promise<void>
   abort(): Promise<void>
   close(options?: { reason: string }): Promise<void>
   setPermissionMode(mode: string): Promise<void>
@@ -82,8 +92,10 @@ export interface TurnOutcome {
   readonly sessionInstanceId: string
   readonly message?: string
   readonly reason?: string
-  /** The failure may pass by itself: a broken-off answer, an overloaded model. */
-  readonly resumable?: boolean
+  /** The failure as the agent told it. */
+  readonly error?: InterruptingError
+  /** It goes on by itself: nobody needs to hear of the failure yet. */
+  readonly willResume?: boolean
   /** The agent may not remember the turn's input. */
   readonly mustRepeatInput?: boolean
 }
@@ -115,6 +127,16 @@ export interface InputCoordinator {
   getProjection(sessionId: string): InputQueueProjection
   onProjection(listener: (projection: InputQueueProjection) => void): Unsubscribe
   drop(sessionId: string, clientId: string): boolean
+  /** Changes what a waiting input says; false when it is on its way, or may have been there. */
+  updateContent(sessionId: string, clientId: string, content: QueuedContent): boolean
+  /** To a place among the waiting inputs, counted before it is taken out. */
+  move(sessionId: string, clientId: string, position: number): void
+  /** A held input stays until it is released. Others pass it. */
+  setHeld(sessionId: string, clientId: string, isHeld: boolean): void
+  /** While somebody edits the next input, the queue waits. The lock ends by itself unless it is renewed. */
+  setEditLock(sessionId: string, clientId: string, isLocked: boolean): void
+  /** Gives a waiting input to the running turn. Without one that takes it, it comes next. False when it is not there. */
+  steer(sessionId: string, clientId: string): boolean
   /** Undoes `enqueue` for an input that could not be stored; false when it is on its way to the agent. */
   takeBack(sessionId: string, clientId: string): boolean
   resume(sessionId: string): InputQueueProjection
@@ -124,6 +146,8 @@ export interface InputCoordinator {
   compact(sessionId: string): Promise<boolean>
   /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
+  /** Whether the turn goes on by itself after this end: then its error is no news yet. */
+  willResume(sessionId: string, outcome: TurnOutcome): boolean
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void
   onSessionClosed(sessionId: string): void
   getActiveInputClientIds(sessionId: string): readonly string[]
@@ -154,6 +178,10 @@ export interface StoredQueue {
 export interface InputRecords {
   /** Writes the user row. "exists": it stands already; "withdrawn": its delivery was cancelled for good. */
   persistUserInput(sessionId: string, input: QueuedAgentInput): Promise<'written' | 'exists' | 'withdrawn'>
+  /** Writes the row of an input that has joined the running turn. */
+  persistSteeredInput(sessionId: string, input: QueuedAgentInput): Promise<void>
+  /** Writes down a turn's error that was held back while the turn was to go on by itself. */
+  persistHeldError(sessionId: string, error: InterruptingError): void
   /** Takes a written row back whose input never reached the agent. */
   rewindUserInput(sessionId: string, clientId: string): Promise<void>
   /** What the session's row says now: directory, model, mode, the agent's session id. */

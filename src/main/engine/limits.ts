@@ -10,6 +10,24 @@ export const MAX_WAITING_INPUTS = 500
 export const MAX_INPUT_SIZE = 8_000_000
 export const MAX_QUEUE_SIZE = 4 * MAX_INPUT_SIZE
 
+/** An input stays where it is so long after somebody said that he edits it. Pages say it again while he does. */
+export const EDIT_LOCK_MS = 90_000
+/** Time in which an agent has to say, after its turn, whether it has read a message that came during it. */
+export const STEER_DECISION_LIMIT_MS = 2000
+
+// Turns that go on by themselves
+
+/** How long each try waits that comes without any answer since the last one. After the last one the user is asked. */
+export const RESUME_DELAYS_MS: readonly number[] = [3000, 15_000, 60_000, 300_000]
+/** Tries after one message of the user, also when the agent gets further each time. */
+export const MAX_RESUMES_OF_A_TURN = 30
+/** Providers' clocks differ from ours. */
+export const USAGE_LIMIT_MARGIN_MS = 10_000
+/** Nobody remembers today what should go on then. */
+export const MAX_USAGE_LIMIT_WAIT_MS = 8 * 24 * 60 * 60_000
+/** How often a wait looks at the clock: a timer does not count the time that the computer sleeps. */
+export const RESUME_CHECK_MS = 15_000
+
 // Turns
 
 /** Silence after which a running turn counts as stalled. A single command of an agent may be silent for long. */

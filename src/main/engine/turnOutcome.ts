@@ -11,8 +11,15 @@ export function turnOutcomeOf(
     sessionInstanceId: event.sessionInstanceId ?? session.instanceId,
   }
   if (event.type === 'error') {
-    const { message, reason, mustRepeatInput = false } = event.data
-    return { kind: 'error', message, ...(reason && { reason }), mustRepeatInput, ...about }
+    const { message, reason, sdkError, errorStatus, resetAtMs, mustRepeatInput = false } = event.data
+    const error = {
+      message,
+      ...(reason && { reason }),
+      ...(sdkError && { sdkError }),
+      ...(errorStatus && { errorStatus }),
+      ...(resetAtMs && { resetAtMs }),
+    }
+    return { kind: 'error', message, ...(reason && { reason }), error, mustRepeatInput, ...about }
   }
   const { status, reason } = event.type === 'done' ? event.data : {}
   return { kind: status === 'cancelled' ? 'cancelled' : 'done', ...(reason && { reason }), ...about }

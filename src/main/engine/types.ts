@@ -154,6 +154,11 @@ export interface AgentSessionHandle {
   isTurnRunning(): boolean
   /** Starts a turn. Resolves when the agent has taken the input; rejects when it never will. */
   send(message: AgentUserMessage, options?: AgentSendOptions): Promise<void>
+  /**
+   * Gives a message to the running turn. Resolves when the agent reads it, which can be after a long command; rejects
+   * with `SteerRefusedError` when it never will, at the latest as the turn ends.
+   */
+  steer?(message: AgentUserMessage): Promise<void>
   /** Interrupts the running turn; the session stays usable. */
   abort(): Promise<void>
   close(reason: CloseReason): Promise<void>
@@ -194,6 +199,11 @@ export class NotSupportedError extends Error {
     this.name = 'NotSupportedError'
     this.status = refusal
   }
+}
+
+/** A message did not get into the running turn: the agent has not read it, and never will by itself. */
+export class SteerRefusedError extends Error {
+  override readonly name = 'SteerRefusedError'
 }
 
 /** The agent has no login and no key. */

@@ -79,8 +79,9 @@ export async function startProxyServer(options: ProxyServerOptions): Promise<Pro
   // No agent is told to open one, and those that try all the same go on without.
   server.on('upgrade', (req, socket) => {
     const status = admit(req) ? '426 Upgrade Required' : '403 Forbidden'
-    socket.on('error', () => {})
-    socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
+    socket.on('error', () => socket.destroy())
+    // A client that keeps its own end open would hold the connection for ever.
+    socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`, () => socket.destroy())
   })
   return {
     url: `http://${HOST}:${port}`,

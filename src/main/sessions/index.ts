@@ -1,3 +1,4 @@
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../shell/types'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
 import { Listeners } from '../foundation/listeners'
@@ -30,6 +31,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const inputRecords = new StoredInputs(captureOwner, chain, persister, logger)
   const delivery = new EventDelivery()
   const interactions = new OpenRequests(persister, (sessionId) => delivery.flush(sessionId))
+  const statusListeners = new Listeners<[SessionRow]>('status of a session', logger)
   const turnListeners = new Listeners<[LiveSession, TurnOutcome]>('end of turn', logger)
   const pipeline = new SessionEventPipeline({
     persister,
@@ -90,6 +92,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
           delivery,
           grants,
           live: () => live,
+          onStatusChanged: (session) => statusListeners.call(session),
         }),
       )
     },
@@ -98,6 +101,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     notePickedWritableDirectory: (pick) => grants.note(pick),
     replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),
     onTurnEnded: (listener) => turnListeners.add(listener),
+    onStatusChanged: (listener) => statusListeners.add(listener),
     async dispose() {
       for (const unsubscribe of subscriptions.splice(0)) unsubscribe()
       interactions.dispose()

@@ -1,5 +1,6 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { Hook } from '@marnu/maker-shared/hook'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../shell/types'
 import type { Accounts } from '../accounts'
 import type { InputCoordinator, InputRecords, LiveSession, SessionHost, SessionMetaStore, TurnOutcome } from '../engine'
@@ -60,6 +61,8 @@ export interface SessionRecords {
   readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
   /** Told of every turn that ended, after its records were queued. */
   onTurnEnded(listener: (session: LiveSession, outcome: TurnOutcome) => void): Unsubscribe
+  /** Told of every session that was archived, brought back or deleted, once its agent has ended. */
+  onStatusChanged(listener: (session: SessionRow) => void): Unsubscribe
   /** Waits for what is still to be written. */
   dispose(): Promise<void>
 }

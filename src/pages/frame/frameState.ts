@@ -1,3 +1,4 @@
+import { reviewRequests } from '../common/openReview'
 import { LocalPreference } from '../stores/LocalPreference'
 import { Store } from '../ui/Store'
 import { resolveWindowEntry } from './boot/windowEntry'
@@ -54,6 +55,8 @@ class FrameStateStore extends Store<FrameState> {
 
   readonly chooseRightPanel = (rightPanel: string): void => this.#keep({ rightPanel })
 
+  readonly showRightPanel = (rightPanel: string): void => this.#keep({ rightPanel, rightSidebarOpen: true })
+
   #keep(change: Partial<KeptState>): void {
     this.#kept.set({ ...this.#kept.getSnapshot(), ...change })
     const { sidebarCollapsed: _, ...state } = this.#kept.getSnapshot()
@@ -66,6 +69,11 @@ class FrameStateStore extends Store<FrameState> {
 }
 
 export const frameState = new FrameStateStore()
+
+// Lives as long as the page.
+reviewRequests.subscribe(() => {
+  if (reviewRequests.getSnapshot()) frameState.showRightPanel('review')
+})
 
 function parseKeptState(stored: unknown): KeptState {
   const kept = (stored ?? {}) as Partial<Record<keyof KeptState, unknown>>

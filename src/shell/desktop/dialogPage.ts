@@ -142,12 +142,16 @@ const saves = data.kind === 'save'
 let folder = data.folder, parent = null, replaces = false
 const note = (text) => { at('note').textContent = text ?? '' }
 const askAgain = () => { replaces = false; at('ok').textContent = data.accept; note() }
-async function list(wanted) {
+let lists = 0, listing
+const list = (wanted) => (listing = load(wanted))
+async function load(wanted) {
+  const count = ++lists, typed = at('folder').value
   const answer = await post({ type: 'list', folder: wanted, hidden: at('hidden').checked, filter: Number(at('filter')?.value ?? 0) })
+  if (count !== lists) return listing
   if (answer.error) return note(answer.error)
   askAgain()
   ;({ folder, parent } = answer)
-  at('folder').value = folder
+  if (at('folder').value === typed) at('folder').value = folder
   at('up').disabled = parent === null
   at('entries').replaceChildren(...answer.entries.map((entry) => {
     const option = new Option(entry.name, entry.name)
@@ -181,7 +185,13 @@ at('go').onsubmit = (event) => { event.preventDefault(); list(at('folder').value
 at('hidden').onchange = () => list(folder)
 if (at('filter')) at('filter').onchange = () => list(folder)
 if (saves) at('name').oninput = askAgain
-at('accept').onsubmit = (event) => { event.preventDefault(); choose(saves ? at('name').value : selected()?.value ?? '') }
+at('accept').onsubmit = async (event) => {
+  event.preventDefault()
+  await listing
+  // A folder that was typed and not opened yet is the one that is meant.
+  if (at('folder').value !== folder) await list(at('folder').value)
+  if (at('folder').value === folder) choose(saves ? at('name').value : selected()?.value ?? '')
+}
 at('cancel').onclick = () => post({ type: 'cancel' })
 if (at('new')) at('new').onclick = () => { at('create').hidden = false; at('newName').focus() }
 at('create').onsubmit = async (event) => {

@@ -135,6 +135,20 @@ describe.skipIf(!executablePath)('with a page of our own', () => {
     expect(await dialogsWith(deps).openFile({ filters })).toBe(path.join(root, 'pictures/b.PNG'))
   })
 
+  test('a folder that was typed counts at once, however slowly folders are read', async () => {
+    await mkdir(path.join(root, 'typed'))
+    const choosing = userWho(async (page) => {
+      await page.route('**', async (route) => {
+        if (route.request().method() === 'POST') await new Promise((resolve) => setTimeout(resolve, 200))
+        await route.continue()
+      })
+      await page.reload()
+      await page.getByRole('textbox', { name: 'Folder', exact: true }).fill(path.join(root, 'typed'))
+      await page.getByRole('button', { name: 'Choose folder' }).click()
+    })
+    expect(await dialogsWith(choosing).openDirectory({ defaultPath: root })).toBe(path.join(root, 'typed'))
+  })
+
   test('saving over a file asks first, and a new folder can be chosen', async () => {
     const file = path.join(root, 'notes.md')
     await writeFile(file, '')

@@ -52,7 +52,7 @@ export interface ReviewStatus {
   readonly untrackedCount: number
   readonly unmergedCount: number
   readonly inProgress: readonly GitOperationInProgress[]
-  /** Empty when files can be staged and discarded, and commits made and pushed. */
+  /** Empty when commits can be made and pushed. Files can be staged all the same: so conflicts are solved. */
   readonly writeDisabledReasons: readonly WriteDisabledReason[]
   readonly dirty: boolean
   readonly snapshot: ReviewSnapshot | null

@@ -1,7 +1,7 @@
 import type { AgentCapabilities } from '../agentCapabilities'
 import type { AgentTaskUpdate, SessionEvent } from '../agentEvents'
 import type { AgentKind } from '../agentKinds'
-import type { InputQueueProjection, QueuedAgentInput, SessionCreateOptions } from '../inputQueue'
+import type { InputQueueProjection, QueuedAgentInput, QueuedContent, SessionCreateOptions } from '../inputQueue'
 import type { InteractionDecision, InteractionRequest } from '../interactions'
 import type { SessionMessage, SessionRow, SessionStatus } from '../sessionRecords'
 import { push, request } from './define'
@@ -207,9 +207,8 @@ export const sessionChannels = {
       'maker:set-extra-dirs',
       forDevices,
     ),
-    setWritableDirs: request<(sessionId: string, directories: readonly string[]) => readonly string[]>(
-      'maker:set-writable-dirs',
-    ),
+    setWritableDirs:
+      request<(sessionId: string, directories: readonly string[]) => readonly string[]>('maker:set-writable-dirs'),
     resolveInteraction: request<(sessionId: string, requestId: string, decision: InteractionDecision) => void>(
       'maker:resolve-interaction',
       forDevices,
@@ -233,6 +232,34 @@ export const sessionChannels = {
       /** Takes a waiting input out of the queue; false when it was on its way already. */
       drop: request<(sessionId: string, clientId: string) => { dropped: boolean; projection: InputQueueProjection }>(
         'maker:input:drop',
+        forDevices,
+      ),
+      /** Changes what a waiting input says; false when it is on its way already. */
+      updateContent: request<
+        (
+          sessionId: string,
+          clientId: string,
+          content: QueuedContent,
+        ) => { updated: boolean; projection: InputQueueProjection }
+      >('maker:input:update-content', forDevices),
+      /** To a place among the waiting inputs, counted before it is taken out. */
+      move: request<(sessionId: string, clientId: string, position: number) => InputQueueProjection>(
+        'maker:input:move',
+        forDevices,
+      ),
+      /** Holds an input back, so that others pass it. */
+      setHeld: request<(sessionId: string, clientId: string, isHeld: boolean) => InputQueueProjection>(
+        'maker:input:set-held',
+        forDevices,
+      ),
+      /** Somebody edits the input, so it stays. The lock ends by itself unless it is renewed. */
+      setEditLock: request<(sessionId: string, clientId: string, isLocked: boolean) => InputQueueProjection>(
+        'maker:input:set-edit-lock',
+        forDevices,
+      ),
+      /** Gives an input to the running turn, or lets it begin the next one. False when it is not in the queue. */
+      steer: request<(sessionId: string, clientId: string) => { found: boolean; projection: InputQueueProjection }>(
+        'maker:input:steer',
         forDevices,
       ),
       resume: request<(sessionId: string) => { projection: InputQueueProjection }>('maker:input:resume', forDevices),

@@ -63,6 +63,10 @@ export type HandOverFailure = 'no-worktree' | 'busy' | 'changes' | 'files-in-the
 export type HandOverAnswer =
   { readonly ok: true; readonly workingDir: string } | { readonly ok: false; readonly reason: HandOverFailure }
 
+export type HandOffAnswer =
+  | { readonly ok: true; readonly sessionId: string; readonly workingDir: string; readonly branch: string }
+  | { readonly ok: false; readonly message: string }
+
 /** A worktree whose session was archived or deleted. */
 export interface PutAwayWorktree {
   readonly id: string
@@ -99,11 +103,14 @@ export const worktreeChannels = {
     prepareSession: request<(sessionId: string) => WorktreeReadiness>('worktree:prepare-session', forDevices),
     /** The session goes on in the project's main folder, on its own branch and with all that is not committed. */
     handOver: request<(sessionId: string) => HandOverAnswer>('worktree:hand-over'),
+    /** Makes a worktree for a session to come, which goes on from the branch or commit of this folder. */
+    prepareHandOff: request<(workingDir: string) => HandOffAnswer>('worktree:prepare-hand-off'),
   },
   worktreeRecycle: {
     list: request<() => readonly PutAwayWorktree[]>('worktree-recycle:list'),
-    control: request<(order: { readonly id: string; readonly action: 'retry' | 'restore' }) => void>(
-      'worktree-recycle:control',
-    ),
+    control:
+      request<(order: { readonly id: string; readonly action: 'retry' | 'restore' }) => void>(
+        'worktree-recycle:control',
+      ),
   },
 }

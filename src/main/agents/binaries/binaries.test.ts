@@ -8,12 +8,11 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { type AgentBinaries, createAgentBinaries } from '.'
 import { extractPackage } from './extractPackage'
-import { PINS } from './pins'
 import { supportsPin } from './systemInstallation'
 
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8'))
 
-/** The packages that an agent needs, as the lock file of the app has them. */
+/** The packages that an agent needs, as the lock files have them. */
 describe('the pinned packages', () => {
   interface Locked {
     name?: string
@@ -22,36 +21,12 @@ describe('the pinned packages', () => {
     os?: string[]
     cpu?: string[]
     libc?: string[]
-    dependencies?: Record<string, string>
-    optionalDependencies?: Record<string, string>
-    peerDependencies?: Record<string, string>
-    peerDependenciesMeta?: Record<string, { optional?: boolean }>
   }
-  const locked: Record<string, Locked> = json('package-lock.json').packages
+  const ofTheApp: Record<string, Locked> = json('package-lock.json').packages
+  /** Those that aren't installed with the app, but for its tests. */
+  const ofTheTests: Record<string, Locked> = json('e2e/agents/package-lock.json').packages
 
-  function locate(from: string, name: string): string | undefined {
-    for (let folder = from; ; folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))) {
-      const place = `${folder && `${folder}/`}node_modules/${name}`
-      if (locked[place]) return place
-      if (!folder) return undefined
-    }
-  }
-
-  function withDependencies(folder: string, found = new Set<string>()): Set<string> {
-    const entry = locked[folder]
-    if (!entry || found.has(folder)) return found
-    found.add(folder)
-    const peers = Object.keys(entry.peerDependencies ?? {}).filter(
-      (name) => !entry.peerDependenciesMeta?.[name]?.optional,
-    )
-    for (const name of [...Object.keys({ ...entry.dependencies, ...entry.optionalDependencies }), ...peers]) {
-      const place = locate(folder, name)
-      if (place) withDependencies(place, found)
-    }
-    return found
-  }
-
-  const pin = (folders: Iterable<string>) =>
+  const pin = (locked: Record<string, Locked>, folders: Iterable<string>) =>
     Object.fromEntries(
       [...folders].sort().map((folder) => {
         const { name, version, integrity, os, cpu, libc } = locked[folder] as Locked
@@ -60,32 +35,33 @@ describe('the pinned packages', () => {
       }),
     )
 
+  const forSystems = (locked: Record<string, Locked>, folder: string) =>
+    pin(
+      locked,
+      Object.keys(locked).filter((other) => other.startsWith(`${folder}-`)),
+    )
+
   // After a change of the agents' packages: npx vitest run src/main/agents/binaries -u
-  it('are those of the lock file', async () => {
-    const folders = Object.keys(locked)
+  it('are those of the lock files', async () => {
     const sdk = 'node_modules/@anthropic-ai/claude-agent-sdk'
     const codex = 'node_modules/@openai/codex'
-    const pi = 'node_modules/@mariozechner/pi-coding-agent'
+    const pi = 'node_modules/@earendil-works/pi-coding-agent'
+    /** Its program is one bundle, but for these. */
+    const besidePi = ['jiti', 'quickjs-wasi', '@silvia-odwyer/photon-node'].map((name) => `node_modules/${name}`)
     const pins = {
       'claude-code': {
         version: json(`${sdk}/package.json`).claudeCodeVersion,
-        packages: pin(folders.filter((folder) => folder.startsWith(`${sdk}-`))),
+        packages: forSystems(ofTheApp, sdk),
       },
-      // Not installed with the app, so the lock file needn't know it.
-      codex: locked[codex]
-        ? {
-            version: locked[codex].version,
-            packages: pin(folders.filter((folder) => folder.startsWith(`${codex}-`))),
-          }
-        : PINS.codex,
-      pi: { version: locked[pi]?.version, packages: pin(withDependencies(pi)) },
+      codex: { version: ofTheTests[codex]?.version, packages: forSystems(ofTheTests, codex) },
+      pi: { version: ofTheTests[pi]?.version, packages: pin(ofTheTests, [pi, ...besidePi]) },
     }
     await expect(`${JSON.stringify(pins, null, 2)}\n`).toMatchFileSnapshot('pinnedPackages.json')
   })
 })
 
 describe('finding and fetching an agent', () => {
-  const machine = { platform: 'linux', arch: 'x64', libc: 'glibc' } as const
+  const machine = { platform: 'linux', arch: 'x64', libc: 'glibc', node: '20.20.0' } as const
   const none = { version: '0.0.0', packages: {} }
   let home: string
   let served: Buffer
@@ -231,6 +207,9 @@ it('knows which versions of the user fit', () => {
     ['claude-code', '2.2.0-beta.1', false],
     ['codex', '2.1.10', true],
     ['codex', '2.1.11', false],
+    ['pi', '2.2.0', true],
+    ['pi', '2.1.9', false],
+    ['pi', '3.0.0', false],
   ] as const
   for (const [kind, version, fits] of cases)
     expect([kind, version, supportsPin(kind, version, '2.1.10')]).toEqual([kind, version, fits])

@@ -15,6 +15,8 @@ import { ProgressNormalizer } from './progress'
 import { findSystemBinary, supportsPin } from './systemInstallation'
 import { byVersion, probeVersion } from './versions'
 
+export { launchOf } from './versions'
+
 export interface AgentBinariesOptions {
   readonly userDataDir: string
   /** The root of the app. Packages of agents that were installed with it are used where they lie. */
@@ -75,7 +77,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
   }
 
   function mainFolder(kind: AgentKind): string {
-    if (kind === 'pi') return 'node_modules/@mariozechner/pi-coding-agent'
+    if (kind === 'pi') return 'node_modules/@earendil-works/pi-coding-agent'
     return packagesFor(pins[kind], machine)[0]?.[0] ?? ''
   }
 

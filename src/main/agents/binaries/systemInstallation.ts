@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { type ProbeOptions, probeVersion, run } from './versions'
+import { byVersion, type ProbeOptions, probeVersion, run } from './versions'
 
-const COMMANDS: Readonly<Partial<Record<AgentKind, string>>> = { 'claude-code': 'claude', codex: 'codex' }
+const COMMANDS: Readonly<Record<AgentKind, string>> = { 'claude-code': 'claude', codex: 'codex', pi: 'pi' }
 
 /** The user's own installation of an agent, when it is one that the app can work with. */
 export async function findSystemBinary(
@@ -10,7 +10,6 @@ export async function findSystemBinary(
   options: ProbeOptions,
 ): Promise<{ readonly binaryPath: string; readonly version: string } | undefined> {
   const name = COMMANDS[kind]
-  if (!name) return undefined
   try {
     const found =
       process.platform === 'win32'
@@ -39,11 +38,10 @@ function commandLookupScript(name: string): string {
   ].join('\n')
 }
 
-/** Codex changes its protocol from version to version; Claude Code only adds to it. */
+/** Codex changes its protocol from version to version, pi with its major ones; Claude Code only adds to it. */
 export function supportsPin(kind: AgentKind, version: string, pinned: string): boolean {
-  if (kind !== 'claude-code') return version === pinned
+  if (kind === 'codex') return version === pinned
   if (version.includes('-')) return false
-  const [found = [], wanted = []] = [version, pinned].map((text) => text.split(/[-+]/)[0]?.split('.').map(Number))
-  const difference = [0, 1, 2].map((at) => (found[at] ?? 0) - (wanted[at] ?? 0)).find((step) => step !== 0)
-  return (difference ?? 0) >= 0
+  const isSameMajor = Number.parseInt(version, 10) === Number.parseInt(pinned, 10)
+  return byVersion(version, pinned) >= 0 && (kind !== 'pi' || isSameMajor)
 }

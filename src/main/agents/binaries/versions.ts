@@ -1,4 +1,6 @@
 import { execFile } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
 import { errorText } from '../../foundation/errorCode'
 
 const VERSION_TIMEOUT_MS = 15_000
@@ -10,11 +12,13 @@ export function byVersion(a: string, b: string): number {
   return place < 0 ? left.length - right.length : (left[place] ?? 0) - (right[place] ?? -1)
 }
 
-/** How a program is started: scripts run on the app's own Node. */
-function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {
-  return /\.[cm]?js$/.test(binaryPath)
-    ? { command: process.execPath, args: [binaryPath] }
-    : { command: binaryPath, args: [] }
+/** How a program is started: a script runs on the Node that was fetched with it, or else on the app's own. */
+export function launchOf(binaryPath: string): { readonly command: string; readonly args: readonly string[] } {
+  if (!/\.[cm]?js$/.test(binaryPath)) return { command: binaryPath, args: [] }
+  const modules = /^.*node_modules(?=[\\/])/.exec(binaryPath)?.[0] ?? ''
+  const { platform, arch, execPath } = process
+  const own = path.join(modules, `node-${platform}-${arch}`, 'bin', platform === 'win32' ? 'node.exe' : 'node')
+  return { command: modules && fs.existsSync(own) ? own : execPath, args: [binaryPath] }
 }
 
 export interface ProbeOptions {

@@ -70,8 +70,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     return {
       connection,
       usesOwnLogin: route.usesOwnLogin,
-      isOutdated: () =>
-        windowToTell(deps, running.providerId, running.model) !== window || (isTrusted && !folder.isTrusted()),
+      isOutdated: () => windowToTell(deps, running.providerId, running.model) !== window || folder.hasLost(isTrusted),
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
         if (!isReached) return false

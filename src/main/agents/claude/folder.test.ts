@@ -4,6 +4,7 @@ import type { FolderTrustRequest, InteractionDecision } from '@marnu/maker-share
 import { describe, expect, it } from 'vitest'
 import { freshHome, until } from '../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
+import { createFolderTrust } from '../shared/folderTrust'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { claudeTestStart, startTestClaude } from './testing'
 
@@ -121,7 +122,9 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
     const server = await modelServer([{ user: 'RUN', answer: bash('touch "a (1)"') }])
     closeAfterTest(server.close)
     const asked: string[] = []
-    for (let start = 0; start < 2; start++) {
+    for (let start = 0; start < 3; start++) {
+      // A folder above can become a repository at any time.
+      if (start === 2) fs.mkdirSync(path.join(home, '.git'))
       const { adapter } = startTestClaude(home, server)
       const session = await adapter.startSession(claudeTestStart(workingDir))
       session.setInteractionResolver(async (request) => {
@@ -133,5 +136,27 @@ describe('a folder that brings programs along', { timeout: 60_000 }, () => {
       await session.close({ reason: 'test' })
     }
     expect(asked).toEqual(['permission'])
+  })
+
+  it('asks again where the user takes the answer back, in a running conversation too', async () => {
+    const { home, converse, ran, asked, workingDir } = await openProject()
+    const refused = await converse(no)
+    await refused.turn('hello')
+    const trust = createFolderTrust(path.join(home, 'data'))
+    expect(trust.list()).toMatchObject([{ folder: workingDir, allowed: [], refused: [{ kind: 'hook' }, {}, {}, {}] }])
+    trust.askAgain(workingDir)
+    expect(trust.list()).toEqual([])
+    await refused.turn('hello')
+    expect(asked).toHaveLength(2)
+
+    const allowed = await converse(yes)
+    trust.askAgain(workingDir)
+    await allowed.turn('hello')
+    await until('the hook', async () => fs.readdirSync(ran).includes('hook'))
+    expect(trust.list()).toMatchObject([{ allowed: [{ kind: 'hook' }, {}, {}, {}], refused: [] }])
+    // What the app told the terminal is no answer to that.
+    trust.askAgain(workingDir)
+    await (await converse(no)).turn('hello')
+    expect(asked).toHaveLength(4)
   })
 })

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type {
   FolderProgram,
   InteractionDecision,
@@ -44,6 +45,12 @@ export class ClaudeFolder {
     return this.#judge().verdict === 'allowed'
   }
 
+  /** Whether what a process was started with no longer holds. */
+  hasLost(wasTrusted: boolean): boolean {
+    const { verdict, isAskedAgain } = this.#judge()
+    return wasTrusted ? verdict !== 'allowed' : verdict === 'unknown' && isAskedAgain
+  }
+
   /** Asks the user where that is needed. A question that nobody answers is asked again for the next process. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
     const { workingDir, trust, environment, log } = this.#options
@@ -63,7 +70,13 @@ export class ClaudeFolder {
   noteGrants(updates: readonly PermissionUpdate[]): void {
     const { trust } = this.#options
     const granted = updates.flatMap(programsOf)
-    if (granted.length) trust.allow(this.#read().root, granted)
+    if (!granted.length) return
+    // What is the root of a repository today can be a part of one, or of none, tomorrow.
+    for (const folder of new Set([this.#read().root, this.#workingDir])) trust.noteOwn(folder, granted)
+  }
+
+  get #workingDir(): string {
+    return realPath(path.resolve(this.#options.workingDir))
   }
 
   #read(): FolderBelongings {
@@ -75,8 +88,8 @@ export class ClaudeFolder {
     const { trust, environment } = this.#options
     const belongings = this.#read()
     const { root, programs } = belongings
-    const judgement = trust.judge(root, programs)
-    if (judgement.verdict !== 'unknown' || judgement.wasAllowedBefore) return { ...belongings, ...judgement }
+    const judgement = trust.judge(root, programs, this.#workingDir)
+    if (judgement.verdict !== 'unknown' || judgement.wasAnswered) return { ...belongings, ...judgement }
     // What the user saw there in the terminal is what lies there now, as far as anybody knows.
     const { isTrusted, mayImport } = readTerminalTrust(environment, root)
     if (!isTrusted || (!mayImport && programs.some(({ kind }) => kind === 'import'))) {

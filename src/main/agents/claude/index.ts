@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { AgentResourceSettings, SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { createLogger } from '../../foundation/logger'
 import { registerClaudeCodeSettings } from '../../foundation/settings'
+import { serveFolderTrust } from '../shared/folderTrust'
 import type { Agent, AgentDeps } from '../types'
 import { createClaudeAdapter } from './adapter'
 import { claudeEnvironment } from './environment'
@@ -25,6 +26,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
     disabled: catalog.disableOverrides.read,
   })
   const removeSettingsRequests = registerClaudeCodeSettings(router, settings)
+  const removeTrustRequests = serveFolderTrust(router, deps.folderTrust)
   return {
     kind: 'claude-code',
     adapter: createClaudeAdapter({
@@ -50,7 +52,10 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
     loginPrograms: {
       anthropic: claudeLoginProgram({ ...deps, environment }, () => login.refreshClaudeCliLoginStatus(true)),
     },
-    dispose: removeSettingsRequests,
+    dispose() {
+      removeTrustRequests()
+      removeSettingsRequests()
+    },
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Emit } from '../shared/emit'
 import type { ProcessLink } from '../shared/processLink'
+import type { TurnInput } from '../shared/turn'
 import type { AgentTurns } from '../shared/turns'
 import type { BackgroundTasks } from './backgroundTasks'
 import type { ClaudeConversation } from './conversation'
@@ -30,6 +31,8 @@ export class ClaudeMessages {
   readonly #emit: Emit
   readonly #turns: AgentTurns<ClaudeUserMessage>
   readonly #speedReader = new ClaudeSpeedReader()
+  /** Messages in Claude Code's own queue whose sender wants to know when it reads them. */
+  readonly #undecided = new Map<TurnInput<ClaudeUserMessage>, () => void>()
   /** Claude Code says what becomes of each input. */
   #tellsInputs = false
   #mcpServers: readonly string[] = []
@@ -55,7 +58,21 @@ export class ClaudeMessages {
     this.#tellsInputs = false
   }
 
+  /** Resolves when Claude Code has read the input, or never will. */
+  whenDecided(input: TurnInput<ClaudeUserMessage>): Promise<void> {
+    return new Promise((resolve) => this.#undecided.set(input, resolve))
+  }
+
   receive(message: ClaudeMessage): void {
+    this.#read(message)
+    for (const [input, decided] of this.#undecided) {
+      if (input.isWaiting) continue
+      this.#undecided.delete(input)
+      decided()
+    }
+  }
+
+  #read(message: ClaudeMessage): void {
     const isMain = !message.parent_tool_use_id
     if (message.type === 'stream_event') {
       if (isMain && message.event) this.#onStreamEvent(message.event)

@@ -1,13 +1,14 @@
 import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
-import type {
-  AgentSendOptions,
-  AgentSessionHandle,
-  AgentStartOptions,
-  AgentUserMessage,
-  CloseReason,
-  CompactionResult,
-  InteractionResolver,
-  RewindFilesResult,
+import {
+  type AgentSendOptions,
+  type AgentSessionHandle,
+  type AgentStartOptions,
+  type AgentUserMessage,
+  type CloseReason,
+  type CompactionResult,
+  type InteractionResolver,
+  type RewindFilesResult,
+  SteerRefusedError,
 } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -211,6 +212,22 @@ export class ClaudeSession implements AgentSessionHandle {
 
   send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
     return this.#turns.send(message, options)
+  }
+
+  /** Claude Code reads it after the tools that run now. */
+  async steer(message: AgentUserMessage): Promise<void> {
+    const turn = this.#turns.current
+    if (!turn?.isTaken || turn.isCancelled) throw new SteerRefusedError('No turn runs that takes messages')
+    const sent = this.#turns.send(message, {})
+    const input = turn.inputs.at(-1)
+    try {
+      await sent
+      if (input?.isWaiting) await Promise.race([this.#messages.whenDecided(input), turn.ended])
+      if (input?.isTaken && !input.isWaiting) return
+    } catch (error) {
+      if (input?.isSent && !turn.isCancelled) throw error
+    }
+    throw new SteerRefusedError('The turn ended before Claude Code read the message')
   }
 
   abort(): Promise<void> {

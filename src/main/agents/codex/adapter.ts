@@ -3,9 +3,11 @@ import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError
 import { errorText } from '../../foundation/errorCode'
 import { createMakerLogger } from '../../foundation/logger'
 import type { FolderTrust } from '../shared/folderTrust'
+import { forkThread } from './forkThread'
 import type { OpenThreadDeps } from './openThread'
 import { CodexSession } from './session'
 import { listCodexSkills } from './skills'
+import { PERMISSION_MODES } from './turnSettings'
 
 export interface CodexAdapterOptions extends OpenThreadDeps {
   readonly folderTrust: FolderTrust
@@ -22,7 +24,7 @@ export function createCodexAdapter(deps: CodexAdapterOptions): AgentAdapter {
     kind: 'codex',
     get capabilities() {
       return {
-        permissionModes: [{ id: 'ask' }, { id: 'auto' }, { id: 'bypassPermissions' }],
+        permissionModes: PERMISSION_MODES.map((id) => ({ id })),
         availableModels: deps.availableModels(),
         setPermissionModeMidSession: supported,
         planMode: supported,
@@ -46,6 +48,8 @@ export function createCodexAdapter(deps: CodexAdapterOptions): AgentAdapter {
       void session.whenClosed.then(() => sessions.delete(session))
       return session
     },
+
+    forkConversation: (request) => forkThread(deps, request),
 
     listAgentSkills: (query) => listCodexSkills(deps.hosts, query),
 

@@ -5,6 +5,7 @@ import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
 import { freshHome, until } from '../../../../e2e/support/app'
+import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
 import { type Answer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
@@ -55,7 +56,10 @@ describe('Codex', { timeout: 40_000 }, () => {
     const conversation = await converse()
     const turn = await conversation.turn('FAIL')
     const { status: errorStatus, ...more } = named
-    expect(turn.at(-1)).toMatchObject({ type: 'error', data: { message: says, errorStatus, isTerminal: true, ...more } })
+    expect(turn.at(-1)).toMatchObject({
+      type: 'error',
+      data: { message: says, errorStatus, isTerminal: true, ...more },
+    })
     expect(dataOf(turn, 'error')).toHaveLength(1)
     expect(readText(await conversation.turn('and now'))).toEqual(['ok'])
   })
@@ -80,19 +84,37 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(pids()).toHaveLength(1)
   })
 
-  it.each([true, false])('a conversation that Codex has lost begins anew only when that is agreed: %s', async (isAgreed) => {
-    const { converse } = await begin([])
-    const resumeSessionId = crypto.randomUUID()
-    const cleared: string[] = []
-    const onInvalidResumeSession = async (id: string) => cleared.push(id) > 0 && isAgreed
-    const started = converse({ resumeSessionId, onInvalidResumeSession })
-    if (!isAgreed) return expect(started).rejects.toThrow('Codex has no record of this conversation any more.')
-    const conversation = await started
-    const turn = await conversation.turn('hello')
-    expect(dataOf(conversation.events, 'error').map(({ reason }) => reason)).toEqual(['conversation_restarted'])
-    expect(readText(turn)).toEqual(['ok'])
-    expect(cleared).toEqual([resumeSessionId])
+  it.each([0, 15])('a message that is taken back after %s ms leaves no turn behind', async (ms) => {
+    const { converse, server } = await begin([
+      { user: 'SLOW', answer: { text: Array.from({ length: 100 }, (_, index) => `${index} `), delayMs: 50 } },
+    ])
+    const conversation = await converse()
+    const sent = conversation.session.send({ type: 'user', content: 'SLOW' })
+    // By then Codex has it and has not begun.
+    await new Promise((resolve) => setTimeout(resolve, ms))
+    await conversation.session.abort()
+    await sent.catch(() => undefined)
+    expect(readText(await conversation.turn('and now'))).toEqual(['ok'])
+    expect(endsOf(conversation.events)).toMatchObject([{ data: { status: 'cancelled' } }, { type: 'done' }])
+    expect(server.requests.at(-1)?.userText).toBe('and now')
   })
+
+  it.each([true, false])(
+    'a conversation that Codex has lost begins anew only when that is agreed: %s',
+    async (isAgreed) => {
+      const { converse } = await begin([])
+      const resumeSessionId = crypto.randomUUID()
+      const cleared: string[] = []
+      const onInvalidResumeSession = async (id: string) => cleared.push(id) > 0 && isAgreed
+      const started = converse({ resumeSessionId, onInvalidResumeSession })
+      if (!isAgreed) return expect(started).rejects.toThrow('Codex has no record of this conversation any more.')
+      const conversation = await started
+      const turn = await conversation.turn('hello')
+      expect(dataOf(conversation.events, 'error').map(({ reason }) => reason)).toEqual(['conversation_restarted'])
+      expect(readText(turn)).toEqual(['ok'])
+      expect(cleared).toEqual([resumeSessionId])
+    },
+  )
 
   it('starts what a folder brings along only when the user allows it', async () => {
     const { converse, workingDir, home } = await begin([])
@@ -140,6 +162,52 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(server.requests.at(-1)?.userText).toBe('Make it in another folder.')
   })
 
+  it('a question that doesn’t hold the turn is answered when the user comes to it', async () => {
+    const questions = [{ title: 'Which colour?', options: ['red', 'blue'] }]
+    const { converse, server } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'I go on.' } },
+        { user: 'ASK', answer: call('functions:request_user_input_async', { questions }) },
+      ],
+      { hasToolGroups: true },
+    )
+    const conversation = await converse({ model: 'gpt-6-sol' })
+    let answer = () => {}
+    conversation.session.setInteractionResolver(
+      () =>
+        new Promise((resolve) => {
+          answer = () => resolve({ kind: 'ask_user_question', answers: { 'Which colour?': 'blue' } })
+        }),
+    )
+    await conversation.turn('ASK')
+    const from = conversation.events.length
+    answer()
+    await conversation.ended(from)
+    expect(server.requests.at(-1)?.userText).toBe('Which colour?\nblue')
+  })
+
+  it('in the automatic mode its reviewer decides, and the user where that one fails', async () => {
+    const verdict = JSON.stringify({ outcome: 'allow', risk_level: 'low', user_authorization: 'high' })
+    const isReview = { when: ({ userText }: ScriptedRequest) => userText.includes('APPROVAL REQUEST') }
+    const { converse, workingDir, server } = await begin([
+      { ...isReview, times: 1, answer: { text: verdict } },
+      { ...isReview, answer: { text: 'I can’t say.' } },
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'RUN', answer: escalated('touch made') },
+    ])
+    const conversation = await converse({ permissionMode: 'auto' })
+    const asked = answering(conversation, { kind: 'permission', behavior: 'allow' })
+    const made = path.join(workingDir, 'made')
+    await conversation.turn('RUN')
+    expect([fs.existsSync(made), asked]).toEqual([true, []])
+    fs.rmSync(made)
+    await conversation.turn('RUN')
+    expect([fs.existsSync(made), asked]).toEqual([false, []])
+    const reviews = server.requests.length
+    await conversation.turn('RUN')
+    expect([fs.existsSync(made), asked.length, server.requests.length - reviews]).toEqual([true, 1, 2])
+  })
+
   it('shows its plan, and carries it out once the user agrees', async () => {
     const plan = '# The plan\n- this\n- that\n'
     const { converse, server } = await begin([
@@ -161,20 +229,27 @@ describe('Codex', { timeout: 40_000 }, () => {
     ])
     expect(readText(turn)).toEqual(['done'])
     expect(endsOf(conversation.events)).toHaveLength(1)
-    expect((conversation.session as { getExecutionPlanMode?(): boolean | null }).getExecutionPlanMode?.()).toBe(false)
+    expect(conversation.session.getExecutionPlanMode?.()).toBe(false)
   })
 
-  it('a subagent’s work stands below the call that began it, also after the turn', async () => {
-    const spawn = call('multi_agent_v1:spawn_agent', { message: 'look around', agent_type: 'default' })
+  it.each([
+    { model: 'scripted-model', tool: 'multi_agent_v1:spawn_agent', input: { agent_type: 'default' } },
+    // One that Codex knows has other tools.
+    { model: 'gpt-6-sol', tool: 'collaboration:spawn_agent', input: { task_name: 'look', fork_turns: 'none' } },
+  ])('a subagent’s work stands below the call that began it, also after the turn: $model', async (agent) => {
+    const { model, tool, input } = agent
     const { converse } = await begin(
       [
         { toolResult: /^/, answer: { text: 'it works for me' } },
-        { user: 'look around', answer: { text: ['found ', 'it'], delayMs: 300 } },
-        { user: 'SPAWN', answer: spawn },
+        { user: 'SPAWN', answer: call(tool, { message: 'look around', ...input }) },
+        {
+          when: ({ body }) => JSON.stringify(body).includes('look around'),
+          answer: { text: 'found it', delayMs: 300 },
+        },
       ],
       { hasToolGroups: true },
     )
-    const conversation = await converse()
+    const conversation = await converse({ model })
     const turn = await conversation.turn('SPAWN')
     const [{ toolUseId, toolName } = {}] = dataOf(turn, 'tool_use')
     expect(toolName).toBe('collab:spawnAgent')
@@ -185,10 +260,35 @@ describe('Codex', { timeout: 40_000 }, () => {
       [toolUseId, 'running'],
       [toolUseId, 'completed'],
     ])
-    expect(conversation.events.find(({ type, agentMeta }) => type === 'text' && agentMeta)).toMatchObject({
+    expect(
+      conversation.events.find(({ type, agentMeta }) => type === 'text' && agentMeta?.parentToolUseId),
+    ).toMatchObject({
       agentMeta: { parentToolUseId: toolUseId },
       turnScope: 'background',
     })
+  })
+
+  it('a command may run on after its turn, until it ends or is stopped', async () => {
+    const wait = (seconds: number) => call('exec_command', { cmd: `sleep ${seconds}; echo over`, yield_time_ms: 250 })
+    const { converse } = await begin([
+      { toolResult: /^/, answer: { text: 'it runs' } },
+      { user: 'SHORT', answer: wait(2) },
+      { user: 'LONG', answer: wait(600) },
+    ])
+    const conversation = await converse()
+    const { session, events } = conversation
+    const ends = () => dataOf(events, 'agent_task_update').filter(({ status }) => status !== 'running')
+    for (const [index, text] of ['SHORT', 'LONG'].entries()) {
+      const turn = await conversation.turn(text)
+      const [{ toolUseId = '' } = {}] = dataOf(turn, 'tool_use')
+      expect([dataOf(turn, 'tool_result_full'), session.hasBackgroundTask?.()]).toEqual([[], true])
+      if (text === 'LONG') await session.stopBackgroundTask?.(toolUseId)
+      await until('the end of the command', async () => ends().length > index)
+      expect(ends()[index]?.taskId).toBe(toolUseId)
+      expect(session.hasBackgroundTask?.()).toBe(false)
+    }
+    const results = events.filter(({ type }) => type === 'tool_result_full')
+    expect(results).toMatchObject([{ data: { fullText: 'over\n' }, turnScope: 'background' }, {}])
   })
 
   it('reports files, commands, plans and usage, and sees pictures', async () => {
@@ -201,8 +301,13 @@ describe('Codex', { timeout: 40_000 }, () => {
       { user: 'PLAN', answer: call('update_plan', { plan: steps }) },
     ])
     const conversation = await converse()
-    const [change] = dataOf(await conversation.turn('PATCH'), 'tool_use')
     const file = path.join(workingDir, 'new.txt')
+    const asked = answering(conversation)
+    await conversation.turn('PATCH')
+    expect(asked).toMatchObject([{ toolName: 'file_change', input: { changes: [{ path: file }] } }])
+    expect(fs.existsSync(file)).toBe(false)
+    await conversation.session.setPermissionMode?.('acceptEdits')
+    const [change] = dataOf(await conversation.turn('PATCH'), 'tool_use')
     expect(change).toMatchObject({
       toolName: 'file_change',
       input: { changes: [{ path: file, kind: { type: 'add' }, diff: 'hello\n' }] },
@@ -229,6 +334,23 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(server.requests.at(-1)).toMatchObject({ imageCount: 1, userText: expect.stringContaining('LOOK') })
   })
 
+  it('copies a conversation up to a message', async () => {
+    const { adapter, converse, workingDir: cwd, lastRequest } = await begin([])
+    const conversation = await converse()
+    const { session } = conversation
+    const first = await conversation.turn('the word is apple')
+    const lastMessageId = String(first.find(({ agentMeta }) => agentMeta?.uuid)?.agentMeta?.uuid)
+    await conversation.turn('the word is cherry')
+    const { model, providerId = null } = codexTestStart(cwd)
+    const source = { sdkSessionId: session.requestSessionId ?? '', workingDir: cwd, model, providerId }
+    const copy = await adapter.forkConversation?.({ ...source, lastMessageId })
+    const copied = await converse({ sessionId: 'copy', resumeSessionId: copy?.sdkSessionId ?? '' })
+    await copied.turn('which word?')
+    expect(lastRequest()).toContain('apple')
+    expect(lastRequest()).not.toContain('cherry')
+    expect(copied.session.requestSessionId).not.toBe(session.requestSessionId)
+  })
+
   it('keeps what was said when it changes to the user’s own login and back, and when it is summed up', async () => {
     const { converse, home, lastRequest } = await begin([])
     fs.mkdirSync(path.join(home, '.codex'))
@@ -238,12 +360,15 @@ describe('Codex', { timeout: 40_000 }, () => {
     const { session } = conversation
     await conversation.turn('remember the word apple')
     await session.setModel?.('scripted-model', 'own-login')
-    await conversation.turn('remember the word pear')
+    await conversation.turn('remember the word cherry')
     expect(lastRequest()).toContain('apple')
     await session.setModel?.('scripted-model', 'scripted')
     await conversation.turn('which words?')
     expect(lastRequest()).toContain('apple')
-    expect(lastRequest()).toContain('pear')
+    expect(lastRequest()).toContain('cherry')
+    await session.setExtraDirs?.([path.join(home, 'notes')])
+    await conversation.turn('and what may you read?')
+    expect(lastRequest()).toContain(path.join(home, 'notes'))
     await session.compactSession?.()
     expect(dataOf(conversation.events, 'compact_boundary')).toEqual([{ trigger: 'manual' }])
     expect(readText(await conversation.turn('and now'))).toEqual(['ok'])

@@ -88,7 +88,9 @@ function filesIn(place: string): string[] {
   try {
     if (!fs.statSync(place).isDirectory()) return [place]
     const entries = fs.readdirSync(place, { recursive: true, withFileTypes: true })
-    const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => path.join(entry.parentPath, entry.name))
+    const files = entries
+      .filter((entry) => !entry.isDirectory())
+      .map((entry) => path.join(entry.parentPath, entry.name))
     return files.sort().slice(0, MAX_FILES)
   } catch {
     return [] // There is none.

@@ -8,15 +8,18 @@ import { createCodexLogin } from './login'
 /** Codex: its conversations, and the user's ChatGPT login, which its program keeps. */
 export function createCodexAgent(deps: AgentDeps): Agent {
   const { catalog, providers, binaries } = deps
+  const log = createLogger('codex')
   const hosts = createCodexHosts({
     ...deps,
     binary: () => binaries.ensure('codex'),
     homes: createCodexHomes(deps.userDataDir),
-    log: createLogger('codex'),
+    onAuthInvalidated: () => providers.noteLogin('openai', null),
+    log,
   })
-  const { isLoggedIn, ...loginProgram } = createCodexLogin({
+  const { readLogin, ...loginProgram } = createCodexLogin({
     ...deps,
     hosts,
+    log,
     onAccount: (account) => providers.noteLogin('openai', account),
   })
   return {
@@ -33,7 +36,7 @@ export function createCodexAgent(deps: AgentDeps): Agent {
           .providers.flatMap(({ models }) => models.codex ?? [])
           .map(({ id, name, contextWindow }) => ({ id, name, contextWindow })),
     }),
-    readLogin: async () => ((await isLoggedIn()) ? 'logged-in' : 'logged-out'),
+    readLogin,
     loginPrograms: { openai: loginProgram },
     dispose() {
       void hosts.dispose()

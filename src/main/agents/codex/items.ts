@@ -6,34 +6,46 @@ import { type DescribedCall, describeCall, describeResult } from './toolCalls'
 /** Whose work an item is: the conversation's own, or that of the subagent which this call began. */
 export type Scope = string | undefined
 
+export interface CodexItemsOptions {
+  readonly emit: Emit
+  /** Reports what goes on beside the turns. */
+  readonly emitBeside: Emit
+  /** The turn is over, and its command still runs. */
+  readonly onLeftRunning: (command: CodexItem) => void
+  readonly now?: () => number
+}
+
 interface OpenItem {
+  readonly item: CodexItem
   readonly scope: Scope
   readonly startedAt: number
-  readonly type: string
   text: string
+  isLeftRunning: boolean
 }
 
 /** Turns the steps of Codex's turns into records. Texts are streamed piece by piece and then confirmed as a whole. */
 export class CodexItems {
-  readonly #emit: Emit
+  readonly #options: CodexItemsOptions
   readonly #now: () => number
   readonly #open = new Map<string, OpenItem>()
 
-  constructor(emit: Emit, now: () => number = Date.now) {
-    this.#emit = emit
-    this.#now = now
+  constructor(options: CodexItemsOptions) {
+    this.#options = options
+    this.#now = options.now ?? Date.now
   }
 
-  /** A tool of the conversation itself runs. */
+  /** A tool runs for which the turn waits. */
   get hasOpenTools(): boolean {
-    return [...this.#open.values()].some(({ scope, type }) => !scope && !TEXTS.has(type))
+    return [...this.#open.values()].some(
+      ({ item, scope, isLeftRunning }) => !scope && !isLeftRunning && !TEXTS.has(item.type),
+    )
   }
 
   start(item: CodexItem, scope: Scope): void {
     if (this.#open.has(item.id)) return
     const call = describeCall(item)
     if (!call && !TEXTS.has(item.type)) return
-    this.#open.set(item.id, { scope, startedAt: this.#now(), type: item.type, text: '' })
+    this.#open.set(item.id, { item, scope, startedAt: this.#now(), text: '', isLeftRunning: false })
     if (call) this.#emitCall(item, call, scope)
   }
 
@@ -41,9 +53,10 @@ export class CodexItems {
     const open = this.#open.get(itemId)
     if (!open || !delta) return
     open.text += delta
-    const meta = metaOf(open.scope)
-    if (open.type === 'reasoning') this.#emit('thinking', { stage: 'delta', blockId: itemId, text: delta }, meta)
-    else this.#emit('text', { text: delta, isFinal: false, agentMessageId: itemId }, meta)
+    const { item, scope } = open
+    const emit = this.#emitFor(scope)
+    if (item.type === 'reasoning') emit('thinking', { stage: 'delta', blockId: itemId, text: delta }, metaOf(scope))
+    else emit('text', { text: delta, isFinal: false, agentMessageId: itemId }, metaOf(scope))
   }
 
   /** Between two parts of a summary stands a blank line. */
@@ -56,13 +69,13 @@ export class CodexItems {
     this.#open.delete(item.id)
     if (item.type === 'agentMessage') this.#finishText(item, scope)
     else if (item.type === 'reasoning') this.#finishThinking(item, scope, open)
-    else this.#finishCall(item, scope, open !== undefined)
+    else this.#finishCall(item, scope, open)
   }
 
   #finishText({ id, text = '', phase }: CodexItem, scope: Scope): void {
     if (!text) return
     const data = { text, isFinal: true, isFullText: true, agentMessageId: id, ...(phase && { phase }) }
-    this.#emit('text', data, metaOf(scope))
+    this.#emitFor(scope)('text', data, { ...metaOf(scope), uuid: id })
   }
 
   #finishThinking({ id, summary = [], content }: CodexItem, scope: Scope, open: OpenItem | undefined): void {
@@ -71,39 +84,53 @@ export class CodexItems {
     // Some models only show that they think.
     if (!text) return
     const durationMs = this.#now() - (open?.startedAt ?? this.#now())
-    this.#emit('thinking', { stage: 'final', blockId: id, text, durationMs }, metaOf(scope))
+    this.#emitFor(scope)('thinking', { stage: 'final', blockId: id, text, durationMs }, metaOf(scope))
   }
 
-  #finishCall(item: CodexItem, scope: Scope, isTold: boolean): void {
+  #finishCall(item: CodexItem, scope: Scope, open: OpenItem | undefined): void {
     const result = describeResult(item)
     if (!result) return
-    if (!isTold || item.type === 'fileChange' || item.type === 'webSearch') {
-      const call = describeCall(item)
-      if (call) this.#emitCall(item, call, scope)
-    }
+    // Only now the whole call is known.
+    const call = open && !LATE_CALLS.has(item.type) ? undefined : describeCall(item)
+    if (call) this.#emitCall(item, call, scope)
+    const emit = this.#emitFor(scope, open?.isLeftRunning)
     const meta = metaOf(scope)
     const { image, fullText, isError, summary } = result
-    if (image) this.#emit('image', { ...image, toolUseId: item.id }, meta)
-    this.#emit('tool_result_full', { toolUseId: item.id, fullText, isError }, meta)
-    this.#emit('tool_result', { summary, toolUseIds: [item.id] }, meta)
+    if (image) emit('image', { ...image, toolUseId: item.id }, meta)
+    emit('tool_result_full', { toolUseId: item.id, fullText, isError }, meta)
+    emit('tool_result', { summary, toolUseIds: [item.id] }, meta)
   }
 
   #emitCall({ id }: CodexItem, call: DescribedCall, scope: Scope): void {
-    this.#emit('tool_use', { toolUseId: id, ...call }, metaOf(scope))
+    this.#emitFor(scope)('tool_use', { toolUseId: id, ...call }, metaOf(scope))
   }
 
-  /** Closes what the turn left open. Subagents go on, unless the whole process has ended. */
+  #emitFor(scope: Scope, isLeftRunning = false): Emit {
+    return scope || isLeftRunning ? this.#options.emitBeside : this.#options.emit
+  }
+
+  /** Closes what the turn left open. Subagents and commands go on, unless the whole process has ended. */
   finish(until: 'turn' | 'process'): void {
-    for (const [id, { scope, type, text }] of [...this.#open]) {
-      if (scope && until === 'turn') continue
+    for (const [id, open] of [...this.#open]) {
+      const { item, scope, text, isLeftRunning } = open
+      if (until === 'turn' && (scope || isLeftRunning)) continue
+      if (until === 'turn' && item.type === 'commandExecution') {
+        open.isLeftRunning = true
+        this.#options.emit('tool_result', { summary: 'It runs on in the background.', toolUseIds: [id] })
+        this.#options.onLeftRunning(item)
+        continue
+      }
       this.#open.delete(id)
-      if (type === 'agentMessage') this.#finishText({ type, id, text }, scope)
-      else if (type !== 'reasoning') this.#emit('tool_result', { summary: '', toolUseIds: [id] }, metaOf(scope))
+      if (item.type === 'agentMessage') this.#finishText({ ...item, text }, scope)
+      else if (item.type !== 'reasoning') {
+        this.#emitFor(scope, isLeftRunning)('tool_result', { summary: '', toolUseIds: [id] }, metaOf(scope))
+      }
     }
   }
 }
 
 const TEXTS: ReadonlySet<string> = new Set(['agentMessage', 'reasoning'])
+const LATE_CALLS: ReadonlySet<string> = new Set(['fileChange', 'webSearch'])
 const PARAGRAPH = '\n\n'
 
 const metaOf = (scope: Scope): AgentMeta | undefined => (scope ? { parentToolUseId: scope } : undefined)

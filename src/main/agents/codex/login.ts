@@ -1,26 +1,35 @@
-import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
+import type { AgentStatus, SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import { isReasoningEffort } from '@marnu/model-providers/registry'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
 import type { LoginProgram } from '../../providers'
 import { type LoginProgramDeps, runLoginProgram } from '../shared/loginProgram'
 import type { CodexHosts } from './appServer/hosts'
-import { listCodexModels } from './appServer/queries'
+import { type AuthStatus, listCodexModels, readAuthStatus } from './appServer/queries'
 
 export interface CodexLoginDeps extends LoginProgramDeps {
   readonly hosts: CodexHosts
+  readonly log: Logger
   readonly onAccount: (account: SubscriptionAccount | null) => void
 }
 
 export interface CodexLogin extends LoginProgram {
-  isLoggedIn(): Promise<boolean>
+  /** Never fails. */
+  readLogin(): Promise<AgentStatus['login']>
+}
+
+interface AccountAnswer {
+  readonly account: unknown
 }
 
 const PAGE_SIZE = 100
+const NOBODY: AuthStatus = { authMethod: null }
 
 /** The user's ChatGPT login, which Codex keeps. */
 export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
-  const { hosts, onAccount } = deps
+  const { hosts, log, onAccount } = deps
 
   async function ask<Result>(method: string, params: unknown): Promise<Result> {
     const { host, release } = await hosts.lease('own-login')
@@ -31,26 +40,44 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
     }
   }
 
-  async function readAccount(refreshToken: boolean): Promise<SubscriptionAccount | null> {
-    const { account } = await ask<{ readonly account: unknown }>('account/read', { refreshToken })
-    const known = isRecord(account) && account.type === 'chatgpt' ? accountOf(account) : null
-    onAccount(known)
-    return known
+  /** Codex asks ChatGPT for the account. Without a network it still knows that there is one. */
+  async function readAccount(): Promise<SubscriptionAccount | null> {
+    // Who has never used Codex gets no home for it just because somebody looks.
+    const { authMethod } = (await hosts.hasHome('own-login')) ? await readAuthStatus(ask) : NOBODY
+    if (!authMethod?.startsWith('chatgpt')) return note(null)
+    const { account } = await ask<AccountAnswer>('account/read', { refreshToken: false }).catch((error) => {
+      log.info('the account behind the login is not known', { error: errorText(error) })
+      return { account: null }
+    })
+    return note(isRecord(account) ? accountOf(account) : {})
+  }
+
+  function note(account: SubscriptionAccount | null) {
+    onAccount(account)
+    return account
   }
 
   async function run(args: readonly string[], watch?: Parameters<LoginProgram['signIn']>[0]): Promise<void> {
     await runLoginProgram(deps, 'codex', args, watch)
     // A running process still has the login that it began with.
     await hosts.retire('own-login', 'the login with ChatGPT has changed')
-    await readAccount(false)
+    await readAccount()
   }
 
   return {
-    isLoggedIn: async () => (await readAccount(false)) !== null,
+    readLogin: () =>
+      readAccount().then(
+        (account) => (account ? 'logged-in' : 'logged-out'),
+        (error) => {
+          log.warn('Codex did not say who is logged in', { error: errorText(error) })
+          return 'unknown'
+        },
+      ),
     signIn: (watch) => run(['login'], watch),
     signOut: () => run(['logout']),
     async renew() {
-      if (!(await readAccount(true))) throw new Error('Codex is not logged in with ChatGPT.')
+      if (!(await readAccount())) throw new Error('Codex is not logged in with ChatGPT.')
+      await ask<AccountAnswer>('account/read', { refreshToken: true })
     },
     async listModels() {
       const models = await listCodexModels((cursor) =>

@@ -2,10 +2,11 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
-import { AppServerError } from './appServer/client'
+import { AppServerError, AppServerRequestTimeoutError } from './appServer/client'
 import type { ThreadHandlers } from './appServer/host'
 import type { CodexHosts, HostKey, HostLease } from './appServer/hosts'
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
+import { readAuthStatus } from './appServer/queries'
 import type { CodexConversation } from './conversation'
 import type { FolderAccess } from './folder'
 import { readHistory } from './history'
@@ -33,7 +34,7 @@ export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' 
 type Access = Awaited<ReturnType<ModelProxy['prepareCodex']>>
 
 /** A hanging thread would hold everything that waits for it. */
-const OPEN_LIMIT_MS = 30_000
+const OPEN_LIMIT_MS = 60_000
 
 /** Connects a conversation with Codex: with its own thread, or with a new one. */
 export async function openThread(deps: OpenThreadDeps, request: OpenThreadRequest): Promise<OpenCodex> {
@@ -67,11 +68,8 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
 }
 
 async function requireLogin({ host }: HostLease): Promise<void> {
-  const { account, requiresOpenaiAuth } = await host.request<{ account: unknown; requiresOpenaiAuth: boolean }>(
-    'account/read',
-    { refreshToken: false },
-  )
-  if (!account && requiresOpenaiAuth) throw new AgentNotAuthenticatedError('Codex is not logged in.')
+  const { authMethod, requiresOpenaiAuth } = await readAuthStatus((method, params) => host.request(method, params))
+  if (!authMethod && requiresOpenaiAuth) throw new AgentNotAuthenticatedError('Codex is not logged in.')
 }
 
 interface Place {
@@ -86,7 +84,7 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   const { threadId } = conversation
   if (threadId) {
     conversation.claim(threadId)
-    if (await resume(deps.hosts, place, { ...params, threadId })) return threadId
+    if (await resume(place, { ...params, threadId })) return threadId
   }
   // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
   const history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
@@ -112,16 +110,14 @@ class MissingThreadError extends Error {
 }
 
 /** False when Codex doesn't know the thread. */
-async function resume(hosts: CodexHosts, { lease, key }: Place, params: JsonRecord): Promise<boolean> {
+async function resume({ lease }: Place, params: JsonRecord): Promise<boolean> {
   try {
     await lease.host.request('thread/resume', { ...params, excludeTurns: true }, { timeoutMs: OPEN_LIMIT_MS })
     return true
   } catch (error) {
-    if (!(error instanceof AppServerError)) {
-      // A thread that hangs in this process opens in the next one.
-      void hosts.retire(key, 'thread/resume hangs')
-      throw error
-    }
+    // A thread that hangs in this process opens in the next one.
+    if (error instanceof AppServerRequestTimeoutError) lease.retire('it did not answer any more')
+    if (!(error instanceof AppServerError)) throw error
     if (/no rollout found|thread not found|no thread found/i.test(error.reason)) return false
     if (!/already has an active writer/i.test(error.reason)) throw error
     throw new Error('This conversation is open in another Codex. Close it there and send the message again.')
@@ -129,23 +125,24 @@ async function resume(hosts: CodexHosts, { lease, key }: Place, params: JsonReco
 }
 
 async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: string) {
-  const lease = await hosts.lease(key === 'models' ? 'own-login' : 'models').catch(() => undefined)
+  const other = key === 'models' ? 'own-login' : 'models'
+  if (!(await hosts.hasHome(other))) return undefined
+  const { host, release } = await hosts.lease(other)
   try {
-    return lease && (await readHistory(lease.host, threadId))
+    return await readHistory(host, threadId)
   } finally {
-    lease?.release()
+    release()
   }
 }
 
 function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: Access) {
   const { start, settings, folder } = request
-  const { permissionMode, providerId, model, extraDirs } = settings
+  const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
     isReview: start.reviewMode ?? false,
     toolsDisabled: false,
   })
   const limit = deps.contextLimit(providerId, model)
-  const instructions = [describeFolders(extraDirs), !start.reviewMode && start.userPrompt].filter(Boolean)
   return {
     cwd: start.workingDir,
     model: access.model,
@@ -153,7 +150,7 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: 
     approvalPolicy,
     approvalsReviewer,
     sandbox,
-    ...(instructions.length && { developerInstructions: instructions.join('\n\n') }),
+    ...(start.userPrompt && !start.reviewMode && { developerInstructions: start.userPrompt }),
     config: {
       ...access.config,
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
@@ -165,6 +162,3 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: 
     },
   }
 }
-
-const describeFolders = (folders: readonly string[]) =>
-  folders.length > 0 && ['You may also read what lies in these folders:', ...folders].join('\n- ')

@@ -1,5 +1,6 @@
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import { type RequestId, UnknownRequestError } from './appServer/client'
 import type { CodexFileChange } from './appServer/protocol'
@@ -51,11 +52,10 @@ export class ServerRequests {
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
   async 'item/commandExecution/requestApproval'(context, params, requestId) {
-    const { command, cwd, commandActions, reason, itemId } = params
-    const [action, ...others] = Array.isArray(commandActions) ? commandActions : []
-    // Without the shell around it.
-    const bare = textOf(isRecord(action) && !others.length ? action.command : command)
-    const { network } = describeNetwork(params)
+    const { cwd, reason, itemId } = params
+    const wrapped = textOf(params.command)
+    const command = wrapped && (displayCommandFromPosixShellWrapper(wrapped) ?? wrapped)
+    const network = describeNetwork(params)
     const decision = await askPermission(context, {
       kind: 'permission',
       requestId,
@@ -64,7 +64,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
       input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }) },
       title: 'Allow Codex to run this command?',
       ...describe(reason ?? network),
-      ...(bare && { suggestions: [sessionRule('Bash', bare)] }),
+      ...(command && { suggestions: [sessionRule('Bash', command)] }),
     })
     return { decision }
   },
@@ -137,9 +137,9 @@ const describe = (reason: unknown) => {
   return text ? { description: text, metadata: { reason: text } } : {}
 }
 
-function describeNetwork({ networkApprovalContext: context }: JsonRecord) {
+function describeNetwork({ networkApprovalContext: context }: JsonRecord): string | undefined {
   const host = isRecord(context) ? textOf(context.host) : undefined
-  return host ? { network: `Connect to ${host}` } : {}
+  return host && `Connect to ${host}`
 }
 
 const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate => ({

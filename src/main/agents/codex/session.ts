@@ -18,6 +18,7 @@ import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
 import type { CodexItem } from './appServer/protocol'
+import { BackgroundCommands } from './commands'
 import { CodexConversation } from './conversation'
 import { CodexFolder } from './folder'
 import { CodexItems } from './items'
@@ -25,10 +26,10 @@ import { type OpenThreadDeps, openThread } from './openThread'
 import { PlanReview } from './planReview'
 import { answersAsText, asyncUserInputQuestions } from './questions'
 import { ServerRequests } from './serverRequests'
+import { SettingsControl } from './settingsControl'
 import { CodexSubagents } from './subagents'
 import { type CodexInput, type OpenCodex, textInput } from './thread'
 import { TurnEvents } from './turnEvents'
-import { type CodexSettings, initialSettings, turnParams } from './turnSettings'
 import { toCodexInput } from './userInput'
 
 export interface CodexSessionOptions extends OpenThreadDeps {
@@ -53,7 +54,7 @@ export class CodexSession implements AgentSessionHandle {
 
   readonly #options: CodexSessionOptions
   readonly #log: Logger
-  readonly #settings: CodexSettings
+  readonly #settings: SettingsControl
   readonly #link: ProcessLink<OpenCodex>
   readonly #folder: CodexFolder
   readonly #conversation: CodexConversation
@@ -61,25 +62,22 @@ export class CodexSession implements AgentSessionHandle {
   /** No change of the mode answers these. */
   readonly #lastingQuestions: PendingInteractions
   readonly #items: CodexItems
+  readonly #commands: BackgroundCommands
   readonly #subagents: CodexSubagents
   readonly #turns: AgentTurns<CodexInput>
   readonly #events: TurnEvents
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
-  /** Codex' own reviewer can't be relied upon here: the user is asked instead. */
-  #hasNoReviewer = false
-  #compaction: { tokensBefore?: number } | undefined
+  #isCompacting = false
 
   readonly #emit: Emit = (type, data, agentMeta) => {
-    // Subagents go on when the turn has ended.
-    const isBeside = type === 'agent_task_update' || agentMeta?.parentToolUseId !== undefined
-    this.events.push({
-      type,
-      data,
-      source: 'codex',
-      ...(agentMeta && { agentMeta }),
-      ...(isBeside && { turnScope: 'background' }),
-    } as SessionEvent)
+    this.events.push({ type, data, source: 'codex', ...(agentMeta && { agentMeta }) } as SessionEvent)
+  }
+
+  /** Subagents and commands may go on when the turn has ended. */
+  readonly #emitBeside: Emit = (type, data, agentMeta) => {
+    const meta = agentMeta && { agentMeta }
+    this.events.push({ type, data, source: 'codex', ...meta, turnScope: 'background' } as SessionEvent)
   }
 
   constructor(options: CodexSessionOptions) {
@@ -90,7 +88,6 @@ export class CodexSession implements AgentSessionHandle {
     this.whenClosed = new Promise((resolve) => {
       this.#noteClosed = resolve
     })
-    this.#settings = initialSettings(start)
     this.#link = new ProcessLink((isCurrent) => this.#openThread(isCurrent))
     this.#folder = new CodexFolder(start.workingDir, folderTrust)
     this.#conversation = new CodexConversation(start, log)
@@ -98,9 +95,25 @@ export class CodexSession implements AgentSessionHandle {
       this.#emit('interaction_dismissed', dismissal)
     this.#interactions = new PendingInteractions({ log, onDismissed })
     this.#lastingQuestions = new PendingInteractions({ log, onDismissed })
-    this.#items = new CodexItems(this.#emit)
-    this.#subagents = new CodexSubagents({
+    this.#settings = new SettingsControl({
+      start,
+      log,
+      link: this.#link,
+      interactions: this.#interactions,
+      hasBackgroundWork: () => this.hasBackgroundTask(),
+      areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
+      stopTurn: () => void this.abort(),
+    })
+    this.#items = new CodexItems({
       emit: this.#emit,
+      emitBeside: this.#emitBeside,
+      onLeftRunning: (item) => this.#onLeftRunning(item),
+    })
+    this.#commands = new BackgroundCommands(this.#emitBeside, async (itemId) =>
+      this.#link.current?.connection.endCommand(itemId),
+    )
+    this.#subagents = new CodexSubagents({
+      emit: this.#emitBeside,
       onChildThread: (threadId) => {
         const connection = this.#link.current?.connection
         connection?.host.registerDescendant(threadId, connection.id)
@@ -114,7 +127,7 @@ export class CodexSession implements AgentSessionHandle {
       link: this.#link,
       interactions: this.#interactions,
       work: this.#describeWork(),
-      hasBackgroundWork: () => this.#subagents.isWorking,
+      hasBackgroundWork: () => this.hasBackgroundTask(),
       toMessage: toCodexInput,
       // Each turn states all its settings.
       syncSettings: async () => {},
@@ -125,9 +138,7 @@ export class CodexSession implements AgentSessionHandle {
       turns: this.#turns,
       interactions: this.#interactions,
       send: (text) => this.#sendBeside(text),
-      leavePlanMode: () => {
-        this.#settings.planMode = false
-      },
+      leavePlanMode: () => this.#settings.setPlanMode(false),
     })
     this.#events = new TurnEvents({
       emit: this.#emit,
@@ -136,19 +147,21 @@ export class CodexSession implements AgentSessionHandle {
       turns: this.#turns,
       items: this.#items,
       subagents: this.#subagents,
-      onThreadBegun: () => this.#noteThread(),
+      commands: this.#commands,
+      onThreadWritten: (how) => {
+        const threadId = this.#link.current?.connection.id
+        if (how === 'complete') this.#conversation.noteWritten()
+        else if (threadId) this.#conversation.noteBegun(threadId)
+      },
       onRequestResolved: (id) => this.#requests.withdraw(id),
       onItem: (item, isComplete) => this.#onItem(item, isComplete),
       continues: () => this.#planReview.begin(),
-      onReviewerFailed: () => {
-        this.#hasNoReviewer = true
-        this.#log.warn('Codex could not review a request by itself; from now on the user is asked')
-      },
+      onReviewerFailed: () => this.#settings.noteReviewerFailed(),
     })
     this.#requests = new ServerRequests({
       interactions: this.#interactions,
       refusesAll: () => this.#refusesAll(),
-      mode: () => this.#settings.permissionMode,
+      mode: () => this.#settings.current.permissionMode,
       changesOf: (itemId) => this.#events.changesOf(itemId),
       onReason: (reason) => this.#sendBeside(reason),
     })
@@ -165,7 +178,7 @@ export class CodexSession implements AgentSessionHandle {
   }
 
   get model(): string {
-    return this.#settings.model
+    return this.#settings.current.model
   }
 
   get requestSessionId(): string | undefined {
@@ -177,7 +190,7 @@ export class CodexSession implements AgentSessionHandle {
   }
 
   hasBackgroundTask(): boolean {
-    return this.#subagents.isWorking
+    return this.#subagents.isWorking || this.#commands.isWorking
   }
 
   setInteractionResolver(resolver: InteractionResolver | undefined): void {
@@ -225,9 +238,9 @@ export class CodexSession implements AgentSessionHandle {
       start,
       log,
       folder,
-      settings: this.#settings,
+      settings: this.#settings.current,
       conversation: this.#conversation,
-      turnParams: () => this.#turnParams(),
+      turnParams: () => this.#settings.turnParams(),
       onAccepted: (inputId) => this.#events.takeInput(inputId),
       onRefused: (inputId, error) => this.#onRefused(inputId, error),
       onRestarted: () => this.#onRestarted(),
@@ -248,32 +261,15 @@ export class CodexSession implements AgentSessionHandle {
     })
   }
 
-  #turnParams() {
-    const { start } = this.#options
-    const settings = this.#settings
-    const permissionMode = settings.permissionMode === 'auto' && this.#hasNoReviewer ? 'ask' : settings.permissionMode
-    return turnParams(
-      { ...settings, permissionMode },
-      {
-        model: settings.model,
-        isReview: start.reviewMode ?? false,
-        toolsDisabled: this.#turns.current?.toolsDisabled ?? false,
-      },
-    )
-  }
-
-  #noteThread(): void {
-    const threadId = this.#link.current?.connection.id
-    if (threadId) this.#conversation.noteBegun(threadId)
-  }
-
   #onRefused(inputId: string, error: Error): void {
     const turn = this.#turns.current
     const input = turn?.inputs.find(({ uuid }) => uuid === inputId)
     this.#log.warn('Codex did not take a message', { error: errorText(error) })
-    if (!turn || !input) return
-    input.refuse(error)
-    if (turn.isTaken) return this.#turns.endWhenNothingWaits(turn)
+    if (!turn) return
+    input?.refuse(error)
+    // One that only waited for this message has nothing to go on with.
+    const isOver = !input && !this.#link.current?.connection.turnId
+    if (turn.isTaken && !isOver) return void this.#turns.endWhenNothingWaits(turn)
     // Whatever is wrong with the thread, the next message opens it anew.
     void this.#leaveThread()
     this.#turns.finish(turn, { message: errorText(error), reason: 'start_failed', mustRepeatInput: true })
@@ -299,6 +295,7 @@ export class CodexSession implements AgentSessionHandle {
 
   /** The next message opens it again. */
   #leaveThread(reason = 'process_exit'): Promise<void> {
+    this.#subagents.stopAll()
     const left = this.#link.drop(this.#turns.current?.isTaken ?? false)
     this.#forgetWork(reason)
     return left
@@ -308,6 +305,7 @@ export class CodexSession implements AgentSessionHandle {
     this.#interactions.dismissAll('deny', reason)
     this.#lastingQuestions.dismissAll('deny', reason)
     this.#items.finish('process')
+    this.#commands.stopAll()
     this.#subagents.stopAll()
   }
 
@@ -336,13 +334,22 @@ export class CodexSession implements AgentSessionHandle {
 
   // Items that are more than something to show
 
+  /** Whoever stops a turn stops the command that it waits for. */
+  #onLeftRunning(item: CodexItem): void {
+    this.#commands.add(item)
+    if (!this.#turns.current?.isCancelled) return
+    this.#commands.stop(item.id).catch((error) => {
+      this.#log.warn('a command could not be stopped', { error: errorText(error) })
+    })
+  }
+
   #onItem(item: CodexItem, isComplete: boolean): boolean {
     if (item.type === 'plan') {
       if (isComplete) this.#planReview.note(item.id, item.text ?? '')
       return true
     }
     if (item.type === 'contextCompaction') {
-      if (isComplete) this.#emit('compact_boundary', { trigger: this.#compaction ? 'manual' : 'auto' })
+      if (isComplete) this.#emit('compact_boundary', { trigger: this.#isCompacting ? 'manual' : 'auto' })
       return false
     }
     const questions = asyncUserInputQuestions(item)
@@ -366,77 +373,50 @@ export class CodexSession implements AgentSessionHandle {
 
   // Settings
 
-  async setModel(model: string, providerId: string | null = this.#settings.providerId): Promise<void> {
+  async setModel(model: string, providerId?: string | null): Promise<void> {
     this.#requireOpen()
-    const settings = this.#settings
-    if (model === settings.model && providerId === settings.providerId) return
-    const isReached = this.#link.current?.setModel(model, providerId) ?? true
-    if (!isReached && this.#subagents.isWorking) {
-      throw new Error('These models need another process, and Codex still works in the background. Stop that first.')
-    }
-    settings.model = model
-    settings.providerId = providerId
-    this.#hasNoReviewer = false
-    // The thread knows the size of the model's context window.
-    this.#link.markStale()
+    this.#settings.setModel(model, providerId)
   }
 
   async setEffort(effort: string | null): Promise<void> {
     this.#requireOpen()
-    this.#settings.effort = effort
+    this.#settings.setEffort(effort)
   }
 
   async setFastMode(enabled: boolean): Promise<void> {
     this.#requireOpen()
-    this.#settings.fastMode = enabled
+    this.#settings.setFastMode(enabled)
   }
 
   async setExtraDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    if (dirs.join('\n') !== this.#settings.extraDirs.join('\n')) this.#link.markStale()
-    this.#settings.extraDirs = [...dirs]
+    this.#settings.setExtraDirs(dirs)
   }
 
   async setWritableDirs(dirs: readonly string[]): Promise<void> {
     this.#requireOpen()
-    const isNarrower = this.#settings.writableDirs.some((dir) => !dirs.includes(dir))
-    this.#settings.writableDirs = [...dirs]
-    if (isNarrower) this.#narrow()
+    this.#settings.setWritableDirs(dirs)
   }
 
   async setPermissionMode(mode: string): Promise<void> {
     this.#requireOpen()
-    if (this.#options.start.reviewMode) {
-      return this.#log.info('setPermissionMode ignored for host-owned hard read-only session')
-    }
-    const before = this.#settings.permissionMode
-    if (mode === before) return
-    this.#settings.permissionMode = mode
-    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
-    this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
-    const isNarrower = before === 'bypassPermissions' || (before === 'auto' && mode === 'ask')
-    if (isNarrower) this.#narrow()
-  }
-
-  /** A turn keeps the rights that it began with, so one that has more than it may is stopped. */
-  #narrow(): void {
-    if (this.#turns.current) void this.abort()
+    await this.#settings.setPermissionMode(mode)
   }
 
   async setPlanMode(enabled: boolean): Promise<void> {
     this.#requireOpen()
-    if (!this.#options.start.reviewMode) this.#settings.planMode = enabled
+    this.#settings.setPlanMode(enabled)
   }
 
   getExecutionPlanMode(): boolean {
-    return this.#settings.planMode
+    return this.#settings.current.planMode
   }
 
   // Operations on the conversation
 
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.#requireOpen()
-    await this.#subagents.stop(taskId)
+    await Promise.all([this.#subagents.stop(taskId), this.#commands.stop(taskId)])
   }
 
   async compactSession(): Promise<CompactionResult> {
@@ -446,7 +426,7 @@ export class CodexSession implements AgentSessionHandle {
     const { connection } = await this.#link.connect()
     const turn = this.#turns.begin()
     turn.isTaken = true
-    this.#compaction = {}
+    this.#isCompacting = true
     try {
       await connection.host.request('thread/compact/start', { threadId: connection.id })
       await turn.ended
@@ -455,7 +435,7 @@ export class CodexSession implements AgentSessionHandle {
       this.#turns.finish(turn, { message: errorText(error) })
       throw error
     } finally {
-      this.#compaction = undefined
+      this.#isCompacting = false
     }
   }
 }

@@ -40,5 +40,7 @@ export function isPaletteVisibleCodexSkill({ name, path, scope, enabled }: Omit<
   if (!enabled || scope === 'admin') return false
   const place = path.replaceAll('\\', '/').replace(/\/$/, '')
   if (scope !== 'system') return !/(?:^|\/)plugins\/cache\/[^/]+\/[^/]+\/[^/]+\/skills(?:\/|$)/i.test(place)
-  return name.toLowerCase() === 'skill-creator' && /(?:^|\/)skills\/\.system\/skill-creator(?:\/skill\.md)?$/i.test(place)
+  return (
+    name.toLowerCase() === 'skill-creator' && /(?:^|\/)skills\/\.system\/skill-creator(?:\/skill\.md)?$/i.test(place)
+  )
 }

@@ -1,5 +1,6 @@
 import type { Emit } from '../shared/emit'
 import type { CodexItem, CodexTurn } from './appServer/protocol'
+import { agentName } from './toolCalls'
 
 /** What an item says of the subagents that it has begun. */
 export interface SpawnRegistration {
@@ -11,12 +12,12 @@ export interface SpawnRegistration {
 }
 
 export function readCodexSubagentSpawnRegistration(item: CodexItem): SpawnRegistration | undefined {
-  const { id, type, kind, model, agentThreadId, agentPath, tool = '', receiverThreadIds = [], prompt } = item
+  const { id, type, kind, model, agentThreadId, tool = '', receiverThreadIds = [], prompt } = item
   if (!id) return undefined
   const more = model ? { model } : {}
   if (type === 'subAgentActivity') {
     if (kind !== 'started' || !agentThreadId) return undefined
-    return { taskId: id, childThreadIds: [agentThreadId], ...(agentPath && { title: agentPath }), ...more }
+    return { taskId: id, childThreadIds: [agentThreadId], title: agentName(item), ...more }
   }
   const childThreadIds = receiverThreadIds.filter(Boolean)
   if (type !== 'collabAgentToolCall' || !/^spawn/i.test(tool) || !childThreadIds.length) return undefined
@@ -82,9 +83,15 @@ export class CodexSubagents {
     await Promise.all(threads.map(([threadId, { turnId }]) => turnId && this.#options.interrupt(threadId, turnId)))
   }
 
-  /** They end with their process. */
+  /** Nobody hears of them any more, so they don't go on. */
   stopAll(): void {
-    for (const agent of this.#agents.values()) if (agent.isWorking) this.#tell(agent, 'stopped')
+    const { interrupt } = this.#options
+    for (const [threadId, agent] of this.#agents) {
+      if (!agent.isWorking) continue
+      // The process may be gone already.
+      if (agent.turnId) interrupt(threadId, agent.turnId).catch(() => undefined)
+      this.#tell(agent, 'stopped')
+    }
     this.#agents.clear()
   }
 

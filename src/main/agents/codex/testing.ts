@@ -2,29 +2,35 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { text as readText } from 'node:stream/consumers'
+import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { closedEnvironment } from '../../../../e2e/support/app'
 import type { ModelServer } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { createLogger } from '../../foundation/logger'
-import { createAgentBinaries } from '../binaries'
+import { programPath, thisMachine } from '../binaries/pins'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
 import { createCodexHomes } from './homes'
+import { createCodexLogin } from './login'
 
-const installed = createAgentBinaries({
-  userDataDir: '/nowhere',
-  appDir: path.resolve('.'),
-  fetch,
-  environment: async () => ({}),
-})
+/** The program as the tests have it, whatever else is installed. */
+export const codexProgram = programPath(
+  'codex',
+  path.resolve(`e2e/agents/node_modules/@openai/codex-${process.platform}-${process.arch}`),
+  thisMachine(),
+)
 
 /** The real Codex in a home folder of its own, talking to a scripted model. */
-export function startTestCodex(home: string, server: ModelServer) {
+export function startTestCodex(
+  home: string,
+  server: Pick<ModelServer, 'url'>,
+  onAccount: (account: SubscriptionAccount | null) => void = () => {},
+) {
   const processes = createAgentProcesses({ userDataDir: home })
   const hosts = createCodexHosts({
-    binary: () => installed.ensure('codex'),
+    binary: async () => codexProgram,
     environment: async () => closedEnvironment(home),
     networkEnvironment: async () => ({}),
     registerProcess: processes.register,
@@ -54,7 +60,15 @@ export function startTestCodex(home: string, server: ModelServer) {
       }),
     },
   })
-  return { adapter, hosts, pids: processes.list }
+  const login = createCodexLogin({
+    binaries: { ensure: async () => codexProgram },
+    environment: async () => closedEnvironment(home),
+    networkEnvironment: async () => ({}),
+    hosts,
+    log: createLogger('codex'),
+    onAccount,
+  })
+  return { adapter, login, pids: processes.list }
 }
 
 export const codexTestStart = (workingDir: string): AgentStartOptions => ({

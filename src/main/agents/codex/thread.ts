@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { AgentConnection, OpenProcess } from '../shared/connection'
@@ -38,8 +39,10 @@ export interface CodexThreadOptions {
 }
 
 /** Codex answers these at once, unless it hangs. */
-const REQUEST_LIMIT_MS = 30_000
+const REQUEST_LIMIT_MS = 60_000
 const CLOSE_LIMIT_MS = 3000
+const BEGIN_LIMIT_MS = 2000
+const BEGIN_INTERVAL_MS = 30
 
 /** One conversation on a Codex process that may serve others as well. */
 export class CodexThread implements AgentConnection<CodexInput> {
@@ -65,7 +68,7 @@ export class CodexThread implements AgentConnection<CodexInput> {
     const params = { threadId: this.id, clientUserMessageId: id, input: parts, ...turnParams() }
     this.#starts = this.host.request<{ turn: CodexTurn }>('turn/start', params, { timeoutMs: REQUEST_LIMIT_MS }).then(
       ({ turn }) => {
-        if (this.#closed) return this.#interruptTurn(turn.id)
+        if (this.#closed) return this.#interruptBeginning(turn.id)
         return onAccepted(id)
       },
       (error) => {
@@ -75,11 +78,27 @@ export class CodexThread implements AgentConnection<CodexInput> {
   }
 
   async interrupt(): Promise<void> {
-    if (this.turnId) await this.#interruptTurn(this.turnId)
+    if (this.turnId) await this.interruptThread(this.id, this.turnId)
   }
 
   interruptThread(threadId: string, turnId: string): Promise<unknown> {
     return this.host.request('turn/interrupt', { threadId, turnId }, { timeoutMs: REQUEST_LIMIT_MS })
+  }
+
+  /** Who is asked in the rest of the turn. */
+  async setReviewer(approvalsReviewer: 'user' | 'auto_review'): Promise<void> {
+    if (!this.turnId) return
+    await this.host.request('turn/settings/update', { threadId: this.id, turnId: this.turnId, approvalsReviewer })
+  }
+
+  /** Ends a command that runs beside the turns. */
+  async endCommand(itemId: string): Promise<void> {
+    const { id: threadId } = this
+    const list = await this.host.request<{
+      data: readonly { readonly itemId: string; readonly processId: string }[]
+    }>('thread/backgroundTerminals/list', { threadId })
+    const { processId } = list.data.find((terminal) => terminal.itemId === itemId) ?? {}
+    if (processId) await this.host.request('thread/backgroundTerminals/terminate', { threadId, processId })
   }
 
   async readLastTurn(): Promise<CodexTurn | undefined> {
@@ -88,8 +107,15 @@ export class CodexThread implements AgentConnection<CodexInput> {
     return data[0]
   }
 
-  async #interruptTurn(turnId: string): Promise<void> {
-    await this.interruptThread(this.id, turnId)
+  /** Codex can't stop a turn that it has accepted and not begun. */
+  async #interruptBeginning(turnId: string): Promise<void> {
+    for (const until = Date.now() + BEGIN_LIMIT_MS; ; await wait(BEGIN_INTERVAL_MS)) {
+      try {
+        return void (await this.interruptThread(this.id, turnId))
+      } catch (error) {
+        if (Date.now() > until) throw error
+      }
+    }
   }
 
   /** Leaves the process to the others that it serves. */
@@ -118,7 +144,10 @@ export class CodexThread implements AgentConnection<CodexInput> {
   async #leave(isWorking: boolean): Promise<void> {
     // A turn that is just beginning would go on without anybody to stop it.
     await this.#starts
-    if (isWorking || this.turnId) await this.interrupt()
+    // It may end at the same moment.
+    if (isWorking || this.turnId) await this.interrupt().catch(() => undefined)
+    // They would run on with nobody to see them.
+    await this.host.request('thread/backgroundTerminals/clean', { threadId: this.id }, { timeoutMs: CLOSE_LIMIT_MS })
     await this.host.request('thread/unsubscribe', { threadId: this.id }, { timeoutMs: CLOSE_LIMIT_MS })
   }
 }

@@ -1,4 +1,5 @@
 import type { AgentEventData } from '@marnu/maker-shared/agentEvents'
+import { baseName } from '@marnu/maker-shared/paths'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { CodexItem } from './appServer/protocol'
 
@@ -28,6 +29,10 @@ export function describeCall(item: CodexItem): DescribedCall | undefined {
       return { toolName: ['dynamic', namespace, tool].filter(Boolean).join(':'), input: given }
     case 'collabAgentToolCall':
       return { toolName: `collab:${tool}`, input: describeAgent(item) }
+    case 'subAgentActivity':
+      return item.kind === 'started'
+        ? { toolName: 'collab:spawnAgent', input: { description: agentName(item) } }
+        : undefined
     case 'webSearch':
       return { toolName: 'web_search', input: { query: webSearchActionDetail(item.action) || (item.query ?? '') } }
     case 'imageView':
@@ -50,6 +55,9 @@ function describeAgent({ prompt, model }: CodexItem): JsonRecord {
   return { ...(prompt && { prompt, description: shorten(firstLine(prompt)) }), ...(model && { model }) }
 }
 
+/** Models name their subagents like files. */
+export const agentName = ({ agentPath = '' }: CodexItem) => baseName(agentPath).replaceAll('_', ' ')
+
 export function describeResult(item: CodexItem): DescribedResult | undefined {
   const { type, status = '' } = item
   const isError = status === 'failed' || status === 'declined' || Boolean(item.error) || item.success === false
@@ -67,6 +75,8 @@ export function describeResult(item: CodexItem): DescribedResult | undefined {
       return named(textParts(item.contentItems).join('\n'), isError, status)
     case 'collabAgentToolCall':
       return named(agentStates(item), isError, status)
+    case 'subAgentActivity':
+      return item.kind === 'started' ? named(`${item.agentThreadId}: running`, false, 'started') : undefined
     case 'webSearch':
     case 'imageView':
       return named('', isError, 'completed')

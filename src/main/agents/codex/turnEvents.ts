@@ -3,14 +3,8 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
 import type { AgentTurns } from '../shared/turns'
-import type {
-  CodexFileChange,
-  CodexItem,
-  CodexTokenUsage,
-  CodexTurn,
-  CodexTurnError,
-  ItemNotification,
-} from './appServer/protocol'
+import type { CodexFileChange, CodexItem, CodexTokenUsage, CodexTurn, CodexTurnError } from './appServer/protocol'
+import type { BackgroundCommands } from './commands'
 import type { CodexItems } from './items'
 import type { CodexSubagents } from './subagents'
 import type { CodexInput, CodexThread, OpenCodex } from './thread'
@@ -25,8 +19,9 @@ export interface TurnEventsOptions {
   readonly turns: AgentTurns<CodexInput>
   readonly items: CodexItems
   readonly subagents: CodexSubagents
-  /** Codex has written down that the thread exists. */
-  readonly onThreadBegun: () => void
+  readonly commands: BackgroundCommands
+  /** Codex has written the thread down. */
+  readonly onThreadWritten: (how: 'begun' | 'complete') => void
   readonly onRequestResolved: (id: unknown) => void
   /** An item that is more than something to show; true when it isn't shown at all. */
   readonly onItem: (item: CodexItem, isComplete: boolean) => boolean
@@ -34,6 +29,22 @@ export interface TurnEventsOptions {
   readonly continues: () => boolean
   /** Codex' own reviewer could not judge a request, and so refused it. */
   readonly onReviewerFailed: () => void
+}
+
+/** What a message is about. */
+interface About {
+  readonly connection: CodexThread
+  readonly threadId: string
+  /** The conversation's own thread, not that of a subagent. */
+  readonly isMain: boolean
+  readonly scope: string | undefined
+}
+
+type Handle = (params: JsonRecord, about: About) => void
+
+interface Review {
+  readonly status?: string
+  readonly rationale?: string | null
 }
 
 /** So long after Codex has come to rest its turn should have ended. */
@@ -69,47 +80,45 @@ export class TurnEvents {
     if (!connection) return
     const isMain = threadId === connection.id
     const scope = isMain ? undefined : this.#options.subagents.taskOf(threadId)
-    switch (method) {
-      case 'item/started':
-      case 'item/completed':
-        return this.#onItem(params as unknown as ItemNotification, method === 'item/completed', isMain, scope)
-      case 'item/agentMessage/delta':
-      case 'item/reasoning/summaryTextDelta':
-      case 'item/reasoning/textDelta':
-        return this.#onDelta(String(params.itemId), String(params.delta ?? ''), isMain)
-      case 'item/reasoning/summaryPartAdded':
-        return this.#options.items.nextReasoningPart(String(params.itemId))
-      case 'turn/started':
-      case 'turn/completed':
-        if (!isMain) return this.#options.subagents.noteTurn(threadId, params.turn as CodexTurn)
-        if (method === 'turn/started') return this.#onTurnStarted(params.turn as CodexTurn, connection)
-        return this.#onTurnCompleted(params.turn as CodexTurn, connection)
-      case 'serverRequest/resolved':
-        return this.#options.onRequestResolved(params.requestId)
-      case 'item/autoApprovalReview/completed':
-        return this.#onReview(params)
-      case 'warning':
-      case 'guardianWarning':
-        return this.#options.log.debug(method, { message: params.message })
-    }
-    if (isMain) this.#receiveOfTurn(method, params, connection)
+    const handle = this.#always[method] ?? (isMain ? this.#ofTheTurn[method] : undefined)
+    handle?.(params, { connection, threadId, isMain, scope })
   }
 
-  #receiveOfTurn(method: string, params: JsonRecord, connection: CodexThread): void {
-    if (method === 'thread/status/changed') this.#onStatus(params.status as { type: string }, connection)
-    else if (method === 'thread/tokenUsage/updated') this.#onUsage(params.tokenUsage as JsonRecord)
-    else if (method === 'turn/plan/updated') this.#onPlan(params)
-    else if (method === 'error' && params.willRetry === true) {
-      this.#onRetry(params.error as CodexTurnError, connection)
-    }
+  readonly #always: Readonly<Record<string, Handle>> = {
+    'item/started': (params, about) => this.#onItem(params.item as CodexItem, false, about),
+    'item/completed': (params, about) => this.#onItem(params.item as CodexItem, true, about),
+    'item/agentMessage/delta': (params, about) => this.#onDelta(params, about),
+    'item/reasoning/summaryTextDelta': (params, about) => this.#onDelta(params, about),
+    'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
+    'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
+    'item/autoApprovalReview/completed': ({ review }) => this.#onReview(review as Review),
+    'serverRequest/resolved': ({ requestId }) => this.#options.onRequestResolved(requestId),
+    'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
+    'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
+    warning: ({ message }) => this.#options.log.debug('Codex warns', { message }),
+  }
+
+  readonly #ofTheTurn: Readonly<Record<string, Handle>> = {
+    'thread/status/changed': ({ status }, { connection }) => this.#onStatus(status as { type: string }, connection),
+    'thread/tokenUsage/updated': ({ tokenUsage }) => this.#onUsage(tokenUsage as JsonRecord),
+    'turn/plan/updated': (params) => this.#onPlan(params),
+    error: ({ willRetry, error }, { connection }) => {
+      if (willRetry === true) this.#onRetry(error as CodexTurnError, connection)
+    },
+  }
+
+  #onTurn(turn: CodexTurn, { connection, threadId, isMain }: About): void {
+    if (!isMain) this.#options.subagents.noteTurn(threadId, turn)
+    else if (turn.status === 'inProgress') this.#onTurnStarted(turn, connection)
+    else this.#onTurnCompleted(turn, connection)
   }
 
   #onTurnStarted(turn: CodexTurn, connection: CodexThread): void {
-    const { turns, onThreadBegun } = this.#options
+    const { turns, onThreadWritten } = this.#options
     connection.turnId = turn.id
     this.#hasAnswered = false
     clearTimeout(this.#idleTimer)
-    onThreadBegun()
+    onThreadWritten('begun')
     // Codex also begins turns by itself, for example for a goal.
     const current = turns.current ?? turns.begin()
     current.isTaken = true
@@ -127,8 +136,8 @@ export class TurnEvents {
     turn.isTaken = true
   }
 
-  #onItem({ item }: ItemNotification, isComplete: boolean, isMain: boolean, scope: string | undefined): void {
-    const { turns, items, subagents, emit, onItem } = this.#options
+  #onItem(item: CodexItem, isComplete: boolean, { isMain, scope }: About): void {
+    const { turns, items, subagents, commands, emit, onItem } = this.#options
     if (item.type === 'userMessage') {
       if (!isMain) return
       this.takeInput(item.clientId)
@@ -142,6 +151,7 @@ export class TurnEvents {
     if (isComplete) {
       items.complete(item, scope)
       subagents.observe(item)
+      commands.noteEnd(item)
       this.#changes.delete(item.id)
     } else items.start(item, scope)
     if (!isMain) return
@@ -151,13 +161,14 @@ export class TurnEvents {
     if (turns.current?.stopsAfterTools && !items.hasOpenTools) void turns.abort()
   }
 
-  #onDelta(itemId: string, delta: string, isMain: boolean): void {
+  #onDelta({ itemId, delta }: JsonRecord, { isMain }: About): void {
     const { items, turns, emit } = this.#options
-    items.textDelta(itemId, delta)
+    const text = String(delta ?? '')
+    items.textDelta(String(itemId), text)
     const speed = isMain ? turns.current?.speed : undefined
     if (!speed) return
     turns.awaitModel()
-    if (!speed.add(delta)) return
+    if (!speed.add(text)) return
     const { outputTokens, tokenSpeed } = speed
     emit('status', { status: SPEED_STATUS, isRunning: true, outputTokens, tokenSpeed })
   }
@@ -180,12 +191,15 @@ export class TurnEvents {
 
   /** Each record states the whole plan. */
   #onPlan({ turnId, plan, explanation }: JsonRecord): void {
-    this.#options.emit('tool_use', {
-      toolUseId: `plan:${turnId}`,
+    const { emit } = this.#options
+    const toolUseId = `plan:${turnId}`
+    emit('tool_use', {
+      toolUseId,
       toolName: 'update_plan',
       input: { plan, ...(typeof explanation === 'string' && { explanation }) },
       runtimeActivity: 'snapshot',
     })
+    emit('tool_result', { summary: 'plan updated', toolUseIds: [toolUseId] })
   }
 
   #onRetry(error: CodexTurnError, connection: CodexThread): void {
@@ -213,8 +227,7 @@ export class TurnEvents {
     }, SILENT_END_MS).unref()
   }
 
-  #onReview({ review }: JsonRecord): void {
-    const { status, rationale } = review as { readonly status?: string; readonly rationale?: string | null }
+  #onReview({ status, rationale }: Review): void {
     const hasFailed = status === 'timedOut' || /^Automatic approval review (?:failed|timed out)/.test(rationale ?? '')
     if (hasFailed) this.#options.onReviewerFailed()
     else if (status === 'denied') {
@@ -223,7 +236,8 @@ export class TurnEvents {
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
-    const { turns, continues } = this.#options
+    const { turns, continues, onThreadWritten } = this.#options
+    onThreadWritten('complete')
     if (connection.turnId === id) connection.turnId = undefined
     const turn = turns.current
     if (!turn) return

@@ -30,17 +30,24 @@ export interface CodexPermissions {
   readonly approvalsReviewer: 'user' | 'auto_review'
 }
 
-/**
- * Without a reviewer named, Codex may leave the user out of it. Where all is allowed it may still ask, which is answered for
- * the user: with the policy "never" it would refuse whatever a model asks a permission for.
- */
-export function mapPermissionToCodex(mode: string): CodexPermissions {
-  if (mode === 'bypassPermissions') {
-    return { approvalPolicy: 'on-request', sandbox: 'danger-full-access', approvalsReviewer: 'user' }
-  }
-  const approvalsReviewer = mode === 'auto' ? 'auto_review' : 'user'
-  return { approvalPolicy: 'on-request', sandbox: 'workspace-write', approvalsReviewer }
+const ON_REQUEST = { approvalPolicy: 'on-request', approvalsReviewer: 'user' } as const
+
+/** From the least to the most. Codex asks for whatever its sandbox doesn't let through. */
+const PERMISSIONS: Readonly<Record<string, CodexPermissions>> = {
+  ask: { ...ON_REQUEST, sandbox: 'read-only' },
+  acceptEdits: { ...ON_REQUEST, sandbox: 'workspace-write' },
+  auto: { ...ON_REQUEST, sandbox: 'workspace-write', approvalsReviewer: 'auto_review' },
+  // With the policy "never" Codex would refuse whatever a model asks a permission for. The app answers in the user's place.
+  bypassPermissions: { ...ON_REQUEST, sandbox: 'danger-full-access' },
 }
+
+export const PERMISSION_MODES = Object.keys(PERMISSIONS)
+
+export const mapPermissionToCodex = (mode: string): CodexPermissions =>
+  PERMISSIONS[mode] ?? { ...ON_REQUEST, sandbox: 'read-only' }
+
+export const isNarrowerMode = (mode: string, before: string): boolean =>
+  PERMISSION_MODES.indexOf(mode) < PERMISSION_MODES.indexOf(before)
 
 /** A review only looks; a turn without tools may not even look without being asked. */
 export function turnPermissions(mode: string, turn: { readonly isReview: boolean; readonly toolsDisabled: boolean }) {
@@ -59,21 +66,25 @@ export function sandboxPolicy(sandbox: CodexPermissions['sandbox'], writableRoot
 }
 
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
-export function turnParams(
-  settings: CodexSettings,
-  { model, ...turn }: { readonly model: string; readonly isReview: boolean; readonly toolsDisabled: boolean },
-) {
+export function turnParams(settings: CodexSettings, turn: Parameters<typeof turnPermissions>[1]) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
   return {
     approvalPolicy,
     approvalsReviewer,
     sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs),
+    // Codex tells the model when it has changed.
+    additionalContext: settings.extraDirs.length
+      ? { folders: { value: describeFolders(settings.extraDirs), kind: 'application' } }
+      : {},
     serviceTier: settings.fastMode ? FAST_TIER : null,
     collaborationMode: {
       mode: settings.planMode ? 'plan' : 'default',
-      settings: { model, reasoning_effort: settings.effort, developer_instructions: null },
+      settings: { model: settings.model, reasoning_effort: settings.effort, developer_instructions: null },
     },
   }
 }
 
 const FAST_TIER = 'priority'
+
+const describeFolders = (folders: readonly string[]) =>
+  ['You may also read what lies in these folders:', ...folders].join('\n- ')

@@ -4,6 +4,7 @@ import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
 import { PiFolder } from './folder'
+import { classifyTransportFailure } from './rpc/diagnostics'
 import { PiSession } from './session'
 import { PiSessionFiles } from './sessionFiles'
 import { sessionsFolder, startPiProcess } from './startProcess'
@@ -13,7 +14,8 @@ import type { PiAdapter, PiAdapterOptions } from './types'
 export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const sessions = new Set<PiSession>()
   const files = new PiSessionFiles(sessionsFolder(deps.runtimeRoot))
-  scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, createLogger('pi'))
+  const log = createLogger('pi')
+  scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, log)
 
   return {
     kind: 'pi',
@@ -22,13 +24,13 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
     },
 
     async startSession(start) {
-      const log = createMakerLogger(`pi/${start.sessionId}`)
+      const sessionLog = createMakerLogger(`pi/${start.sessionId}`)
       const session = new PiSession({
         start,
-        log,
+        log: sessionLog,
         files,
         folder: new PiFolder(start.workingDir, deps.folderTrust),
-        connect: (request, events) => startPiProcess(deps, request, events, log),
+        connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
         contextWindow: (providerId, model) => deps.contextWindow?.(providerId, model),
       })
       sessions.add(session)
@@ -37,7 +39,9 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
       start.signal?.addEventListener('abort', stop, { once: true })
       try {
         start.signal?.throwIfAborted()
-        await session.prepare()
+        // The start itself goes on until its process is closed.
+        const stopped = session.whenClosed.then(() => Promise.reject(start.signal?.reason))
+        await Promise.race([session.prepare(), stopped])
       } catch (error) {
         await session.close({ reason: 'start-failed' })
         throw new AgentStartupStoppedError(errorText(error), { cause: error })
@@ -45,6 +49,17 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
         start.signal?.removeEventListener('abort', stop)
       }
       return session
+    },
+
+    async listAgentSkills({ sessionId }) {
+      const session = [...sessions].find(({ id }) => id === sessionId)
+      try {
+        return (await session?.listCommands()) ?? []
+      } catch (error) {
+        const { code, text } = classifyTransportFailure(errorText(error))
+        log.warn(text, { sessionId, code })
+        return []
+      }
     },
 
     async forkConversation({ sdkSessionId, lastMessageId: lastEntryId, workingDir }) {

@@ -12,4 +12,5 @@ export const piCapabilities = (availableModels: AgentCapabilities['availableMode
   sessionHtmlExport: supported,
   sessionTree: supported,
   writableDirs: supported,
+  sameTurnSteer: supported,
 })

@@ -13,11 +13,10 @@ export interface CompactionDeps {
   readonly syncSettings: () => Promise<void>
 }
 
-/** Lets pi sum up what was said. That is a turn of its own: it can be stopped, and what is sent meanwhile waits. */
+/** Lets pi sum up what was said. That is a turn of its own, which can be stopped. */
 export async function compactContext(deps: CompactionDeps, instructions = ''): Promise<CompactionResult> {
   const { turns, link, syncSettings } = deps
   const turn = turns.begin()
-  turns.holdUntil(turn.ended)
   try {
     const { connection } = await link.connect()
     await syncSettings()

@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto'
 import type { AgentErrorData, AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { isRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
 import type { Turn } from '../shared/turn'
@@ -6,7 +8,14 @@ import type { AgentTurns } from '../shared/turns'
 import type { PromptAnswer } from './connection'
 import type { PiDecoder } from './decoder'
 import { piAssistantErrorOf, retryNotice } from './errors'
-import { type PiEvent, type PiMessage, type PiPrompt, type PiStreamEvent, textOfContent } from './protocol'
+import {
+  type PiEvent,
+  type PiMessage,
+  type PiPrompt,
+  type PiStreamEvent,
+  type PiUsage,
+  textOfContent,
+} from './protocol'
 import { redactCredentialText } from './rpc/diagnostics'
 import { contextTokensOf, toTurnUsage } from './usage'
 
@@ -127,13 +136,17 @@ export class PiEvents {
     this.#lastText = textOfContent(message.content)
     if (!turn) return
     if (model) turn.model = model
-    const contextWindow = this.#options.contextWindow()
-    turn.add({ ...toTurnUsage(usage), ...(contextWindow && { contextWindow }) })
+    this.#addUsage(turn, usage)
     turn.speed.finish(usage.output)
     this.#tellSpeed(turn.speed)
     const contextTokens = contextTokensOf(usage)
     if (contextTokens) this.#tellContextUse(contextTokens)
     this.#turns.awaitModel()
+  }
+
+  #addUsage(turn: Turn, usage: PiUsage): void {
+    const contextWindow = this.#options.contextWindow()
+    turn.add({ ...toTurnUsage(usage), ...(contextWindow && { contextWindow }) })
   }
 
   #tellContextUse(contextTokens: number): void {
@@ -164,8 +177,16 @@ export class PiEvents {
     if (errorMessage) this.#options.log.warn('pi could not compact its context', { reason, errorMessage })
     const { tokensBefore, estimatedTokensAfter } = readCompaction(result)
     if (tokensBefore === undefined) return
+    const turn = this.#turns.current
+    if (turn && isRecord(result) && isRecord(result.usage)) this.#addUsage(turn, result.usage)
     if (estimatedTokensAfter) this.#tellContextUse(estimatedTokensAfter)
     this.#emit('compact_boundary', { trigger: reason === 'manual' ? 'manual' : 'auto', preTokens: tokensBefore })
+  }
+
+  /** What an extension says beside a running answer is for a terminal; without one it is the answer. */
+  showNotice(text: string): void {
+    if (!text || this.#isRunning || !this.#turns.current) return
+    this.#emit('text', { text, isFinal: true, isFullText: true, agentMessageId: randomUUID() })
   }
 
   #onSettled(): void {
@@ -189,7 +210,8 @@ export class PiEvents {
   }
 }
 
-function metaOf({ model, stopReason, usage }: PiMessage): AgentMeta {
+/** pi names its entries only later, but remembers of each answer when it began. */
+function metaOf({ timestamp, model, stopReason, usage }: PiMessage): AgentMeta {
   const used = usage && {
     inputTokens: usage.input,
     outputTokens: usage.output,
@@ -197,7 +219,9 @@ function metaOf({ model, stopReason, usage }: PiMessage): AgentMeta {
     cacheCreationInputTokens: usage.cacheWrite,
   }
   return Object.fromEntries(
-    Object.entries({ model, stopReason, usage: used }).filter(([, value]) => value !== undefined),
+    Object.entries({ uuid: timestamp && String(timestamp), model, stopReason, usage: used }).filter(
+      ([, value]) => value !== undefined,
+    ),
   )
 }
 

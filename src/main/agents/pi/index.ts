@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { launchOf } from '../binaries'
 import type { Agent, AgentDeps } from '../types'
 import { createPiAdapter } from './adapter'
-import { programOf } from './program'
 
 /** pi. It has no login of its own here: all its models are reached through the app. */
 export function createPiAgent(deps: AgentDeps): Agent {
@@ -9,7 +9,7 @@ export function createPiAgent(deps: AgentDeps): Agent {
   return {
     kind: 'pi',
     adapter: createPiAdapter({
-      program: async () => programOf(await binaries.ensure('pi')),
+      program: async () => launchOf(await binaries.ensure('pi')),
       runtimeRoot: path.join(deps.userDataDir, 'pi'),
       modelRoute: deps.modelProxy,
       environment: deps.environment,

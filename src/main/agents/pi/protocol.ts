@@ -26,6 +26,7 @@ export interface PiMessage {
   readonly model?: string
   readonly usage?: PiUsage
   readonly stopReason?: string
+  readonly timestamp?: number
   readonly errorMessage?: string
 }
 

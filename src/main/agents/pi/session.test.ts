@@ -122,6 +122,51 @@ it('takes a message in the middle of a turn, and forgets it when the turn is sto
   expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('never mind')
 })
 
+it('asks again when an answer breaks off, and shows only the new one', async () => {
+  const { conversation, session } = await open({
+    rules: [
+      { user: 'tell me', times: 1, answer: { text: ['a broken ', 'answer ', 'without end'], errorAfter: 2 } },
+      { user: 'tell me', answer: { text: ['the ', 'whole answer'] } },
+      { user: 'never', answer: { status: 529, error: 'overloaded' } },
+    ],
+  })
+  const turn = await conversation.turn('tell me')
+  expect(readText(turn)).toEqual(['the whole answer'])
+  expect(dataOf(turn, 'error')).toMatchObject([{ willRetry: true, isTerminal: false }])
+  const from = conversation.events.length
+  await session.send({ type: 'user', content: 'never' })
+  await until('the wait for another try', async () => dataOf(conversation.events.slice(from), 'error').length)
+  await session.abort()
+  expect((await conversation.ended(from)).at(-1)).toMatchObject({ type: 'done', data: { status: 'cancelled' } })
+})
+
+it('sees pictures; a request that waits is settled by a stop and by a freer mode', async () => {
+  const picture =
+    'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAIAAACQkWg2AAAAFklEQVR42mP4z8BAEmIY1TCqYfhqAACQ+f8B8u7oVwAAAABJRU5ErkJggg=='
+  const two = ['one', 'two'].map((name) => ({ name: 'bash', input: { command: `touch ${name}` } }))
+  const { conversation, session, server, folder, asked } = await open({
+    rules: [{ user: 'both', answer: { toolCalls: two } }, DONE],
+    answer: () => new Promise(() => undefined),
+  })
+  fs.writeFileSync(path.join(folder, 'a.png'), Buffer.from(picture, 'base64'))
+  const content = [
+    { type: 'image' as const, path: path.join(folder, 'a.png') },
+    { type: 'text' as const, text: 'both' },
+  ]
+  await session.send({ type: 'user', content })
+  await until('the request', async () => asked.length === 1)
+  expect(server.requests.at(-1)?.imageCount).toBe(1)
+  await session.abort()
+  expect(fs.readdirSync(folder)).toEqual(['a.png'])
+
+  const from = conversation.events.length
+  await session.send({ type: 'user', content: 'both again' })
+  await until('the request', async () => asked.length === 2)
+  await session.setPermissionMode('bypassPermissions')
+  expect((await conversation.ended(from)).at(-1)).toMatchObject({ type: 'done', data: { status: 'completed' } })
+  expect(fs.readdirSync(folder)).toEqual(['a.png', 'one', 'two'])
+})
+
 it('sums up its context on demand', async () => {
   const long = 'many words '.repeat(12_000)
   const { conversation, session, server } = await open({ rules: [{ user: 'write', answer: { text: long } }] })
@@ -133,7 +178,7 @@ it('sums up its context on demand', async () => {
   const from = conversation.events.length
   expect(await session.compactSession(' keep the names ')).toMatchObject({ tokensBefore: expect.any(Number) })
   expect(dataOf(conversation.events.slice(from), 'compact_boundary')).toMatchObject([{ trigger: 'manual' }])
-  expect(dataOf(conversation.events.slice(from), 'done')).toHaveLength(1)
+  expect(dataOf(conversation.events.slice(from), 'done')).toMatchObject([{ usage: { costUsd: expect.any(Number) } }])
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('keep the names')
   await conversation.turn('still there?')
 })
@@ -142,9 +187,10 @@ it("runs a project's own extensions only after the folder was trusted", async ()
   const extension = `export default (pi) => pi.registerCommand('choose', { handler: async (_, ctx) => {
     const fs = await import('node:fs')
     fs.writeFileSync('ran.txt', String(await ctx.ui.select('Pick one', ['a', 'b'])))
+    ctx.ui.notify('You have chosen.')
   } })`
   const behaviors: ('allow' | 'deny')[] = ['deny', 'allow']
-  const { conversation, begin, asked, folder } = await open({
+  const { conversation, adapter, begin, asked, folder } = await open({
     files: { '.pi/extensions/own.ts': extension },
     answer: ({ kind }) =>
       kind === 'folder_trust'
@@ -157,8 +203,12 @@ it("runs a project's own extensions only after the folder was trusted", async ()
   expect(fs.existsSync(ran)).toBe(false)
 
   fs.appendFileSync(path.join(folder, '.pi/extensions/own.ts'), '\n// changed')
-  const again = await begin({ sessionInstanceId: 'instance-2' })
-  expect((await again.turn('/choose')).at(-1)).toMatchObject({ type: 'done' })
+  const again = await begin({ sessionId: 'session-2' })
+  await again.turn('hello')
+  expect(await adapter.listAgentSkills?.({ workingDir: folder, sessionId: 'session-2' })).toMatchObject([
+    { name: 'choose', source: 'project' },
+  ])
+  expect(readText(await again.turn('/choose'))).toEqual(['You have chosen.'])
   expect(fs.readFileSync(ran, 'utf8')).toBe('b')
 })
 
@@ -190,18 +240,24 @@ it('says what went wrong, and what has to be told again', async () => {
 it('gives its branches, goes back to one, and copies itself', async () => {
   const { conversation, session, server, adapter, begin, folder, home } = await open()
   await conversation.turn('the first thing')
-  await conversation.turn('the second thing')
+  const entryIds: string[] = []
+  await session.send(
+    { type: 'user', content: 'the second thing' },
+    { onTranscriptUserEntry: (entryId) => entryIds.push(entryId) },
+  )
+  await until('the entry of the message', async () => entryIds.length)
+  await until('the end of the turn', async () => !session.isTurnRunning())
   const { activePathIds, leafId } = await session.getSessionTree()
   expect(activePathIds.at(-1)).toBe(leafId)
-  const sdkSessionId = session.requestSessionId ?? ''
-  const { roots } = await session.getSessionTree()
-  const find = (preview: string, nodes = roots): string | undefined =>
-    nodes.flatMap((node) => (node.preview === preview ? node.id : (find(preview, node.children) ?? []))).at(0)
-  const second = find('the second thing') ?? ''
-  const before = activePathIds[activePathIds.indexOf(second) - 1] ?? ''
-  const about = { sdkSessionId, lastMessageId: before, workingDir: folder, model: '', providerId: null }
-  const copy = await adapter.forkConversation?.(about)
-  await session.navigateSessionTree(before)
+  const firstAnswer = String(conversation.events.find(({ agentMeta }) => agentMeta?.uuid)?.agentMeta?.uuid)
+  const copy = await adapter.forkConversation?.({
+    sdkSessionId: session.requestSessionId ?? '',
+    lastMessageId: firstAnswer,
+    workingDir: folder,
+    model: '',
+    providerId: null,
+  })
+  await session.navigateSessionTree(activePathIds[activePathIds.indexOf(entryIds[0] ?? '') - 1] ?? '')
   await conversation.turn('something else')
   const lastTold = () => JSON.stringify(server.requests.at(-1)?.body)
   expect(lastTold()).toContain('the first thing')

@@ -3,6 +3,7 @@ import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/re
 import type {
   AgentSendOptions,
   AgentSessionHandle,
+  AgentSkill,
   AgentStartOptions,
   AgentUserMessage,
   CloseReason,
@@ -17,6 +18,7 @@ import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
 import { NAVIGATE_COMMAND, NAVIGATED_STATUS } from './bridge'
+import { readPiCommands } from './commands'
 import { compactContext } from './compaction'
 import type { OpenPi } from './connection'
 import { PiConversation } from './conversation'
@@ -34,6 +36,7 @@ import type { PiSessionFiles } from './sessionFiles'
 import { normalizePiSessionTree } from './sessionTree'
 import { PiSettings } from './settings'
 import type { PiProcessEvents, PiProcessRequest } from './startProcess'
+import { UserEntryLinks } from './userEntries'
 
 export interface PiSessionOptions {
   readonly start: AgentStartOptions
@@ -71,7 +74,10 @@ export class PiSession implements AgentSessionHandle {
   readonly #decoder: PiDecoder
   readonly #turns: AgentTurns<PiPrompt>
   readonly #events: PiEvents
+  readonly #userEntries: UserEntryLinks
   #noteNavigated: (result: string) => void = () => undefined
+  /** The last one, resolved when it is over. */
+  #compaction: Promise<void> | undefined
 
   readonly #emit: Emit = (type, data, agentMeta) =>
     this.events.push({ type, data, source: 'pi', ...(agentMeta && { agentMeta }) } as SessionEvent)
@@ -100,14 +106,25 @@ export class PiSession implements AgentSessionHandle {
       runContext: () => this.#modes.context,
       onPlanApproved: () => this.#modes.leavePlan(),
     })
-    this.#decoder = new PiDecoder(this.#emit)
+    const decoder = new PiDecoder(this.#emit)
+    const userEntries = new UserEntryLinks(log)
+    this.#decoder = decoder
+    this.#userEntries = userEntries
     this.#turns = new AgentTurns({
       sessionId: this.id,
       log,
       emit: this.#emit,
       link: this.#link,
       interactions: this.#interactions,
-      work: this.#decoder,
+      work: {
+        get hasOpenTools() {
+          return decoder.hasOpenTools
+        },
+        finish() {
+          decoder.finish()
+          userEntries.forget()
+        },
+      },
       hasBackgroundWork: () => false,
       toMessage: toPiPrompt,
       syncSettings: () => this.#sync(),
@@ -117,10 +134,13 @@ export class PiSession implements AgentSessionHandle {
     this.#events = new PiEvents({
       emit: this.#emit,
       log,
-      decoder: this.#decoder,
+      decoder,
       turns: this.#turns,
       contextWindow: () => options.contextWindow(this.#settings.providerId, this.#settings.model),
-      onWritten: () => this.#conversation.noteWritten(),
+      onWritten: () => {
+        this.#conversation.noteWritten()
+        void this.#userEntries.noteWritten(this.#link.current?.connection.rpc)
+      },
     })
   }
 
@@ -148,8 +168,11 @@ export class PiSession implements AgentSessionHandle {
 
   // Turns
 
-  send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
-    return this.#turns.send(message, options)
+  async send(message: AgentUserMessage, { onTranscriptUserEntry, ...options }: AgentSendOptions = {}): Promise<void> {
+    // pi takes nothing while it sums up.
+    if (this.#compaction) await this.#compaction
+    if (onTranscriptUserEntry) this.#userEntries.add(onTranscriptUserEntry)
+    await this.#turns.send(message, options)
   }
 
   abort(): Promise<void> {
@@ -165,6 +188,7 @@ export class PiSession implements AgentSessionHandle {
   async #openProcess(isCurrent: () => boolean): Promise<OpenPi> {
     const { start, folder, connect } = this.#options
     const isTrusted = await folder.open((request) => this.#folderQuestions.ask(request))
+    if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     if (await this.#conversation.restartIfLost()) {
       this.#emit('error', {
         message: "pi's record of this conversation is gone. It goes on without knowing what was said before.",
@@ -172,7 +196,6 @@ export class PiSession implements AgentSessionHandle {
         isTerminal: false,
       })
     }
-    if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     this.#events.expectNewProcess()
     const { model, providerId, thinkingLevel } = this.#settings
     const open = await connect(
@@ -201,6 +224,7 @@ export class PiSession implements AgentSessionHandle {
   #onUiRequest(request: PiUiRequest, rpc: PiRpcProcess): void {
     const { id, method, statusKey, statusText = '' } = request
     if (statusKey === NAVIGATED_STATUS) this.#noteNavigated(statusText)
+    if (method === 'notify') this.#events.showNotice(request.message ?? '')
     if (!DIALOGS.includes(method)) return
     void this.#dialogs.answer(request).then((answer) => rpc.answerDialog(id, answer))
   }
@@ -298,7 +322,9 @@ export class PiSession implements AgentSessionHandle {
     this.#modes.permissionMode = mode
     // It was allowed under the old mode.
     this.#permissions.forgetGrants()
-    const outcome = mode === 'bypassPermissions' && !this.#modes.isPlanning ? 'allow' : 'deny'
+    // No mode approves a plan.
+    if (this.#modes.isPlanning) return
+    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
     this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
   }
 
@@ -329,10 +355,21 @@ export class PiSession implements AgentSessionHandle {
 
   // Operations on the conversation
 
+  /** Nothing while no process runs. */
+  async listCommands(): Promise<readonly AgentSkill[]> {
+    return this.#link.current ? readPiCommands((await this.#request('get_commands'))?.commands) : []
+  }
+
   async compactSession(instructions?: string): Promise<CompactionResult> {
     this.#requireIdle()
     if (!this.#conversation.writtenId) return { noop: true }
-    return compactContext({ turns: this.#turns, link: this.#link, syncSettings: () => this.#sync() }, instructions)
+    const deps = { turns: this.#turns, link: this.#link, syncSettings: () => this.#sync() }
+    const result = compactContext(deps, instructions)
+    this.#compaction = result.then(
+      () => undefined,
+      () => undefined,
+    )
+    return result
   }
 
   async exportSessionHtml(outputPath?: string): Promise<string> {

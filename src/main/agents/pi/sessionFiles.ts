@@ -4,6 +4,7 @@ import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorCode } from '../../foundation/errorCode'
+import type { PiEntry } from './protocol'
 
 /** pi's own records of its conversations: JSON lines, the first of which says where the conversation takes place. */
 export class PiSessionFiles {
@@ -52,11 +53,11 @@ interface CopyRequest {
   readonly workingDir: string
 }
 
-/** The entries from the beginning to this one, without the branches beside them. */
+/** The entries from the beginning to this one, without the branches beside them. An answer can be named by its time. */
 function branchTo(lines: readonly string[], lastEntryId: string): string[] {
   const entries = new Map(lines.map((line) => [parseJsonRecord(line)?.id, line]))
   const branch: string[] = []
-  let at: unknown = lastEntryId
+  let at: unknown = entries.has(lastEntryId) ? lastEntryId : findAnswer(lines, lastEntryId)
   while (entries.has(at)) {
     const line = entries.get(at) ?? ''
     entries.delete(at)
@@ -66,3 +67,8 @@ function branchTo(lines: readonly string[], lastEntryId: string): string[] {
   if (!branch.length) throw new Error(`the conversation has no entry ${lastEntryId}`)
   return branch
 }
+
+const findAnswer = (lines: readonly string[], timestamp: string) =>
+  lines
+    .map((line) => parseJsonRecord(line) as PiEntry | undefined)
+    .find((entry) => entry?.message?.role === 'assistant' && String(entry.message.timestamp) === timestamp)?.id

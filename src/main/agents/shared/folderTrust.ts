@@ -1,42 +1,61 @@
 import { createHash, randomUUID } from 'node:crypto'
 import path from 'node:path'
-import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
-import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
+import { type AnsweredProgram, customizationChannels, type FolderAnswer } from '@marnu/maker-shared/channels'
+import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { Router } from '../../foundation/router'
 
 /** What the user has said of the programs that folders bring along. Kept over restarts, for all agents. */
 export interface FolderTrust {
-  judge(folder: string, programs: readonly FolderProgram[]): FolderJudgement
+  /**
+   * The answer is kept under the root of the repository. One that was given for the working folder itself holds, too:
+   * a folder above it can have become a repository since.
+   */
+  judge(root: string, programs: readonly FolderProgram[], workingDir?: string): FolderJudgement
   allow(folder: string, programs: readonly FolderProgram[]): void
   refuse(folder: string, programs: readonly FolderProgram[]): void
+  /** What the app has written into the settings of the folder because the user wanted it. Never asked about. */
+  noteOwn(folder: string, programs: readonly FolderProgram[]): void
+  list(): readonly FolderAnswer[]
+  askAgain(folder: string): void
 }
 
 export interface FolderJudgement {
   /** "unknown": the user has to be asked. */
   readonly verdict: 'allowed' | 'refused' | 'unknown'
   readonly wasAllowedBefore: boolean
+  /** The user has said something of this folder here, so that no other program's answer stands for theirs. */
+  readonly wasAnswered: boolean
+  /** The user has taken an answer back and given no other yet. */
+  readonly isAskedAgain: boolean
 }
 
 interface Answers {
-  /** Hashes of what was shown. */
-  readonly allowed: readonly string[]
-  readonly refused: readonly string[]
+  readonly allowed: readonly Answered[]
+  readonly refused: readonly Answered[]
+  /** Hashes of what the app wrote for the user. */
+  readonly own: readonly string[]
+  readonly isAskedAgain: boolean
 }
 
-const NO_ANSWERS: Answers = { allowed: [], refused: [] }
+/** The hash of what was shown, and the words for it. */
+interface Answered extends Partial<AnsweredProgram> {
+  readonly hash: string
+}
+
+const NO_ANSWERS: Answers = { allowed: [], refused: [], own: [], isAskedAgain: false }
 /** Whoever falls out is asked again. */
 const MAX_FOLDERS = 2000
-const MAX_HASHES = 2000
+const MAX_PROGRAMS = 2000
+const MAX_COMMAND = 300
 
 export function createFolderTrust(userDataDir: string): FolderTrust {
   const file = path.join(userDataDir, 'trusted-folders.json')
   const read = () => parseJsonRecord(readAtomicFileSync(file) ?? '{}') ?? {}
-
-  function answersOf(folder: string): Answers {
-    const stored = read()[folder]
-    if (!isRecord(stored)) return NO_ANSWERS
-    return { allowed: texts(stored.allowed), refused: texts(stored.refused) }
-  }
+  const answersOf = (folder: string) => readAnswers(read()[folder])
 
   function remember(folder: string, answers: Answers): void {
     const { [folder]: _, ...others } = read()
@@ -45,28 +64,113 @@ export function createFolderTrust(userDataDir: string): FolderTrust {
   }
 
   return {
-    judge(folder, programs) {
-      const { allowed, refused } = answersOf(folder)
-      const unknown = programs.map(hashOf).filter((hash) => !allowed.includes(hash))
-      const isRefused = unknown.every((hash) => refused.includes(hash))
+    judge(root, programs, workingDir = root) {
+      const answers = [...new Set([root, workingDir])].map(answersOf)
+      const allowed = new Set(answers.flatMap((one) => [...one.allowed.map(({ hash }) => hash), ...one.own]))
+      const refused = new Set(answers.flatMap((one) => one.refused.map(({ hash }) => hash)))
+      const unknown = programs.map(hashOf).filter((hash) => !allowed.has(hash))
+      const isRefused = unknown.every((hash) => refused.has(hash))
+      const isAskedAgain = answers.some((one) => one.isAskedAgain)
       return {
         verdict: !unknown.length ? 'allowed' : isRefused ? 'refused' : 'unknown',
-        wasAllowedBefore: allowed.length > 0,
+        wasAllowedBefore: allowed.size > 0,
+        wasAnswered: allowed.size > 0 || refused.size > 0 || isAskedAgain,
+        isAskedAgain,
       }
     },
     allow(folder, programs) {
-      const { allowed, refused } = answersOf(folder)
-      const hashes = programs.map(hashOf)
+      const { allowed, refused, own } = answersOf(folder)
       remember(folder, {
-        allowed: [...new Set([...allowed, ...hashes])].slice(-MAX_HASHES),
-        refused: refused.filter((hash) => !hashes.includes(hash)),
+        allowed: add(allowed, programs),
+        refused: without(refused, programs),
+        own,
+        isAskedAgain: false,
       })
     },
     refuse(folder, programs) {
-      remember(folder, { ...answersOf(folder), refused: programs.map(hashOf).slice(-MAX_HASHES) })
+      const { allowed, refused, own } = answersOf(folder)
+      remember(folder, {
+        allowed: without(allowed, programs),
+        refused: add(refused, programs),
+        own,
+        isAskedAgain: false,
+      })
+    },
+    noteOwn(folder, programs) {
+      const answers = answersOf(folder)
+      const own = [...new Set([...answers.own, ...programs.map(hashOf)])].slice(-MAX_PROGRAMS)
+      remember(folder, { ...answers, own })
+    },
+    list() {
+      const answers = Object.entries(read()).map(([folder, stored]) => toFolderAnswer(folder, readAnswers(stored)))
+      return answers.filter(({ allowed, refused }) => allowed.length || refused.length).reverse()
+    },
+    askAgain(folder) {
+      remember(folder, { ...NO_ANSWERS, own: answersOf(folder).own, isAskedAgain: true })
     },
   }
 }
+
+/** Lets the user see the answers, and take them back. */
+export function serveFolderTrust(router: Pick<Router, 'handle'>, trust: FolderTrust): () => void {
+  const { list, askAgain } = customizationChannels.folderTrust
+  const removers = [
+    router.handle(list, () => trust.list()),
+    router.handle(askAgain, (_caller, folder) => {
+      const known = trust.list().find((answer) => answer.folder === folder)
+      if (!known) throwIpcError('NOT_FOUND', 'nothing was answered for this folder')
+      trust.askAgain(known.folder)
+      return trust.list()
+    }),
+  ]
+  return () => {
+    for (const remove of removers) remove()
+  }
+}
+
+const add = (answered: readonly Answered[], programs: readonly FolderProgram[]) =>
+  [...without(answered, programs), ...programs.map(toAnswered)].slice(-MAX_PROGRAMS)
+
+function without(answered: readonly Answered[], programs: readonly FolderProgram[]): Answered[] {
+  const hashes = new Set(programs.map(hashOf))
+  return answered.filter(({ hash }) => !hashes.has(hash))
+}
+
+const toAnswered = (program: FolderProgram): Answered => ({
+  hash: hashOf(program),
+  kind: program.kind,
+  name: program.name,
+  command: redactSensitiveText(program.command).slice(0, MAX_COMMAND),
+})
+
+const toFolderAnswer = (folder: string, { allowed, refused }: Answers): FolderAnswer => ({
+  folder,
+  allowed: allowed.map(toProgram),
+  refused: refused.map(toProgram),
+})
+
+/** Answers of earlier versions have no words. */
+const toProgram = ({ kind = 'helper', name = '', command = '' }: Answered): AnsweredProgram => ({ kind, name, command })
+
+function readAnswers(stored: unknown): Answers {
+  if (!isRecord(stored)) return NO_ANSWERS
+  return {
+    allowed: readAnswered(stored.allowed),
+    refused: readAnswered(stored.refused),
+    own: listOf(stored.own).filter((hash) => typeof hash === 'string'),
+    isAskedAgain: stored.isAskedAgain === true,
+  }
+}
+
+const readAnswered = (stored: unknown) =>
+  listOf(stored).flatMap((entry): Answered[] => {
+    if (typeof entry === 'string') return [{ hash: entry }]
+    return isAnswered(entry) ? [entry] : []
+  })
+
+const isAnswered = (entry: unknown): entry is JsonRecord & Answered => isRecord(entry) && typeof entry.hash === 'string'
+
+const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 export interface FolderQuestion {
   readonly workingDir: string
@@ -101,6 +205,3 @@ const hashOf = ({ kind, name, command }: FolderProgram) =>
   createHash('sha256')
     .update(JSON.stringify([kind, name, command]))
     .digest('base64url')
-
-const texts = (value: unknown) =>
-  Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []

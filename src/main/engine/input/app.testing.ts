@@ -35,13 +35,16 @@ export interface Disk {
 }
 
 export interface AppOptions extends FakeAgentScript {
+  /** Turns that something interrupted go on by themselves. */
+  readonly resumes?: boolean
   readonly disk?: Disk
   /** Called before and after everything that leaves the process; a test fails, delays or ends it here. */
   readonly checkpoint?: (name: string) => Promise<void> | void
 }
 
 /** The coordinator over the real session host, with a scripted agent and records in memory. */
-export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}, ...script }: AppOptions = {}) {
+export function startApp(options: AppOptions = {}) {
+  const { disk = { rows: [], queue: [] }, checkpoint = () => {}, resumes = false, ...script } = options
   const agent = new FakeAgent(script)
   const clock = new FakeClock()
   const start = agent.startSession.bind(agent)
@@ -62,6 +65,7 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
     await checkpoint(`${name} done`)
     return result
   }
+  const heldErrors: string[] = []
   const records: InputRecords = {
     persistUserInput: (_, { clientId }) =>
       onDisk('persist', () => {
@@ -69,6 +73,11 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
         disk.rows.push(clientId)
         return 'written'
       }),
+    persistSteeredInput: (_, { clientId }) =>
+      onDisk('persist', () => {
+        if (!disk.rows.includes(clientId)) disk.rows.push(clientId)
+      }),
+    persistHeldError: (_, { message }) => void heldErrors.push(message),
     rewindUserInput: (_, clientId) =>
       onDisk('rewind', () => {
         disk.rows = disk.rows.filter((row) => row !== clientId)
@@ -88,7 +97,8 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
   const host = createSessionHost({ adapters: [agent], storage, logger: silent, clock })
   const folders = new Set(['/work'])
   const isDirectory = async (path: string) => folders.has(path)
-  const coordinator = createInputCoordinator({ host, records, isDirectory, clock, logger: silent })
+  const isResumptionOn = () => resumes
+  const coordinator = createInputCoordinator({ host, records, isDirectory, isResumptionOn, clock, logger: silent })
   host.onSession((session) => {
     session.onEvent((event) => {
       const isEnd = event.turnScope !== 'background' && isTerminalTurnEvent(event)
@@ -105,6 +115,8 @@ export function startApp({ disk = { rows: [], queue: [] }, checkpoint = () => {}
     coordinator,
     disk,
     folders,
+    /** What was written down although the turn was to go on by itself. */
+    heldErrors,
     host,
     records,
     /** What the agent has read, in order, over all its processes. */

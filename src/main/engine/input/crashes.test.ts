@@ -63,9 +63,10 @@ test('wherever the app dies during a dispatch, the message is neither lost nor s
   }
 })
 
-test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
-  'whatever happens in whatever order, every input arrives once and in order (seed %i)',
+test.each(Array.from({ length: 4000 }, (_, seed) => seed + 1))(
+  'whatever happens in whatever order, every input arrives once, and in order unless the user changes that (seed %i)',
   async (seed) => {
+    const isRearranged = seed > 20
     const random = randomFrom(seed)
     const disk: Disk = { rows: [], queue: [] }
     const received: string[] = []
@@ -75,6 +76,7 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
     const start = () =>
       startApp({
         disk,
+        resumes: seed % 2 === 0,
         checkpoint: async (name) => {
           for (let ticks = random(4); ticks > 0; ticks--) await Promise.resolve()
           if (isTroubled && /^(start|send|persist|load)$/.test(name) && !random(6)) throw new Error(`${name} failed`)
@@ -113,6 +115,25 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
         app = start()
       },
     ]
+    const onWaiting = (act: (clientId: string, position: number) => unknown) => () => {
+      const waiting = app.coordinator.getProjection('s1').pendingQueue
+      const one = waiting[random(waiting.length || 1)]
+      return one && act(one.clientId, random(waiting.length + 1))
+    }
+    if (isRearranged) {
+      actions.push(
+        onWaiting((clientId) => app.coordinator.steer('s1', clientId)),
+        onWaiting((clientId) => app.coordinator.steer('s1', clientId)),
+        onWaiting((clientId, position) => app.coordinator.move('s1', clientId, position)),
+        onWaiting((clientId) => app.coordinator.setHeld('s1', clientId, true)),
+        onWaiting((clientId) => app.coordinator.setHeld('s1', clientId, false)),
+        onWaiting((clientId) => {
+          const { chatMessage, persistedContent } = inputOf(clientId)
+          app.coordinator.updateContent('s1', clientId, { text: `${clientId} edited`, chatMessage, persistedContent })
+        }),
+        () => app.clock.advance(20_000),
+      )
+    }
     for (let count = 0; count < 120; count++) {
       const acted = actions[random(3) ? random(2) : random(actions.length)]?.()
       if (random(2)) await Promise.all([acted, settled()])
@@ -120,6 +141,10 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
 
     isTroubled = false
     await app.clock.advance(2000)
+    await app.coordinator.ensureQueueRestored('s1')
+    for (const { clientId } of app.coordinator.getProjection('s1').pendingQueue) {
+      app.coordinator.setHeld('s1', clientId, false)
+    }
     app.coordinator.enqueue('s1', inputOf('<last>'))
     for (let round = 0; round < sent.length + 10; round++) {
       await app.clock.advance(600)
@@ -135,7 +160,7 @@ test.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
     expect(arrived.filter((text, at) => arrived.indexOf(text) !== at)).toEqual([])
     expect([...sent, '<last>'].filter((text) => !all.has(text) && !dropped.has(text))).toEqual([])
     expect([...all].filter((text) => !disk.rows.includes(text))).toEqual([])
-    expect([...all]).toEqual([...sent, '<last>'].filter((text) => all.has(text)))
+    if (!isRearranged) expect([...all]).toEqual([...sent, '<last>'].filter((text) => all.has(text)))
   },
 )
 

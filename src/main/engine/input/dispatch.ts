@@ -93,7 +93,8 @@ async function sendTo(session: LiveSession, { state, turn, changed }: DispatchTu
   })
 }
 
-function noteAnswer(session: LiveSession, turnGeneration: number, answered: () => void): void {
+/** Calls once the agent has begun to answer in this turn; never, when the turn ends before. */
+export function noteAnswer(session: LiveSession, turnGeneration: number, answered: () => void): void {
   const stop = session.onEvent((event) => {
     const isOver = event.sessionTurnGeneration !== turnGeneration
     if (!isOver && !isAnswer(event)) return

@@ -1,4 +1,4 @@
-import type { AgentInputState } from './state'
+import { type AgentInputState, isBeingEdited, nextEntry } from './state'
 
 export type DrainGate =
   | 'queue-restore-in-progress'
@@ -9,14 +9,25 @@ export type DrainGate =
   | 'abort-pending'
   | 'recovery-pending'
   | 'dispatch-boundary-busy'
+  | 'steering'
+  | 'edit-lock'
+  | 'resume-wait'
 
 /** The first closed gate, or null: the head of the queue may go to the agent. */
-export function explainDrainBlockGate(state: AgentInputState, isSessionRunning: () => boolean): DrainGate | null {
+export function explainDrainBlockGate(
+  state: AgentInputState,
+  isSessionRunning: () => boolean,
+  now: number,
+): DrainGate | null {
   if (state.restore === 'running' || state.restore === 'not-attempted') return 'queue-restore-in-progress'
   if (state.restore === 'failed') return 'queue-restore-failed'
-  if (!state.pendingQueue.length) return 'queue-empty'
+  const next = nextEntry(state)
+  if (!next) return 'queue-empty'
   if (state.queuePaused) return state.queuePausedByRestore ? 'queue-paused-by-restore' : 'queue-paused'
   if (state.queueAbortPending) return 'abort-pending'
   if (state.recovery) return 'recovery-pending'
-  return state.activeTurn || state.isCompacting || isSessionRunning() ? 'dispatch-boundary-busy' : null
+  if (state.activeTurn || state.isCompacting || isSessionRunning()) return 'dispatch-boundary-busy'
+  if (state.steering.size) return 'steering'
+  if (isBeingEdited(state, next.item.clientId, now)) return 'edit-lock'
+  return (next.item.autoResumeInfo?.resumeAtMs ?? 0) > now ? 'resume-wait' : null
 }

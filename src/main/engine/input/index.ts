@@ -11,6 +11,8 @@ import { SessionQueue } from './sessionQueue'
 export interface InputCoordinatorDeps {
   readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
   readonly records: InputRecords
+  /** Turns that something interrupted go on by themselves; by default they do. */
+  readonly isResumptionOn?: () => boolean
   readonly isDirectory?: (path: string) => Promise<boolean>
   readonly clock?: Clock
   readonly logger?: Logger
@@ -19,6 +21,7 @@ export interface InputCoordinatorDeps {
 /** Decides, for every session, when which input goes to its agent. */
 export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordinator {
   const { host, records, isDirectory = isExistingDirectory, clock = systemClock } = deps
+  const { isResumptionOn = () => true } = deps
   const log = deps.logger ?? createLogger('input')
   const hooks: InputHooks = {
     beforeDispatchUserTurn: createHook(() => {}),
@@ -35,7 +38,16 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     const known = queues.get(sessionId)
     if (known?.isCurrent()) return known
     void known?.dispose()
-    const queue = new SessionQueue(sessionId, { host, records, hooks, isDirectory, clock, log, onChange })
+    const queue = new SessionQueue(sessionId, {
+      host,
+      records,
+      hooks,
+      isDirectory,
+      isResumptionOn,
+      clock,
+      log,
+      onChange,
+    })
     queues.set(sessionId, queue)
     return queue
   }
@@ -58,12 +70,18 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     getProjection: (sessionId) => queueOf(sessionId).project(),
     onProjection: (listener) => listeners.add(listener),
     drop: (sessionId, clientId) => queueOf(sessionId).drop(clientId),
+    updateContent: (sessionId, clientId, content) => queueOf(sessionId).updateContent(clientId, content),
+    move: (sessionId, clientId, position) => queueOf(sessionId).move(clientId, position),
+    setHeld: (sessionId, clientId, isHeld) => queueOf(sessionId).setHeld(clientId, isHeld),
+    setEditLock: (sessionId, clientId, isLocked) => queueOf(sessionId).setEditLock(clientId, isLocked),
+    steer: (sessionId, clientId) => queueOf(sessionId).steer(clientId),
     takeBack: (sessionId, clientId) => queueOf(sessionId).takeBack(clientId),
     resume: (sessionId) => queueOf(sessionId).resume(),
     clearError: (sessionId) => queueOf(sessionId).clearError(),
     retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),
     compact: (sessionId) => queueOf(sessionId).compact(),
     stop: (sessionId) => queueOf(sessionId).stop(),
+    willResume: (sessionId, outcome) => queues.get(sessionId)?.willResume(outcome) ?? false,
     onTurnEnded: (sessionId, outcome) => queues.get(sessionId)?.onTurnEnded(outcome),
     onSessionClosed: (sessionId) => queues.get(sessionId)?.onSessionClosed(),
     getActiveInputClientIds: (sessionId) => queues.get(sessionId)?.getActiveInputClientIds() ?? [],

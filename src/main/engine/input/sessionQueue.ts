@@ -1,12 +1,21 @@
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type {
+  AutoResume,
+  InputQueueProjection,
+  QueuedAgentInput,
+  QueuedContent,
+} from '@marnu/maker-shared/inputQueue'
 import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
-import type { TurnOutcome } from '../contracts'
-import { SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
+import type { LiveSession, TurnOutcome } from '../contracts'
+import { EDIT_LOCK_MS, RESUME_CHECK_MS, SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
+import { SteerRefusedError } from '../types'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
+import { joinRunningTurn } from './joinRunningTurn'
+import { findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
 import { QueueSnapshots } from './queueSnapshots'
+import { createContinuation, planResumption } from './resumption'
 import {
   type ActiveInputTurn,
   type AgentInputState,
@@ -15,21 +24,27 @@ import {
   hasKnownClientId,
   isActiveTurnBeforeVendorDispatch,
   isUserInput,
+  nextEntry,
   projectState,
+  type QueueEntry,
 } from './state'
 import {
   dismissError,
   goOn,
   installStoredQueue,
+  letTurnGoOn,
   rememberClientId,
   removeWaiting,
   settleTurn,
+  showHeldError,
   type TurnResult,
 } from './transitions'
 
 export interface SessionQueueDeps extends DispatchDeps {
   readonly clock: Clock
   readonly log: Logger
+  /** Turns that something interrupted may go on by themselves. */
+  readonly isResumptionOn: () => boolean
   readonly onChange: (projection: InputQueueProjection) => void
 }
 
@@ -42,6 +57,7 @@ export class SessionQueue {
   readonly isCurrent: () => boolean
   #restoring: Promise<void> | undefined
   #cancelRetry: (() => void) | undefined
+  #cancelResumeCheck: (() => void) | undefined
   #stops = 0
   /** Who waits for the agent to summarize its context. */
   readonly #wantsCompaction: ((compacted: boolean) => void)[] = []
@@ -59,7 +75,10 @@ export class SessionQueue {
 
   enqueue(item: QueuedAgentInput): void {
     const state = this.#state
-    if (isUserInput(item)) goOn(state)
+    if (isUserInput(item)) {
+      goOn(state)
+      this.#supersedeResumption()
+    }
     // A sender that never got its answer may send again.
     if (!hasKnownClientId(state, item.clientId)) state.pendingQueue.push({ item })
     rememberClientId(state, item.clientId)
@@ -70,10 +89,15 @@ export class SessionQueue {
 
   drop(clientId: string): boolean {
     const state = this.#state
+    if (state.steering.has(clientId)) return false
     const entry = removeWaiting(state, clientId)
     if (!entry) return false
-    // The row of a turn that ran, or may have run, is part of the history.
-    if (!entry.mayHaveArrived && (entry.isPersisted || entry.isRestored)) this.#rewind(clientId)
+    const { autoResumeInfo } = entry.item
+    if (autoResumeInfo) {
+      showHeldError(state, entry, autoResumeInfo)
+      this.#deps.records.persistHeldError(state.sessionId, autoResumeInfo.error)
+    }
+    this.#rewindUnread(entry)
     this.#tell('onDiscardedQueuedMessage', entry.item)
     this.#changed()
     this.#drain()
@@ -93,8 +117,86 @@ export class SessionQueue {
     return true
   }
 
+  updateContent(clientId: string, content: QueuedContent): boolean {
+    const before = updateQueuedContent(this.#state, clientId, content)
+    if (!before) return false
+    // Its row says what it said: it is written anew.
+    this.#rewindUnread(before)
+    this.#changed()
+    return true
+  }
+
+  move(clientId: string, position: number): void {
+    if (moveWaiting(this.#state, clientId, position)) this.#changed()
+    this.#drain()
+  }
+
+  setHeld(clientId: string, isHeld: boolean): void {
+    if (!setHeld(this.#state, clientId, isHeld)) return
+    this.#changed()
+    this.#drain()
+  }
+
+  setEditLock(clientId: string, isLocked: boolean): void {
+    const { editLocks } = this.#state
+    if (!isLocked) editLocks.delete(clientId)
+    else if (findEditable(this.#state, clientId)) editLocks.set(clientId, this.#deps.clock.now() + EDIT_LOCK_MS)
+    this.#changed()
+    this.#drain()
+  }
+
+  steer(clientId: string): boolean {
+    const state = this.#state
+    const entry = findEditable(state, clientId)
+    if (!entry) return state.steering.has(clientId)
+    state.editLocks.delete(clientId)
+    setHeld(state, clientId, false)
+    moveWaiting(state, clientId, 0)
+    const session = this.#deps.host.getSession(state.sessionId)
+    const isTurnOpen = state.restore === 'restored' && !state.queueAbortPending && session?.isTurnRunning()
+    if (session?.canSteer() && isTurnOpen) {
+      state.steering.add(clientId)
+      this.#changed()
+      void this.#steer(clientId, session)
+    } else {
+      goOn(state)
+      this.#supersedeResumption()
+      this.#changed()
+      this.#drain()
+    }
+    return true
+  }
+
+  async #steer(clientId: string, session: LiveSession): Promise<void> {
+    const state = this.#state
+    const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
+    if (!entry) return
+    try {
+      await joinRunningTurn({
+        state,
+        entry,
+        session,
+        records: this.#deps.records,
+        changed: () => this.#changed(),
+        stored: () => this.#snapshots.stored(),
+        isCurrent: () => !this.#isOver,
+      })
+      state.pendingQueue = state.pendingQueue.filter(({ item }) => item.clientId !== clientId)
+    } catch (error) {
+      if (!(error instanceof SteerRefusedError)) {
+        this.#deps.log.warn('an input may not have joined the turn', { sessionId: state.sessionId, error })
+        const asDoubtful = (other: QueueEntry) => (other === entry ? { ...entry, mayHaveArrived: true } : other)
+        state.pendingQueue = state.pendingQueue.map(asDoubtful)
+      }
+    }
+    state.steering.delete(clientId)
+    this.#changed()
+    this.#drain()
+  }
+
   resume(): InputQueueProjection {
     goOn(this.#state)
+    this.#resumeNow()
     return this.#changedAndDrained()
   }
 
@@ -146,8 +248,9 @@ export class SessionQueue {
     const state = this.#state
     const { sessionId, activeTurn } = state
     this.#stops += 1
+    this.#supersedeResumption({ alsoUsageLimit: true })
     if (!state.isCompacting) this.#settleCompaction(false)
-    state.queuePaused = state.pendingQueue.length > 0
+    state.queuePaused = nextEntry(state) !== undefined
     state.queuePausedByRestore = false
     if (activeTurn && isActiveTurnBeforeVendorDispatch(activeTurn)) {
       this.#cancelPreSendActiveTurn(activeTurn)
@@ -170,7 +273,9 @@ export class SessionQueue {
   }
 
   project(): InputQueueProjection {
-    return projectState(this.#state)
+    const { host, clock } = this.#deps
+    const canSteer = host.getSession(this.#state.sessionId)?.canSteer() ?? false
+    return projectState(this.#state, { canSteer, now: clock.now() })
   }
 
   shouldQueueNewTurn(): boolean {
@@ -189,8 +294,8 @@ export class SessionQueue {
     const turn = this.#state.activeTurn
     if (!turn) return []
     const { clientId, retrySourceClientId, supersedesUserClientId } = turn.entry.item
-    const earlier = turn.earlier.map(({ item }) => item.clientId)
-    const ids = [...earlier, clientId, retrySourceClientId, supersedesUserClientId]
+    const told = [...turn.earlier, ...turn.steered].map(({ item }) => item.clientId)
+    const ids = [...told, clientId, retrySourceClientId, supersedesUserClientId]
     return [...new Set(ids.filter((id) => id !== undefined))]
   }
 
@@ -202,6 +307,7 @@ export class SessionQueue {
     this.#isDisposed = true
     this.#settleCompaction(false)
     this.#cancelRetry?.()
+    this.#cancelResumeCheck?.()
     // An input on its way goes no further; the stored queue has it.
     this.#state.activeTurn = null
     await this.#snapshots.stored().catch(() => {})
@@ -249,15 +355,17 @@ export class SessionQueue {
       else void this.#compactNow()
       return
     }
-    const gate = explainDrainBlockGate(state, () => this.#isSessionRunning())
-    if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending') this.#retryLater()
-    if (gate) return
-    const entry = state.pendingQueue.shift()
+    const gate = explainDrainBlockGate(state, () => this.#isSessionRunning(), this.#deps.clock.now())
+    if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending' || gate === 'edit-lock') this.#retryLater()
+    if (gate === 'resume-wait') this.#checkResumeLater()
+    const entry = gate ? undefined : nextEntry(state)
     if (!entry) return
+    state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
     const turn: ActiveInputTurn = {
       entry,
       dispatchLifecycle: 'persisting',
       earlier: [],
+      steered: [],
       sessionInstanceId: null,
       vendorTurnGeneration: null,
       isAnswered: false,
@@ -335,13 +443,29 @@ export class SessionQueue {
   // The end of turns
 
   onTurnEnded(outcome: TurnOutcome): void {
+    const turn = this.#findTurnOf(outcome)
+    if (turn) this.#settleActiveTurn(turn, outcome)
+    else this.#drain()
+  }
+
+  willResume(outcome: TurnOutcome): boolean {
+    const turn = this.#findTurnOf(outcome)
+    return turn !== undefined && this.#planResumption(turn, outcome) !== undefined
+  }
+
+  #planResumption(turn: ActiveInputTurn, outcome: TurnResult): AutoResume | undefined {
+    const { clock, isResumptionOn } = this.#deps
+    if (this.#state.queueAbortPending || !isResumptionOn()) return undefined
+    return planResumption(turn, outcome, clock.now())
+  }
+
+  #findTurnOf({ sessionInstanceId, turnGeneration }: TurnOutcome): ActiveInputTurn | undefined {
     const turn = this.#state.activeTurn
     const isOwn =
-      turn?.sessionInstanceId === outcome.sessionInstanceId &&
+      turn?.sessionInstanceId === sessionInstanceId &&
       turn.vendorTurnGeneration !== null &&
-      turn.vendorTurnGeneration <= outcome.turnGeneration
-    if (turn && isOwn) this.#settleActiveTurn(turn, outcome)
-    else this.#drain()
+      turn.vendorTurnGeneration <= turnGeneration
+    return turn && isOwn ? turn : undefined
   }
 
   onSessionClosed(): void {
@@ -350,9 +474,44 @@ export class SessionQueue {
   }
 
   #settleActiveTurn(turn: ActiveInputTurn, outcome: TurnResult): void {
+    const resumption = this.#planResumption(turn, outcome)
     settleTurn(this.#state, turn, outcome)
+    if (resumption) {
+      letTurnGoOn(this.#state, createContinuation(turn.entry.item, resumption, this.#deps.clock.now()))
+    }
     this.#changed()
     this.#drain()
+  }
+
+  /** The user goes on himself. What he sends during a usage limit waits for its end, too. */
+  #supersedeResumption({ alsoUsageLimit = false } = {}): void {
+    const state = this.#state
+    const { clientId, autoResumeInfo } = state.pendingQueue.find(({ item }) => item.autoResumeInfo)?.item ?? {}
+    if (!clientId || !autoResumeInfo || (autoResumeInfo.kind === 'usage-limit' && !alsoUsageLimit)) return
+    removeWaiting(state, clientId)
+    this.#deps.records.persistHeldError(state.sessionId, autoResumeInfo.error)
+  }
+
+  #resumeNow(): void {
+    const state = this.#state
+    const resumeAtMs = this.#deps.clock.now()
+    state.pendingQueue = state.pendingQueue.map((entry) => {
+      const { autoResumeInfo } = entry.item
+      return autoResumeInfo
+        ? { ...entry, item: { ...entry.item, autoResumeInfo: { ...autoResumeInfo, resumeAtMs } } }
+        : entry
+    })
+  }
+
+  #checkResumeLater(): void {
+    const { clock } = this.#deps
+    this.#cancelResumeCheck?.()
+    const resumeAtMs = nextEntry(this.#state)?.item.autoResumeInfo?.resumeAtMs ?? 0
+    const delay = Math.min(Math.max(resumeAtMs - clock.now(), 0), RESUME_CHECK_MS)
+    this.#cancelResumeCheck = clock.setTimer(() => {
+      this.#cancelResumeCheck = undefined
+      this.#drain()
+    }, delay)
   }
 
   /** One timer for everything that may end without telling the queue. */
@@ -396,7 +555,9 @@ export class SessionQueue {
     }
   }
 
-  #rewind(clientId: string): void {
+  /** The row of a turn that ran, or may have run, is part of the history. */
+  #rewindUnread({ item: { clientId }, mayHaveArrived, isPersisted, isRestored }: QueueEntry): void {
+    if (mayHaveArrived || !(isPersisted || isRestored)) return
     const { sessionId } = this.#state
     this.#deps.records.rewindUserInput(sessionId, clientId).catch((error) => {
       this.#deps.log.warn('the row of a dropped input could not be taken back', { sessionId, clientId, error })

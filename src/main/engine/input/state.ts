@@ -22,6 +22,8 @@ export interface ActiveInputTurn {
   dispatchLifecycle: DispatchLifecycle
   /** Earlier inputs that the agent gets together with this one. */
   earlier: readonly QueueEntry[]
+  /** Inputs that joined the turn. The agent has not said anything since. */
+  steered: readonly QueueEntry[]
   /** The live session that was asked to take the input. */
   sessionInstanceId: string | null
   vendorTurnGeneration: number | null
@@ -50,6 +52,10 @@ export interface AgentInputState {
   /** Inputs in the history that the agent never had, or may not remember. The next one brings them along. */
   undelivered: QueueEntry[]
   recovery: Recovery | null
+  /** Inputs of the queue that the agent gets into its running turn. */
+  readonly steering: Set<string>
+  /** Until when an input stays because somebody edits it, by client id. */
+  readonly editLocks: Map<string, number>
   queuePaused: boolean
   queuePausedByRestore: boolean
   /** A stop of the running turn has not settled. */
@@ -68,6 +74,8 @@ export function createInitialInputState(sessionId: string): AgentInputState {
     isCompacting: false,
     undelivered: [],
     recovery: null,
+    steering: new Set(),
+    editLocks: new Map(),
     queuePaused: false,
     queuePausedByRestore: false,
     queueAbortPending: false,
@@ -80,6 +88,15 @@ export function createInitialInputState(sessionId: string): AgentInputState {
 /** An input that the user wrote here, other than one that the app makes on its own. */
 export function isUserInput({ origin, autoResume }: QueuedAgentInput): boolean {
   return !autoResume && (origin === undefined || origin.kind === 'desktop')
+}
+
+/** The input that goes to the agent next. */
+export function nextEntry({ pendingQueue, steering }: AgentInputState): QueueEntry | undefined {
+  return pendingQueue.find(({ item }) => !item.isHeld && !steering.has(item.clientId))
+}
+
+export function isBeingEdited({ editLocks }: AgentInputState, clientId: string, now: number): boolean {
+  return (editLocks.get(clientId) ?? 0) > now
 }
 
 /** Before this the turn can be cancelled without asking the agent. */
@@ -109,10 +126,11 @@ export function computeQueueSnapshotItems(state: AgentInputState): readonly Stor
     items.push({ ...item, delivery: mayHaveArrived ? 'unknown' : 'failed', failure: { message, reason } })
   } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) items.push(toContext(recovery.entry))
   if (activeTurn?.dispatchLifecycle === 'dispatched') {
-    const entries = activeTurn.isAnswered ? [] : [...activeTurn.earlier, activeTurn.entry]
+    const { isAnswered, earlier, entry: own, steered } = activeTurn
+    const entries = isAnswered ? steered : [...earlier, own, ...steered]
     items.push(...entries.map((entry) => toContext(state.queueAbortPending ? { ...entry, isStopped: true } : entry)))
   } else if (activeTurn) items.push(toStored(activeTurn.entry, activeTurn.dispatchLifecycle !== 'persisting'))
-  items.push(...state.pendingQueue.map((entry) => toStored(entry)))
+  items.push(...state.pendingQueue.map((entry) => toStored(entry, state.steering.has(entry.item.clientId))))
   // A schedule makes its inputs anew.
   return items.filter(({ origin }) => origin?.kind !== 'scheduler')
 }
@@ -125,13 +143,18 @@ function toStored({ item, mayHaveArrived }: QueueEntry, isOnItsWay = false): Sto
   return mayHaveArrived || isOnItsWay ? { ...item, delivery: 'unknown' } : item
 }
 
-export function projectState(state: AgentInputState): InputQueueProjection {
+export function projectState(
+  state: AgentInputState,
+  { canSteer, now }: { readonly canSteer: boolean; readonly now: number },
+): InputQueueProjection {
   return {
     sessionId: state.sessionId,
     pendingQueue: state.pendingQueue.map(({ item }) => item),
     queuePaused: state.queuePaused,
     queueAbortPending: state.queueAbortPending,
-    steeringQueueClientIds: [],
+    steeringQueueClientIds: [...state.steering],
+    editingClientIds: [...state.editLocks.keys()].filter((clientId) => isBeingEdited(state, clientId, now)),
+    canSteer,
     recovery: state.recovery && projectRecovery(state.recovery),
     error: state.error,
     errorReason: state.errorReason,

@@ -1,14 +1,24 @@
+import type { AutoResume, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { StoredQueuedInput, TurnOutcome } from '../contracts'
 import { MAX_RECENT_CLIENT_IDS } from '../limits'
-import { type ActiveInputTurn, type AgentInputState, hasKnownClientId, isUserInput, type QueueEntry } from './state'
+import {
+  type ActiveInputTurn,
+  type AgentInputState,
+  hasKnownClientId,
+  isUserInput,
+  nextEntry,
+  type QueueEntry,
+} from './state'
 
 /** The user wants the session to go on: an input that failed without reaching the agent comes first again. */
 export function goOn(state: AgentInputState, { repeatFailedTurn = false } = {}): void {
   const { recovery } = state
   if (recovery?.kind === 'active-turn' && (repeatFailedTurn || !recovery.wasTaken)) {
     const { entry, wasTaken } = recovery
-    state.pendingQueue.unshift({ ...entry, mayHaveArrived: wasTaken || entry.mayHaveArrived === true })
+    // An agent that is told twice to go on takes no harm.
+    const mayHaveArrived = !entry.item.autoResume && (wasTaken || entry.mayHaveArrived === true)
+    state.pendingQueue.unshift({ ...entry, mayHaveArrived })
   } else if (recovery?.kind === 'active-turn' && recovery.isForgotten) state.undelivered.push(recovery.entry)
   clearFailure(state)
   unpause(state)
@@ -40,15 +50,33 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
   state.activeTurn = null
   state.queueAbortPending = false
   if (isForgotten) state.undelivered.push(...turn.earlier)
+  // What it read last may be lost with what it would have said to it.
+  const unheard = kind === 'done' ? [] : turn.steered.map((entry) => ({ ...entry, isStopped: kind === 'cancelled' }))
   if (!wasStopped && kind === 'error') {
     state.error = redactSensitiveText(message || 'Turn ended with an error')
     state.errorReason = reason ?? null
     state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
+    state.undelivered.push(...unheard)
     return
   }
   if (isForgotten) state.undelivered.push({ ...turn.entry, isStopped: true })
+  state.undelivered.push(...unheard)
   // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
   if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
+}
+
+/** The failed turn goes on by itself, with this input. */
+export function letTurnGoOn(state: AgentInputState, continuation: QueuedAgentInput): void {
+  goOn(state)
+  rememberClientId(state, continuation.clientId)
+  state.pendingQueue.unshift({ item: continuation })
+}
+
+/** The user does not want the turn to go on by itself: from now on its error counts as any other. */
+export function showHeldError(state: AgentInputState, entry: QueueEntry, { error }: AutoResume): void {
+  state.error = redactSensitiveText(error.message)
+  state.errorReason = error.reason ?? null
+  state.recovery = { kind: 'active-turn', entry, wasTaken: true }
 }
 
 /** Takes a waiting input out, and with it whatever held the queue because of it. */
@@ -57,7 +85,8 @@ export function removeWaiting(state: AgentInputState, clientId: string): QueueEn
   if (!entry) return undefined
   state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
   if (state.recovery?.kind === 'queue-head' && state.recovery.clientId === clientId) clearFailure(state)
-  if (!state.pendingQueue.length) unpause(state)
+  state.editLocks.delete(clientId)
+  if (!nextEntry(state)) unpause(state)
   return entry
 }
 
@@ -88,8 +117,9 @@ export function installStoredQueue(state: AgentInputState, stored: readonly Stor
     } else waiting.push(entry)
   }
   state.pendingQueue.unshift(...waiting)
-  // No agent begins to work by itself because the app was started.
-  state.queuePaused = waiting.length > 0
+  // No agent begins to work by itself because the app was started, unless the user knows since when it waits for what.
+  const next = nextEntry(state)
+  state.queuePaused = next !== undefined && next.item.autoResumeInfo?.kind !== 'usage-limit'
   state.queuePausedByRestore = state.queuePaused
   if (goesOn) goOn(state)
 }

@@ -1,5 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import * as z from 'zod'
 
@@ -40,6 +40,18 @@ const incomingInput = z.object({
     .optional(),
   userName: z.string().optional(),
 })
+
+const queuedContent = incomingInput.pick({ text: true, persistedContent: true, chatMessage: true, files: true })
+
+/** What a waiting input is to say. */
+export function parseQueuedContent(clientId: string, value: unknown): QueuedContent {
+  const parsed = queuedContent.safeParse(value)
+  if (!parsed.success) throwIpcError('INVALID_PARAMS', `content: ${z.prettifyError(parsed.error)}`)
+  if (parsed.data.files?.some(({ path }) => path === undefined)) {
+    throwIpcError('INVALID_PARAMS', 'content: an attachment has no file on this computer')
+  }
+  return { ...parsed.data, chatMessage: { ...parsed.data.chatMessage, clientId } } as QueuedContent
+}
 
 export function parseIncomingInput(value: unknown): QueuedAgentInput {
   const parsed = incomingInput.safeParse(value)

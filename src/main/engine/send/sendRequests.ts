@@ -6,7 +6,7 @@ import { requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
-import { parseIncomingInput } from './incomingInput'
+import { parseIncomingInput, parseQueuedContent } from './incomingInput'
 import type { SendTransaction } from './sendTransaction'
 
 export interface SendRequestDeps {
@@ -22,6 +22,11 @@ export interface SendRequestDeps {
 export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
   const { router, coordinator, transaction, host, ownerStamp } = deps
   const { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input } = sessionChannels.maker
+  const change = (sessionId: unknown, act: (id: string) => void) => {
+    const id = requireSessionId(sessionId)
+    act(id)
+    return coordinator.getProjection(id)
+  }
   const registered = [
     router.serve(
       { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input },
@@ -63,6 +68,26 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
             await coordinator.whenStored(id).catch(() => {})
             return { dropped, projection: coordinator.getProjection(id) }
           },
+          async updateContent(_, sessionId, clientId, content) {
+            const id = requireSessionId(sessionId)
+            const client = requireString(clientId, 'clientId')
+            const updated = coordinator.updateContent(id, client, parseQueuedContent(client, content))
+            await coordinator.whenStored(id).catch(() => {})
+            return { updated, projection: coordinator.getProjection(id) }
+          },
+          move: (_, sessionId, clientId, position) =>
+            change(sessionId, (id) => coordinator.move(id, requireString(clientId, 'clientId'), requireIndex(position))),
+          setHeld: (_, sessionId, clientId, isHeld) =>
+            change(sessionId, (id) => coordinator.setHeld(id, requireString(clientId, 'clientId'), isHeld === true)),
+          setEditLock: (_, sessionId, clientId, isLocked) =>
+            change(sessionId, (id) =>
+              coordinator.setEditLock(id, requireString(clientId, 'clientId'), isLocked === true),
+            ),
+          steer(_, sessionId, clientId) {
+            const id = requireSessionId(sessionId)
+            const found = coordinator.steer(id, requireString(clientId, 'clientId'))
+            return { found, projection: coordinator.getProjection(id) }
+          },
           resume: (_, sessionId) => ({ projection: coordinator.resume(requireSessionId(sessionId)) }),
           clearError: (_, sessionId) => coordinator.clearError(requireSessionId(sessionId)),
           retryLastError: (_, sessionId) => ({ projection: coordinator.retryLastError(requireSessionId(sessionId)) }),
@@ -82,6 +107,10 @@ function requireSessionId(value: unknown): string {
 
 function requireId(value: unknown, complaint: string): string {
   return typeof value === 'string' && value ? value : throwIpcError('INVALID_PARAMS', complaint)
+}
+
+function requireIndex(value: unknown): number {
+  return Number.isInteger(value) ? Number(value) : throwIpcError('INVALID_PARAMS', 'position required')
 }
 
 function throwStopTaskFailure(error: unknown): never {

@@ -9,7 +9,13 @@ import { errorText } from '../../foundation/errorCode'
 import { Listeners } from '../../foundation/listeners'
 import type { Logger } from '../../foundation/types'
 import type { LiveSession, SessionSendOptions, SessionStatusName } from '../contracts'
-import type { AgentSessionHandle, AgentUserMessage, CloseReason, InteractionResolver } from '../types'
+import {
+  type AgentSessionHandle,
+  type AgentUserMessage,
+  type CloseReason,
+  type InteractionResolver,
+  SteerRefusedError,
+} from '../types'
 import { requireCapability, requireOperation } from './capabilities'
 import { HandleOperations } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
@@ -29,6 +35,7 @@ import {
   type TurnControlSnapshot,
 } from './turnControl'
 import { TurnStream } from './turnStream'
+import { UnreadSteers } from './unreadSteers'
 import { summarizeUserMessage } from './userMessageSummary'
 
 export interface SessionOptions {
@@ -66,6 +73,7 @@ export class Session extends HandleOperations implements LiveSession {
   readonly #turnControl: TurnControl
   readonly #watchdog: StallWatchdog
   readonly #recovery: TurnRecovery
+  readonly #steers: UnreadSteers
   protected readonly modes: SessionModes
   readonly #eventListeners: Listeners<[SessionEvent]>
   readonly #runtimeRecoveryListeners: Listeners<[SessionEvent]>
@@ -81,6 +89,7 @@ export class Session extends HandleOperations implements LiveSession {
     this.handle = handle
     this.capabilities = capabilities
     this.#logger = logger
+    this.#steers = new UnreadSteers(clock)
     this.#eventListeners = new Listeners('session event', logger)
     this.#runtimeRecoveryListeners = new Listeners('runtime recovery', logger)
     this.#lifecycle = new SessionLifecycle({
@@ -251,6 +260,18 @@ export class Session extends HandleOperations implements LiveSession {
     })
   }
 
+  canSteer(): boolean {
+    return this.#lifecycle.isActive && this.handle.steer !== undefined
+  }
+
+  async steer(message: AgentUserMessage): Promise<void> {
+    const isTurnOpen = this.handle.isTurnRunning() && !this.#sendReservation
+    if (!this.#lifecycle.isActive || !this.handle.steer || !isTurnOpen) {
+      throw new SteerRefusedError('No turn runs that takes messages')
+    }
+    await this.#steers.untilRead(this.handle.steer(message))
+  }
+
   async abort(): Promise<void> {
     if (this.#lifecycle.isOver || this.#lifecycle.terminationStarted) return
     this.#interactions.expireQuestions('session_aborted')
@@ -394,6 +415,7 @@ export class Session extends HandleOperations implements LiveSession {
   #onEvent(event: SessionEvent, generation: number, isTerminal: boolean): void {
     this.#turnControl.observeTurnControl(event, generation)
     if (isTerminal) {
+      this.#steers.endWithTurn()
       this.#turnControl.endTurnControl()
       const worksOn = isTerminalTurnErrorEvent(event) && this.handle.isTurnRunning()
       if (worksOn && !this.#lifecycle.terminationStarted) this.#recovery.armTerminalErrorDrain(generation)
@@ -450,6 +472,7 @@ export class Session extends HandleOperations implements LiveSession {
   #stopWaiting(reason: SessionError): void {
     this.#interactions.expireQuestions('session_closed')
     this.#sendReservation?.end(reason)
+    this.#steers.end(reason)
     this.#watchdog.clearTurnStallWatchdog()
     this.#recovery.dispose()
   }

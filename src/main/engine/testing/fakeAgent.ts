@@ -9,15 +9,16 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { PERMISSION_MODES } from '@marnu/maker-shared/permissionModes'
 import { isTurnProgress } from '../session/turnStream'
-import type {
-  AgentAdapter,
-  AgentSendOptions,
-  AgentSessionHandle,
-  AgentStartOptions,
-  AgentUserMessage,
-  CloseReason,
-  CompactionResult,
-  InteractionResolver,
+import {
+  type AgentAdapter,
+  type AgentSendOptions,
+  type AgentSessionHandle,
+  type AgentStartOptions,
+  type AgentUserMessage,
+  type CloseReason,
+  type CompactionResult,
+  type InteractionResolver,
+  SteerRefusedError,
 } from '../types'
 
 /** An event as a script writes it; the handle adds the source. */
@@ -104,7 +105,7 @@ export class FakeHandle implements AgentSessionHandle {
   readonly messages: AgentUserMessage[] = []
   /** Lets a named operation fail, or wait for a promise, whenever it is called. */
   readonly faults: Partial<
-    Record<'send' | 'abort' | 'close' | 'setPermissionMode' | 'compactSession', () => Promise<void>>
+    Record<'send' | 'steer' | 'abort' | 'close' | 'setPermissionMode' | 'compactSession', () => Promise<void>>
   > = {}
   backgroundTask = false
   /** What a graceful stop answers. */
@@ -136,6 +137,13 @@ export class FakeHandle implements AgentSessionHandle {
     this.messages.push(message)
     this.#turnRunning = true
     this.emit(...turn)
+  }
+
+  async steer(message: AgentUserMessage): Promise<void> {
+    this.calls.push('steer')
+    await this.faults.steer?.()
+    if (!this.#turnRunning) throw new SteerRefusedError('the turn is over')
+    this.messages.push(message)
   }
 
   /** Plays events as the agent would at any time. A progress event begins a turn, a terminal one ends it. */

@@ -22,22 +22,51 @@ export function importMessages(connection: Database, args: unknown): { readonly 
   const prefix = expectId(given.clientIdPrefix, 'clientIdPrefix')
   const messages = expectArray(given.messages, 'messages').map((item, index) => readMessage(item, `messages.${index}`))
   return atomically(connection, () => {
-    const known = new Fingerprints(readExistingMessageFingerprints(connection, sessionId, prefix))
+    const isStored = connection.prepare('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?')
+    const missing = messages.filter(({ clientId }) => !isStored.get(sessionId, clientId))
+    const isKnown =
+      missing.length && hasOwnMessages(connection, sessionId, prefix)
+        ? knownTo(connection, sessionId, prefix)
+        : undefined
     const insert = connection.prepare(
       `INSERT INTO messages (id, session_id, client_id, role, content, tool_use_id, agent_meta, agent_kind, created_at)
        VALUES (@id, @sessionId, @clientId, @role, @content, @toolUseId, @agentMeta, @agentKind, @createdAt)
        ON CONFLICT (session_id, client_id) DO NOTHING`,
     )
     const insertedClientIds: string[] = []
-    for (const message of messages) {
-      const conversational = message.role === 'user' || message.role === 'assistant'
-      const text = conversational ? normalizeStoredMessageText(message.content) : ''
-      if (known.take(messageFingerprint(message.role, text, message.createdAt))) continue
+    for (const message of missing) {
+      if (isKnown?.(message)) continue
       if (insert.run({ ...message, sessionId }).changes) insertedClientIds.push(message.clientId)
     }
     if (insertedClientIds.length) forgetListProjection(connection, sessionId)
     return { insertedClientIds }
   })
+}
+
+type ImportedMessage = ReturnType<typeof readMessage>
+
+/** Whether the app has stored messages itself. Most sessions that are filled by an import have none. */
+function hasOwnMessages(connection: Database, sessionId: string, prefix: string): boolean {
+  const found = connection.prepare(
+    `SELECT EXISTS (SELECT 1 FROM messages WHERE session_id = @sessionId AND client_id < @prefix)
+       OR EXISTS (SELECT 1 FROM messages WHERE session_id = @sessionId AND client_id > @prefix || char(0x10ffff))`,
+  )
+  return found.pluck().get({ sessionId, prefix }) === 1
+}
+
+/** Tells whether the app stored a message itself: texts are known again by their words, tool calls by their ids. */
+function knownTo(connection: Database, sessionId: string, prefix: string): (message: ImportedMessage) => boolean {
+  const texts = new Fingerprints(readExistingMessageFingerprints(connection, sessionId, prefix))
+  const own = 'SELECT 1 FROM messages WHERE session_id = ? AND role = ? AND substr(client_id, 1, length(?)) <> ?'
+  const findCall = connection.prepare(`${own} AND tool_use_id = ?`)
+  const findThought = connection.prepare(`${own} AND content = ?`)
+  return ({ role, content, toolUseId, createdAt }) => {
+    if (role === 'user' || role === 'assistant') {
+      return texts.take(messageFingerprint(role, normalizeStoredMessageText(content), createdAt))
+    }
+    if (toolUseId) return findCall.get(sessionId, role, prefix, prefix, toolUseId) !== undefined
+    return role === 'thinking' && findThought.get(sessionId, role, prefix, prefix, content) !== undefined
+  }
 }
 
 function readMessage(value: unknown, path: string) {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, InterruptingError, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { Unsubscribe } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHostCreateOptions, StoredQueue } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
@@ -9,6 +9,8 @@ import type { Logger } from '../../foundation/types'
 import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
 import { toSessionMessage } from '../rows/storedMessage'
 import { openStoredQueue, readList } from './storedQueue'
+import { storeMessage } from './storeMessage'
+import { redactTurnError } from './turnErrors'
 import type { TurnPersister } from './turnPersister'
 import type { WriteChain } from './writeChain'
 
@@ -54,6 +56,26 @@ export class StoredInputs implements InputRecords {
     // It may have been cancelled while it was written.
     if (this.#coordinator) this.#noteProjection(this.#coordinator.getProjection(sessionId))
     return stored.state
+  }
+
+  async persistSteeredInput(sessionId: string, input: QueuedAgentInput): Promise<void> {
+    const owner = this.#captureOwner()
+    const message = {
+      sessionId,
+      clientId: input.clientId,
+      role: 'user',
+      content: input.persistedContent,
+      createdAt: this.#persister.transcriptOf(sessionId, owner).now(),
+      agentMeta: { ...metaOf(input), delivery: 'steer' },
+      isPreview: true,
+    } as const
+    const write = (current: OwnerWork) => storeMessage(current, message)
+    await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
+  }
+
+  persistHeldError(sessionId: string, error: InterruptingError): void {
+    const held = redactTurnError({ ...error, isTerminal: true })
+    this.#persister.transcriptOf(sessionId, this.#captureOwner()).persistError(held)
   }
 
   async rewindUserInput(sessionId: string, clientId: string): Promise<void> {
@@ -132,8 +154,8 @@ export class StoredInputs implements InputRecords {
   }
 
   async #writeInput(owner: OwnerWork, id: string, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
-    const { clientId, persistedContent: content, autoResume, origin, userName, originalSyntheticTrigger } = input
-    const meta = { autoResume, origin, userName, originalSyntheticTrigger }
+    const { clientId, persistedContent: content, autoResume } = input
+    const meta = metaOf(input)
     const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
     const preview = autoResume ? null : await extractMessagePreview(content, 'user')
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
@@ -162,6 +184,13 @@ export class StoredInputs implements InputRecords {
     return stored
   }
 }
+
+const metaOf = ({ autoResume, origin, userName, originalSyntheticTrigger }: QueuedAgentInput) => ({
+  autoResume,
+  origin,
+  userName,
+  originalSyntheticTrigger,
+})
 
 interface CreateColumns {
   readonly title: string

@@ -6,7 +6,6 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import type { OpenRequests } from '../interactions/openRequests'
 import type { StoredInputs } from '../persister/inputRecords'
-import { isResumableError } from '../persister/turnErrors'
 import type { ContextUse, TurnPersister } from '../persister/turnPersister'
 import type { EventDelivery } from './eventDelivery'
 import { isFencedStaleSessionTerminal, prepareSessionEvent } from './prepareEvent'
@@ -34,7 +33,7 @@ export class SessionEventPipeline {
   handleSessionEvent(
     session: LiveSession,
     owner: OwnerWork,
-    coordinator: Pick<InputCoordinator, 'onTurnEnded'>,
+    coordinator: Pick<InputCoordinator, 'onTurnEnded' | 'willResume'>,
     event: SessionEvent,
   ): void {
     if (!owner.isCurrent()) return
@@ -47,7 +46,7 @@ export class SessionEventPipeline {
   #handle(
     session: LiveSession,
     owner: OwnerWork,
-    coordinator: Pick<InputCoordinator, 'onTurnEnded'>,
+    coordinator: Pick<InputCoordinator, 'onTurnEnded' | 'willResume'>,
     event: SessionEvent,
   ): void {
     const { persister, inputs, interactions, delivery, logger } = this.#deps
@@ -70,13 +69,16 @@ export class SessionEventPipeline {
 
     // A request that is tried again is no news once that has worked.
     const isLasting = event.type === 'error' && !event.data.willRetry
-    const persisted = isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event)
-    if (!isTerminal) {
+    const ended = isTerminal ? turnOutcomeOf(event, session) : undefined
+    const willResume = ended !== undefined && coordinator.willResume(sessionId, ended)
+    const persist = () =>
+      isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event)
+    const persisted = willResume ? {} : persist()
+    if (!ended) {
       delivery.deliver(owner, { sessionId, event, ...persisted })
       return
     }
-    const resumable = event.type === 'error' && isResumableError(event.data)
-    const outcome = { ...turnOutcomeOf(event, session), ...(resumable && { resumable }) }
+    const outcome = { ...ended, ...(willResume && { willResume }) }
     inputs.noteTurnProgress(sessionId)
     persister.markTurnEnded(sessionId, owner, {
       completed: outcome.kind === 'done',
@@ -84,7 +86,7 @@ export class SessionEventPipeline {
       use: this.#contextUse.get(session),
       usage: usageOf(event),
     })
-    delivery.deliver(owner, { sessionId, event, ...persisted })
+    delivery.deliver(owner, { sessionId, event: willResume ? withoutError(event) : event, ...persisted })
     this.#deps.onTurnEnded(session, outcome)
     coordinator.onTurnEnded(sessionId, outcome)
   }
@@ -93,6 +95,11 @@ export class SessionEventPipeline {
     if (!contextWindow || contextTokens === undefined) return
     this.#contextUse.set(session, { contextTokens, contextWindow })
   }
+}
+
+/** The windows hear that the turn is over; the queue tells them that it goes on, when and why. */
+function withoutError({ data: _, type: __, ...event }: SessionEvent): SessionEvent {
+  return { ...event, type: 'done', data: { status: 'cancelled' } }
 }
 
 /** A turn that failed has used something, too. */

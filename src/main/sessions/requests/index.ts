@@ -1,7 +1,7 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ActiveSession, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
+import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
@@ -31,6 +31,7 @@ export interface SessionRequestDeps extends CreateSessionDeps, LeftoverDeps {
   readonly delivery: EventDelivery
   /** Nothing until the session host is attached. */
   readonly live: () => LiveSide | undefined
+  readonly onStatusChanged: (session: SessionRow) => void
 }
 
 const STATUSES = ['active', 'archived', 'deleted'] as const satisfies readonly SessionStatus[]

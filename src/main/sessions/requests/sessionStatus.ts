@@ -17,7 +17,7 @@ export async function changeSessionStatus(
   live: LiveSide | undefined,
   sessionId: string,
   status: SessionStatus,
-  leftovers: LeftoverDeps,
+  leftovers: LeftoverDeps & { readonly onStatusChanged: (session: SessionRow) => void },
 ): Promise<SessionRow> {
   const condition = status === 'deleted' ? '' : "AND status <> 'deleted'"
   const { changes } = await owner.db.exec(`UPDATE sessions SET status = ? WHERE id = ? ${condition}`, [
@@ -37,6 +37,7 @@ export async function changeSessionStatus(
       leftovers.logger.warn('a session left something behind', { sessionId, status, error }),
     )
   }
+  leftovers.onStatusChanged(session)
   return session
 }
 

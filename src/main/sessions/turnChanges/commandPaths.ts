@@ -1,31 +1,89 @@
+import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { splitTopLevel, tokenize } from '@marnu/maker-shared/toolCalls/shellWords'
 import { MAX_COMMAND_PATHS } from './limits'
 
+export interface CommandPaths {
+  readonly paths: readonly string[]
+  /** Where the command leaves its shell. */
+  readonly folder: string
+}
+
 /**
- * Every place that a word of the command may name. Which of them it writes shows once it has run: one that is the same
- * afterwards was only read, or is no file at all.
+ * Every file that a command may write, as far as its words tell. Which of them it has written shows once it has run: one
+ * that is the same afterwards was only read, or is no file at all.
  */
-export function pathsInCommand(command: string, folder: string): readonly string[] {
+export function pathsInCommand(command: string, startFolder: string): CommandPaths {
   const found = new Set<string>()
-  let at = folder
+  let folder = startFolder
   for (const piece of splitTopLevel(command, ['&&', '||', ';', '|', '&', '\n']) ?? [command]) {
     const words = tokenize(piece)?.map(({ text }) => text) ?? piece.split(/\s+/)
     if (words[0] === 'cd' && words[1]) {
-      at = resolveWord(at, words[1])
+      folder = resolveWord(folder, words[1])
       continue
     }
-    for (const word of words) {
-      // "--output=file" and ">file" name one, too.
-      const name = word.replace(/^(?:-[\w-]+=|[\d&]*>>?)/, '')
-      if (isName(name)) found.add(resolveWord(at, name))
-      if (found.size >= MAX_COMMAND_PATHS) return [...found]
-    }
+    // "--output=file" and ">file" name one, too.
+    const names = words.map((word) => word.replace(/^(?:-[\w-]+=|[\d&]*>>?)/, '')).filter(isName)
+    const paths = names.flatMap((name) => (/[*?]/.test(name) ? matching(folder, name) : resolveWord(folder, name)))
+    for (const file of [...paths, ...inFolders(words, paths)]) found.add(file)
   }
-  return [...found]
+  const isWritten = (file: string) => !GENERATED.test(path.relative(startFolder, file))
+  return { paths: [...found].filter(isWritten).slice(0, MAX_COMMAND_PATHS), folder }
 }
 
-const isName = (word: string) => word.length > 0 && word.length < 1024 && !/^-|[\n\0*?<>|$`]/.test(word)
+/** Folders that are built or fetched anew. Nobody wants them back from here. */
+const GENERATED =
+  /(?:^|[\\/])(?:\.git|node_modules|dist|build|out|target|coverage|\.next|\.cache|\.venv|venv|__pycache__)(?:[\\/]|$)/
+
+const isName = (word: string) => word.length > 0 && word.length < 1024 && !/^-|[\n\0<>|$`]/.test(word)
 
 const resolveWord = (folder: string, word: string) => path.resolve(folder, word.replace(/^~(?=\/|$)/, os.homedir()))
+
+/** What the shell makes of a pattern whose last part alone has wildcards. */
+function matching(folder: string, pattern: string): readonly string[] {
+  const parent = resolveWord(folder, path.dirname(pattern))
+  const escaped = path.basename(pattern).replace(/[.+^${}()|[\]\\]/g, '\\$&')
+  const expression = new RegExp(`^(?!\\.)${escaped.replaceAll('*', '.*').replaceAll('?', '.')}$`)
+  const names = entriesOf(parent).map(({ name }) => name)
+  return names.filter((name) => expression.test(name)).map((name) => path.join(parent, name))
+}
+
+const TRANSFERS = new Set(['mv', 'cp', 'ln', 'install'])
+
+/** The files of folders that are removed or moved, and the places where moved and copied ones arrive. */
+function inFolders(words: readonly string[], paths: readonly string[]): readonly string[] {
+  const program = words.find((word) => word !== 'git' && word !== 'sudo') ?? ''
+  const named = paths.filter((file) => path.basename(file) !== program && path.basename(file) !== 'git')
+  if (program === 'rm') return named.flatMap(filesBelow)
+  const target = named.at(-1)
+  if (!TRANSFERS.has(program) || target === undefined) return []
+  const isFolder = fs.statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false
+  return named.slice(0, -1).flatMap((source) => {
+    const place = isFolder ? path.join(target, path.basename(source)) : target
+    return [place, ...filesBelow(source).flatMap((file) => [file, path.join(place, path.relative(source, file))])]
+  })
+}
+
+/** None when there are too many: such folders are built or fetched, not written. */
+function filesBelow(folder: string): readonly string[] {
+  const files: string[] = []
+  const folders = [folder]
+  for (const at of folders) {
+    for (const entry of entriesOf(at)) {
+      const target = path.join(at, entry.name)
+      if (entry.isDirectory()) folders.push(target)
+      else files.push(target)
+    }
+    if (files.length + folders.length > MAX_COMMAND_PATHS) return []
+  }
+  return files
+}
+
+function entriesOf(folder: string): readonly fs.Dirent[] {
+  try {
+    return fs.readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return [] // most words are no folders
+  }
+}

@@ -94,13 +94,11 @@ export class FileSwaps {
 
   /** Ends what an earlier run of the app was in the middle of. */
   async recover(): Promise<void> {
-    const names = await fs.readdir(this.#folder).catch((error) => {
-      if (errorCode(error) === 'ENOENT') return []
-      throw error
-    })
-    for (const name of names) {
+    for (const name of (await readdirIfPresent(this.#folder)) ?? []) {
       const note = path.join(this.#folder, name)
       const swap = name.endsWith('.json') && fileSwap.safeParse(parseJson(await fs.readFile(note, 'utf8'))).data
+      // The folder may lie on a disk that is not there just now.
+      if (swap && (await readdirIfPresent(swap.root)) === null) continue
       if (swap) await this.#finish(swap)
       await fs.rm(note, { force: true })
     }
@@ -178,13 +176,13 @@ async function removeEmptyFolders(folder: string, root: string): Promise<void> {
   }
 }
 
-export async function readIfPresent(file: string): Promise<Buffer | null> {
-  try {
-    return await fs.readFile(file)
-  } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return null
-    throw error
-  }
+const readdirIfPresent = (folder: string) => fs.readdir(folder).catch(nullIfMissing)
+
+export const readIfPresent = (file: string): Promise<Buffer | null> => fs.readFile(file).catch(nullIfMissing)
+
+function nullIfMissing(error: unknown): null {
+  if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return null
+  throw error
 }
 
 const encode = (bytes: Uint8Array | null) => (bytes === null ? null : Buffer.from(bytes).toString('base64'))

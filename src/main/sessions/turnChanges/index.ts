@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { createId } from '@paralleldrive/cuid2'
 import {
   type TurnChangeActionResult,
   type TurnChangeSetSummary,
@@ -7,6 +6,7 @@ import {
   type WorkspaceState,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createId } from '@paralleldrive/cuid2'
 import { requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import { createOwnerCapture, type OwnerWork } from '../../foundation/ownerWork'
@@ -48,7 +48,10 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     running.delete(sessionId)
   }
 
-  async function begin(sessionId: string, { clientId, createOpts }: Parameters<TurnChanges['begin']>[1]): Promise<void> {
+  async function begin(
+    sessionId: string,
+    { clientId, createOpts }: Parameters<TurnChanges['begin']>[1],
+  ): Promise<void> {
     const owner = captureOwner()
     const earlier = running.get(sessionId)?.start.anchorClientId
     if (earlier === clientId) return
@@ -73,7 +76,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   async function store(capture: TurnCapture): Promise<void> {
     const { owner, ...start } = capture.start
     try {
-      const unifiedDiff = await capture.buildPatch()
+      const { cwd, text: unifiedDiff } = await capture.buildPatch()
       const id = createId()
       const changed = diffsOf({ id, unifiedDiff }).map(({ path, status, additions, deletions }) => ({
         path,
@@ -88,6 +91,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
         version: 1,
         id,
         ...start,
+        cwd,
         providerTurnId: capture.providerTurnId,
         state: reasons.length > 0 ? 'incomplete' : 'complete',
         incompleteReasons: reasons,
@@ -136,9 +140,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     const owner = captureOwner()
     try {
       const workspace = await loadLocalSessionWorkspace(owner.db, sessionId)
-      const known = (await list(sessionId)).find((one) => one.id === id)
-      const action = workspaces.enqueueAction(known?.cwd ?? workspace, async () => {
-        // An earlier action may have changed its state.
+      const action = workspaces.enqueueAction(workspace, async () => {
         const summary = (await list(sessionId)).find((one) => one.id === id)
         const record = summary && (await files.readRecord(summary))
         if (!record) throw new TurnChangeSetActionError('not-found', 'The recorded changes were not found.')

@@ -5,8 +5,8 @@ export const MAX_CAPTURE_FILE_BYTES = 2 * MIB
 /** Read for one turn, before and after it. */
 export const MAX_CAPTURE_IO_BYTES = 64 * MIB
 export const TURN_CHANGE_SET_MAX_DIFF_BYTES = 8 * MIB
-/** Words of one command that are looked at as files. */
-export const MAX_COMMAND_PATHS = 60
+/** Files that are looked at because of one command. */
+export const MAX_COMMAND_PATHS = 400
 
 export const MAX_SUMMARY_FILES = 100
 /** Change sets that are kept for one session. */

@@ -64,7 +64,10 @@ export function parseSummary(value: unknown, sessionId: string): TurnChangeSetSu
   return parsed?.sessionId === sessionId ? parsed : null
 }
 
-export function toSummary(record: TurnChangeSetRecord, workspaceState: WorkspaceState = 'applied'): TurnChangeSetSummary {
+export function toSummary(
+  record: TurnChangeSetRecord,
+  workspaceState: WorkspaceState = 'applied',
+): TurnChangeSetSummary {
   const { version, unifiedDiff, reversibleFormat, files, ...rest } = record
   const sum = (field: 'additions' | 'deletions') => files.reduce((total, file) => total + file[field], 0)
   return {
@@ -98,7 +101,8 @@ function isReversibleDiff(diff: ReviewFileDiff): boolean {
   if (![path, oldPath ?? path].every(isSafeRelativePath)) return false
   // A change without lines around it could be made anywhere, unless the whole file was or is empty.
   const isAnchored = hunks.every(
-    ({ oldStart, oldLines, newStart, newLines }) => (oldLines > 0 || oldStart === 0) && (newLines > 0 || newStart === 0),
+    ({ oldStart, oldLines, newStart, newLines }) =>
+      (oldLines > 0 || oldStart === 0) && (newLines > 0 || newStart === 0),
   )
   if (status === 'modified') return hunks.length > 0 && isAnchored
   if (status === 'renamed') return oldPath !== null && isAnchored

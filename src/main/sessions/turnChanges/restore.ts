@@ -12,7 +12,11 @@ export class TurnChangeSetActionError extends Error {
   /** Those that somebody has changed since. */
   readonly files: readonly string[]
 
-  constructor(code: TurnChangeRefusal, message: string, { files = [], cause }: { files?: string[]; cause?: unknown } = {}) {
+  constructor(
+    code: TurnChangeRefusal,
+    message: string,
+    { files = [], cause }: { files?: string[]; cause?: unknown } = {},
+  ) {
     super(message, { cause })
     this.code = code
     this.files = files

@@ -4,17 +4,17 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { IncompleteReason } from '@marnu/maker-shared/channels'
 import { parseGitDiffs, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { isRecord } from '@marnu/maker-shared/records'
-import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { classifyToolDescriptor, type FileChange } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { errorCode } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { stateBefore } from './beforeImage'
 import { pathsInCommand } from './commandPaths'
 import { createCapturedFilePatch, type TextFile } from './filePatch'
-import {
-  MAX_CAPTURE_FILE_BYTES,
-  MAX_CAPTURE_IO_BYTES,
-  TURN_CHANGE_SET_MAX_DIFF_BYTES,
-} from './limits'
+import { MAX_CAPTURE_FILE_BYTES, MAX_CAPTURE_IO_BYTES, TURN_CHANGE_SET_MAX_DIFF_BYTES } from './limits'
 import { isRealTargetInsideWorkspace, isSafeRelativePath, relativeWithin } from './workspacePaths'
+
+/** Commands that are known to write nothing. */
+const READING = new Set(['read', 'list', 'search', 'inspect'])
 
 /** What a path stands for that must not be kept; undefined for an ordinary file. */
 export type DetectSensitivePath = (path: string) => string | undefined
@@ -30,6 +30,14 @@ interface CapturedFile {
   /** Below the working directory, with forward slashes. */
   readonly path: string
   readonly before: TextFile | RefusedFile
+}
+
+/** An agent's own diff of the whole turn, as far as it may be kept. */
+interface NativeDiff {
+  /** Where its paths begin. */
+  readonly cwd: string
+  readonly text: string
+  readonly reasons: ReadonlySet<IncompleteReason>
 }
 
 export interface CaptureStart {
@@ -51,12 +59,13 @@ export class TurnCapture {
   readonly #roots: readonly string[]
   readonly #files = new Map<string, CapturedFile>()
   #readBytes = 0
-  /** The agent's own diff of the turn; null when it was too large. */
-  #nativeDiff: string | null | undefined
+  #shellFolder: string
+  #nativeDiff: NativeDiff | undefined
 
   constructor(start: CaptureStart, detectSensitivePath: DetectSensitivePath) {
     this.start = start
     this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
+    this.#shellFolder = path.resolve(start.cwd)
     this.#roots = [...new Set([path.resolve(start.cwd), realPathOf(start.cwd)])]
   }
 
@@ -66,11 +75,21 @@ export class TurnCapture {
    */
   noteTool(toolName: string, input: Readonly<Record<string, unknown>>): void {
     const descriptor = classifyToolDescriptor(toolName, input)
-    for (const file of writtenPaths(descriptor)) this.#capture(file)
+    if (descriptor.kind === 'file' && descriptor.action !== 'read') this.#capture(descriptor.filePath)
+    if (descriptor.kind === 'fileChange') {
+      for (const change of descriptor.changes) {
+        this.#capture(change.path, change)
+        if (change.movePath) this.#capture(change.movePath, { ...change, action: 'add' })
+      }
+    }
     if (descriptor.kind !== 'command') return
-    const folder = path.resolve(this.start.cwd, descriptor.cwd ?? '')
-    for (const file of pathsInCommand(descriptor.command, folder)) {
-      // Of these words most are no files that the command writes, so nothing is said about those left out.
+    // Some agents keep one shell, in which "cd" lasts; others begin anew with each command.
+    const last = pathsInCommand(descriptor.command, this.#shellFolder)
+    const own = pathsInCommand(descriptor.command, path.resolve(this.start.cwd, descriptor.cwd ?? ''))
+    this.#shellFolder = last.folder
+    if (READING.has(descriptor.intent?.action ?? '')) return
+    for (const file of new Set([...own.paths, ...last.paths])) {
+      // Of these most are no files that the command writes, so nothing is said about those left out.
       const relative = this.#relative(file)
       if (relative !== undefined && !this.#isSensitive(relative)) this.#capture(file)
     }
@@ -79,37 +98,40 @@ export class TurnCapture {
   /** The agent's own diff of all that the turn has changed so far. */
   noteNativeDiff(data: unknown): void {
     if (!isRecord(data)) return
-    const { turnId, diff, isComplete } = data
-    if (typeof turnId !== 'string' || typeof diff !== 'string') return
+    const { turnId, diff, cwd, isComplete } = data
+    if (typeof turnId !== 'string' || typeof diff !== 'string' || typeof cwd !== 'string') return
     if (this.providerTurnId !== null && this.providerTurnId !== turnId) return
     this.providerTurnId = turnId
-    for (const reason of ['provider-diff-conflict', 'sensitive-file', 'diff-too-large'] as const) {
-      this.reasons.delete(reason)
-    }
-    if (isComplete === false) this.reasons.add('provider-diff-conflict')
-    const kept = this.#withoutRefusedFiles(diff)
+    const reasons = new Set<IncompleteReason>(isComplete === false ? ['provider-diff-conflict'] : [])
+    const kept = this.#withoutRefusedFiles(diff, reasons)
     const isTooLarge = Buffer.byteLength(kept) > TURN_CHANGE_SET_MAX_DIFF_BYTES
-    if (isTooLarge) this.reasons.add('diff-too-large')
-    this.#nativeDiff = isTooLarge ? null : kept
+    if (isTooLarge) reasons.add('diff-too-large')
+    this.#nativeDiff = { cwd, text: isTooLarge ? '' : kept, reasons }
   }
 
-  /** All changes as one patch. */
-  async buildPatch(): Promise<string> {
-    return this.#nativeDiff === undefined ? await this.#buildCapturedPatch() : (this.#nativeDiff ?? '')
+  /**
+   * All changes as one patch, and the folder in which its paths begin. The agent's own diff only counts when no tool has
+   * named a file: it lacks what commands have changed.
+   */
+  async buildPatch(): Promise<{ readonly cwd: string; readonly text: string }> {
+    if (this.#files.size > 0 || !this.#nativeDiff)
+      return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
+    for (const reason of this.#nativeDiff.reasons) this.reasons.add(reason)
+    return this.#nativeDiff
   }
 
-  #withoutRefusedFiles(diff: string): string {
+  #withoutRefusedFiles(diff: string, reasons: Set<IncompleteReason>): string {
     const blocks = splitGitDiffs(diff)
     if (blocks.length === 0) return diff
     const isKept = (block: string) => {
       const [file, ...others] = parseGitDiffs(block, { source: 'commit' })
       const names = file ? [file.path, ...(file.oldPath === null ? [] : [file.oldPath])] : []
       if (!file || others.length > 0 || !names.every(isSafeRelativePath)) {
-        this.reasons.add('outside-workspace')
+        reasons.add('outside-workspace')
         return false
       }
       if (!names.some(this.#isSensitive)) return true
-      this.reasons.add('sensitive-file')
+      reasons.add('sensitive-file')
       return false
     }
     return blocks.filter(isKept).join('')
@@ -119,15 +141,17 @@ export class TurnCapture {
     return this.#roots.map((root) => relativeWithin(root, file)).find((relative) => relative !== undefined)
   }
 
-  #capture(file: string): void {
+  #capture(file: string, change?: FileChange): void {
     const absolutePath = path.resolve(this.start.cwd, file)
     const relative = this.#relative(absolutePath)
     if (relative === undefined) this.reasons.add('outside-workspace')
     else if (this.#isSensitive(relative)) this.reasons.add('sensitive-file')
     else if (!this.#files.has(relative)) {
-      const before = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
-      if ('text' in before) this.#readBytes += Buffer.byteLength(before.text)
-      this.#files.set(relative, { absolutePath, path: relative, before })
+      const read = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
+      if ('text' in read) this.#readBytes += Buffer.byteLength(read.text)
+      const before = change && 'text' in read ? stateBefore(change, read) : read
+      if (!before) this.reasons.add('read-failed')
+      else this.#files.set(relative, { absolutePath, path: relative, before })
     }
   }
 
@@ -143,7 +167,9 @@ export class TurnCapture {
       const now = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
       if ('text' in now) this.#readBytes += Buffer.byteLength(now.text)
       if ('refusal' in before) {
-        if (lookOf(absolutePath) !== before.look) this.reasons.add(before.refusal)
+        // A folder's files speak for themselves, unless there were too many.
+        const isTold = before.look === FOLDER && [...this.#files.keys()].some((file) => file.startsWith(`${relative}/`))
+        if (lookOf(absolutePath) !== before.look && !isTold) this.reasons.add(before.refusal)
         continue
       }
       if ('refusal' in now) {
@@ -162,12 +188,6 @@ export class TurnCapture {
     }
     return patch
   }
-}
-
-function writtenPaths(descriptor: ToolDescriptor): readonly string[] {
-  if (descriptor.kind === 'file' && descriptor.action !== 'read') return [descriptor.filePath]
-  if (descriptor.kind !== 'fileChange') return []
-  return descriptor.changes.flatMap((change) => [change.path, ...(change.movePath ? [change.movePath] : [])])
 }
 
 function readTextFileForCapture(file: string, budget: number): TextFile | RefusedFile {

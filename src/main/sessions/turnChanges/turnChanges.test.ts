@@ -62,7 +62,9 @@ const remove = (name: string) => fs.rmSync(path.join(folder, name))
 function look(): Record<string, string> {
   const names = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()
   const isFile = (name: string) => fs.statSync(path.join(folder, name)).isFile()
-  return Object.fromEntries(names.map((name) => [name, isFile(name) ? fs.readFileSync(path.join(folder, name), 'latin1') : '/']))
+  return Object.fromEntries(
+    names.map((name) => [name, isFile(name) ? fs.readFileSync(path.join(folder, name), 'latin1') : '/']),
+  )
 }
 
 async function beginTurn(sessionId = 'one', agentKind: AgentKind = 'claude-code'): Promise<string> {
@@ -140,6 +142,28 @@ test('a turn is taken back and put back to the byte, in a folder without a repos
   expect(await reapply(summary)).toMatchObject({ kind: 'done', summary: { workspaceState: 'applied' } })
   // The folder that the turn left empty is none of its changes.
   expect(look()).toEqual(Object.fromEntries(Object.entries(after).filter(([name]) => name !== 'gone')))
+})
+
+test('commands that remove, move or change many files are taken back, too', async () => {
+  for (const name of ['old/a.txt', 'old/deep/b.txt', 'moved/c.txt', 'one.ts', 'two.ts', 'kept.js', 'into/x'])
+    write(name, name)
+  const before = look()
+  await beginTurn()
+  const at = (name: string) => path.join(folder, name)
+  runTool('Bash', { command: 'rm -rf old && mv moved new && cp kept.js into && cd into' }, () => {
+    fs.rmSync(at('old'), { recursive: true })
+    fs.renameSync(at('moved'), at('new'))
+    fs.copyFileSync(at('kept.js'), at('into/kept.js'))
+  })
+  runTool('Bash', { command: "echo y > x; sed -i 's/o/0/' ../*.ts" }, () => {
+    write('into/x', 'y')
+    write('one.ts', '0ne.ts')
+    write('two.ts', 'tw0.ts')
+  })
+  const summary = await endTurn()
+  expect(summary).toMatchObject({ fileCount: 8, incompleteReasons: [] })
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual(before)
 })
 
 test('where a file was changed since, nothing is written and the file is named', async () => {
@@ -284,6 +308,30 @@ test("an agent's own diff of the turn counts, with renames and without secrets",
   expect(await revert(summary)).toMatchObject({ kind: 'done' })
   expect(look()['from.txt']).toBe(`${lines(30)}160000 tokens\n`)
   expect(look()['to.txt']).toBeUndefined()
+})
+
+test('files that were changed before the host could look are known as they were', async () => {
+  write('a.txt', lines(9))
+  write('gone.txt', 'gone\n')
+  const before = look()
+  await beginTurn('one', 'codex')
+  write('a.txt', lines(9).replace('line 4', 'changed'))
+  write('new.txt', 'new\n')
+  remove('gone.txt')
+  const diff = '@@ -4,3 +4,3 @@\n line 3\n-line 4\n+changed\n line 5\n'
+  const changes = [
+    { path: path.join(folder, 'a.txt'), kind: { type: 'update' }, diff },
+    { path: path.join(folder, 'new.txt'), kind: { type: 'add' }, diff: 'new\n' },
+    { path: path.join(folder, 'gone.txt'), kind: { type: 'delete' }, diff: 'gone\n' },
+  ]
+  runTool('file_change', { changes }, () => undefined)
+  runTool('command_execution', { command: "/bin/bash -lc 'echo more >> new.txt'" }, () =>
+    write('new.txt', 'new\nmore\n'),
+  )
+  const summary = await endTurn()
+  expect(names(summary)).toEqual(['modified a.txt', 'added new.txt', 'deleted gone.txt'])
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual(before)
 })
 
 test('changes of a message that is gone, or never reached the agent, are not shown', async () => {

@@ -19,7 +19,13 @@ export interface TurnChangesOptions {
 export interface TurnDiffEvent {
   readonly type: 'turn_diff'
   readonly source: 'codex'
-  readonly data: { readonly turnId: string; readonly diff: string; readonly cwd: string; readonly isComplete?: boolean }
+  readonly data: {
+    readonly turnId: string
+    readonly diff: string
+    /** Where the diff's paths begin. Codex counts them from the top of the repository. */
+    readonly cwd: string
+    readonly isComplete?: boolean
+  }
   readonly turnScope?: 'background'
 }
 

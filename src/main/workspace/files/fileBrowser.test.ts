@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { assertInsideWorkdir, createConfinement } from './confinement'
 import { createEntryOperations } from './entries'
 import { createFolderLister } from './folderListing'
+import { listPickerFolder, statPickerPath, withHome } from './folderPicker'
 import { createIgnoreMatchers } from './ignoreMatcher'
 import { createTextFiles } from './textFiles'
 import { createUnsavedTexts } from './unsavedTexts'
@@ -47,7 +48,7 @@ const waysOut = ['../outside/secret.txt', 'src/../../outside', '/etc/passwd', 'C
 test.each([...waysOut, 'way-out/secret.txt', 'secret-link', 'private.txt'])('nothing is done to %j', async (way) => {
   write('project/private.txt')
   const before = fs.readdirSync(home, { recursive: true })
-  const attempts = [
+  const attempts: (() => Promise<unknown>)[] = [
     () => texts.readFile(workdir, way),
     () => texts.writeFile(workdir, way, 'mine', null),
     () => entries.stat(workdir, way),
@@ -161,6 +162,20 @@ test('a folder shows what the project doesn’t ignore, and follows its ignore f
   expect(await names({}, 'docs')).toEqual(['docs/a'])
 })
 
+test('the folder picker offers folders, and links to some', async () => {
+  fs.symlinkSync('nowhere', path.join(workdir, 'broken'))
+  expect(await listPickerFolder(workdir)).toMatchObject({
+    parent: home,
+    entries: [
+      { name: 'src', kind: 'dir' },
+      { name: 'way-out', kind: 'symlink' },
+    ],
+  })
+  expect(withHome('~/a')).toBe(path.join(os.homedir(), 'a'))
+  expect(await statPickerPath(path.join(home, 'gone'))).toMatchObject({ kind: 'missing' })
+  await expect(listPickerFolder(path.join(home, 'gone'))).rejects.toThrow('list dir failed: ')
+})
+
 test('unsaved text outlives the page', async () => {
   const unsaved = createUnsavedTexts(() => path.join(home, 'unsaved'))
   await Promise.all(['a', 'ab', 'abc'].map((text) => unsaved.keep('/x/a.ts', { text, version: 'v' })))
@@ -168,6 +183,10 @@ test('unsaved text outlives the page', async () => {
     text: 'abc',
     version: 'v',
   })
-  await unsaved.keep('/x/a.ts', null)
-  expect(await unsaved.read('/x/a.ts')).toBeNull()
+  await unsaved.keep('/xyz', { text: 'other', version: null })
+  await unsaved.move('/x', '/y')
+  expect([await unsaved.read('/x/a.ts'), (await unsaved.read('/y/a.ts'))?.text]).toEqual([null, 'abc'])
+  expect((await unsaved.read('/xyz'))?.text).toBe('other')
+  await unsaved.keep('/y/a.ts', null)
+  expect(await unsaved.read('/y/a.ts')).toBeNull()
 })

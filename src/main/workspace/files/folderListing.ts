@@ -8,7 +8,7 @@ import type { createIgnoreMatchers, IgnoreMatcher } from './ignoreMatcher'
 
 const DOCUMENT = /\.(?:md|mdx|markdown|txt|rst|adoc|rtf|pdf|docx?|pptx?|xlsx?|od[tsp]|csv|epub|html?)$/i
 /** Between so many entries of a large folder others get their turn. */
-const AT_ONCE = 2000
+const AT_ONCE = 1000
 
 /** What a tree shows of one folder: folders first, by name. */
 export function createFolderLister(
@@ -26,19 +26,26 @@ export function createFolderLister(
     for (let start = 0; start < entries.length; start += AT_ONCE) {
       if (start) await nextTurn()
       const found = entries.slice(start, start + AT_ONCE).map((entry) => describe(entry, folder, inside))
+      const part: FolderEntry[] = []
       for (const pending of found) {
         const entry = pending instanceof Promise ? await pending : pending
         if (!entry || matcher.ignores(entry.relPath, entry.type === 'directory')) continue
         if (docMode && !(await isForDocMode(entry, workdir, matcher, reads))) continue
-        shown.push(entry)
+        part.push({ relPath: entry.relPath, type: entry.type })
       }
+      // Parts in order are put in order together in a fraction of the time.
+      shown.push(...sortEntries(part))
     }
     return sortEntries(shown)
   }
 }
 
+interface FoundEntry extends FolderEntry {
+  readonly isLink?: true
+}
+
 /** Only of a link it has to be found out what it is. */
-function describe(entry: Dirent, folder: string, inside: string): FolderEntry | null | Promise<FolderEntry | null> {
+function describe(entry: Dirent, folder: string, inside: string): FoundEntry | null | Promise<FoundEntry> {
   // Paths are told with slashes, so this one would mean another file.
   if (path.sep === '/' && entry.name.includes('\\')) return null
   const relPath = inside ? `${inside}/${entry.name}` : entry.name
@@ -47,8 +54,8 @@ function describe(entry: Dirent, folder: string, inside: string): FolderEntry | 
   if (!entry.isSymbolicLink()) return null
   const kindOf = (isDirectory: boolean): FileKind => (isDirectory ? 'directory' : 'file')
   return fs.stat(path.join(folder, entry.name)).then(
-    (target) => ({ relPath, type: kindOf(target.isDirectory()) }),
-    () => ({ relPath, type: 'file' }),
+    (target) => ({ relPath, type: kindOf(target.isDirectory()), isLink: true }),
+    () => ({ relPath, type: 'file', isLink: true }),
   )
 }
 
@@ -64,13 +71,11 @@ function sortEntries(entries: readonly FolderEntry[]): readonly FolderEntry[] {
   return named.map(({ entry }) => entry)
 }
 
-const isForDocMode = (
-  { type, relPath }: FolderEntry,
-  workdir: string,
-  matcher: IgnoreMatcher,
-  reads: DirectoryReads,
-) =>
-  type === 'file' ? DOCUMENT.test(relPath) : hasDocDescendantInner(workdir, relPath, matcher, { found: false }, reads)
+function isForDocMode(entry: FoundEntry, workdir: string, matcher: IgnoreMatcher, reads: DirectoryReads) {
+  if (entry.type === 'file') return DOCUMENT.test(entry.relPath)
+  // A link may lead anywhere, so no documents are looked for behind it.
+  return !entry.isLink && hasDocDescendantInner(workdir, entry.relPath, matcher, { found: false }, reads)
+}
 
 /** Whether a folder holds a document at any depth. The first one ends all branches of the search. */
 export async function hasDocDescendantInner(

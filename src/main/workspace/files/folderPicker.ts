@@ -5,11 +5,11 @@ import type { PathStatus, PickerFolder } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { errorCode, errorText } from '../../foundation/errorCode'
 
-const withHome = (name: string) => path.resolve(name.replace(/^~(?=$|[\\/])/, () => os.homedir()))
+/** The path that a user means, with his home folder in place of "~". */
+export const withHome = (name: string) => path.resolve(name.replace(/^~(?=$|[\\/])/, () => os.homedir()))
 
 /** The folders in which the user looks for a working directory. */
-export async function listPickerFolder(name: string): Promise<PickerFolder> {
-  const resolvedPath = withHome(name)
+export async function listPickerFolder(resolvedPath: string): Promise<PickerFolder> {
   const entries = await fs
     .readdir(resolvedPath, { withFileTypes: true })
     .catch((error) => throwIpcError('FS_BROWSE_FAILED', `list dir failed: ${errorText(error)}`))
@@ -30,8 +30,7 @@ export async function listPickerFolder(name: string): Promise<PickerFolder> {
   }
 }
 
-export async function statPickerPath(name: string): Promise<PathStatus> {
-  const resolvedPath = withHome(name)
+export async function statPickerPath(resolvedPath: string): Promise<PathStatus> {
   try {
     const status = await fs.stat(resolvedPath)
     if (status.isDirectory()) return { kind: 'dir', resolvedPath }
@@ -42,8 +41,7 @@ export async function statPickerPath(name: string): Promise<PathStatus> {
   }
 }
 
-export async function makePickerFolder(name: string): Promise<{ resolvedPath: string }> {
-  const resolvedPath = withHome(name)
+export async function makePickerFolder(resolvedPath: string): Promise<{ resolvedPath: string }> {
   await fs
     .mkdir(resolvedPath, { recursive: true })
     .catch((error) => throwIpcError('FS_BROWSE_FAILED', `mkdir failed: ${errorText(error)}`))

@@ -11,7 +11,7 @@ import { assertInsideWorkdir, createConfinement } from './confinement'
 import { createEntryOperations } from './entries'
 import { withFileFaults } from './fileFaults'
 import { createFolderLister } from './folderListing'
-import { listPickerFolder, makePickerFolder, statPickerPath } from './folderPicker'
+import { listPickerFolder, makePickerFolder, statPickerPath, withHome } from './folderPicker'
 import { createIgnoreMatchers } from './ignoreMatcher'
 import { createTextFiles } from './textFiles'
 import { createUnsavedTexts } from './unsavedTexts'
@@ -47,9 +47,9 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
   })
 
   function requirePath(value: unknown, name: string): string {
-    const folder = requireString(value, name, { maxLength: MAX_PATH })
-    if (!isPathAllowed(path.resolve(folder))) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
-    return folder
+    const place = withHome(requireString(value, name, { maxLength: MAX_PATH }))
+    if (!isPathAllowed(place)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
+    return place
   }
   function requirePlace(value: unknown) {
     const request = requireObject(value, 'place')
@@ -58,7 +58,7 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
     }
     const workdir = requireString(request.workdir, 'workdir', { maxLength: MAX_PATH })
     if (!path.isAbsolute(workdir)) throwIpcError('INVALID_PARAMS', 'workdir must be an absolute path')
-    return { request, workdir: path.resolve(requirePath(workdir, 'workdir')) }
+    return { request, workdir: requirePath(workdir, 'workdir') }
   }
   const requireRelative = (value: unknown, name: string) =>
     requireString(value, name, { allowEmpty: true, maxLength: MAX_PATH })
@@ -107,7 +107,13 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
       renameEntry(_caller, entry) {
         const { request, workdir } = requirePlace(entry)
         const [from, to] = [requireRelative(request.from, 'from'), requireRelative(request.to, 'to')]
-        return withFileFaults(() => entries.renameEntry(workdir, from, to))
+        return withFileFaults(async () => {
+          const info = await entries.renameEntry(workdir, from, to)
+          const [former, now] = [from, to].map((relPath) => path.join(workdir, assertInsideWorkdir(workdir, relPath)))
+          // The file has its new name all the same.
+          if (former && now) await unsaved.move(former, now).catch((error) => log.warn('unsaved text stays', { error }))
+          return info
+        })
       },
       removeEntry(_caller, entry) {
         const { request, workdir, relPath } = requireEntry(entry)

@@ -17,6 +17,14 @@ const storedText = z.object({
 /** Keeps what was written in the editor until it is saved, whatever becomes of the window. */
 export function createUnsavedTexts(folder: () => string) {
   const inOrder = createKeyedQueue()
+
+  async function readAll(): Promise<readonly z.infer<typeof storedText>[]> {
+    const names = await fs.readdir(folder()).catch(() => []) // nothing was ever kept
+    const texts = await Promise.all(
+      names.filter((name) => name.endsWith('.json')).map((name) => fs.readFile(path.join(folder(), name), 'utf8')),
+    )
+    return texts.map((text) => storedText.parse(JSON.parse(text)))
+  }
   const placeOf = (file: string) => path.join(folder(), `${createHash('sha256').update(file).digest('hex')}.json`)
 
   return {
@@ -33,13 +41,23 @@ export function createUnsavedTexts(folder: () => string) {
         return { text, version }
       })
     },
-    keep(file: string, unsaved: UnsavedText | null): Promise<void> {
-      const place = placeOf(file)
-      return inOrder(place, async () => {
-        if (!unsaved) return fs.rm(place, { force: true })
-        await fs.mkdir(path.dirname(place), { recursive: true, mode: 0o700 })
-        await replaceFileDurably(place, JSON.stringify({ file, ...unsaved }))
-      })
+    keep,
+    /** After a file, or a folder that holds some, was renamed. */
+    async move(from: string, to: string): Promise<void> {
+      for (const { file, text, version } of await readAll()) {
+        if (file !== from && !file.startsWith(from + path.sep)) continue
+        await keep(to + file.slice(from.length), { text, version })
+        await keep(file, null)
+      }
     },
+  }
+
+  function keep(file: string, unsaved: UnsavedText | null): Promise<void> {
+    const place = placeOf(file)
+    return inOrder(place, async () => {
+      if (!unsaved) return fs.rm(place, { force: true })
+      await fs.mkdir(path.dirname(place), { recursive: true, mode: 0o700 })
+      await replaceFileDurably(place, JSON.stringify({ file, ...unsaved }))
+    })
   }
 }

@@ -35,6 +35,7 @@ export function createWindowWatches(watcher: WatcherHostClient, router: Pick<Rou
     async watch(window: AppWindow, workdir: string): Promise<boolean> {
       // The watcher tells real paths.
       const root = await fs.realpath(workdir)
+      if (!window.isAlive()) return false
       const watches = watchesOf(window)
       const watch =
         watches.get(workdir) ??

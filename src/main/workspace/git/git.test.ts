@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { enqueueGitRepoWrite, GitExecError, gitExec, repositoryTrust } from './index'
+import { connectRepositoryTrust, enqueueGitRepoWrite, GitExecError, gitExec } from './index'
 
 let home: string
 let repository: string
@@ -60,11 +60,17 @@ test("another user's repository is opened only with consent, and is then listed 
   await failureOf(listed())
 
   const asked: string[] = []
-  const forget = repositoryTrust.set(async (directory) => asked.push(directory) > 0)
-  await gitExec(['status'], repository, asOther)
-  await gitExec(['status'], repository, asOther)
-  forget()
+  let answer = false
+  const connect = () =>
+    connectRepositoryTrust({ isOwn: async () => false, ask: async (folder) => asked.push(folder) > 0 && answer })
+  let forget = connect()
+  for (const _ of [1, 2]) await failureOf(gitExec(['status'], repository, asOther))
   expect(asked).toEqual([repository])
+  forget()
+  answer = true
+  forget = connect()
+  for (const _ of [1, 2]) await gitExec(['status'], repository, asOther)
+  forget()
   expect((await listed()).stdout).toBe(`${repository}\0`)
 })
 

@@ -5,6 +5,7 @@ export { type GitOutput, gitExec, gitExecBytes } from './gitExec'
 export { type GitBytes, GitExecError, type GitOptions } from './gitProcess'
 export { createKeyedQueue, type KeyedQueue } from './keyedQueue'
 export { ensureGlobalSafeDirectory, removeGlobalSafeDirectories, repositoryTrust } from './safeDirectories'
+export { connectRepositoryTrust, type TrustSources } from './trust'
 
 const repoWrites = createKeyedQueue()
 

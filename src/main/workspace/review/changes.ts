@@ -13,12 +13,19 @@ export interface FileChange {
   readonly isUntracked: boolean
   readonly isSubmodule: boolean
   readonly hasConflict: boolean
+  /** A link in the working tree. */
+  readonly isLink: boolean
   readonly oldOid: string | null
   /** Null for a file of the working tree, which git hasn't stored. */
   readonly newOid: string | null
   /** Known for files of the working tree. */
   readonly size: number | null
   readonly version: string | null
+}
+
+/** Where the file lies, and where it lay before it was renamed. The source of a copy is a file of its own. */
+export function ownPaths({ path, oldPath, status }: FileChange): readonly string[] {
+  return oldPath !== null && status === 'renamed' ? [oldPath, path] : [path]
 }
 
 export interface DiffOptions {
@@ -100,6 +107,7 @@ export async function readTreeChanges(
           isUntracked: false,
           isSubmodule: [oldMode, newMode].includes('160000'),
           hasConflict: false,
+          isLink: false,
           oldOid,
           newOid,
           size: null,

@@ -1,5 +1,8 @@
 import type { ReviewSnapshot } from '@marnu/maker-shared/channels'
-import { PATHS_FROM_INPUT, pathsAsInput, type Repository } from './repository'
+import { resolveCommit } from './branches'
+import { ownPaths } from './changes'
+import type { Repository } from './repository'
+import { gitErrorText } from './runGit'
 import type { WorkingStatus } from './status'
 import { asReviewError, GitReviewCommitError, staleError } from './writeErrors'
 
@@ -18,13 +21,13 @@ export async function commitStagedChanges(
   assertSeenCommit(working, seen, includeUnstaged ? 'changed' : 'staged')
   try {
     const undo = includeUnstaged ? await stageEverything(repository, working) : null
-    const { stdout, stderr } = await repository
-      .write(['commit', '-F', '-'], { stdin: message })
-      .catch(async (error) => {
-        await undo?.()
-        throw error
-      })
-    return { commitOid: (await repository.read(['rev-parse', 'HEAD'])).trim(), stdout, stderr }
+    const output = await repository.write(['commit', '-F', '-'], { stdin: message }).catch(async (error) => {
+      // A hook that runs on after the commit can still fail, or take too long.
+      if ((await resolveCommit(repository, 'HEAD')) !== seen.headOid) return { stdout: '', stderr: gitErrorText(error) }
+      await undo?.()
+      throw error
+    })
+    return { commitOid: (await repository.read(['rev-parse', 'HEAD'])).trim(), ...output }
   } catch (error) {
     throw asReviewError(error, GitReviewCommitError)
   }
@@ -54,7 +57,6 @@ export function assertSeenCommit(
 async function stageEverything(repository: Repository, { unstaged }: WorkingStatus): Promise<() => Promise<void>> {
   const before = (await repository.write(['write-tree'])).stdout.trim()
   const changes = unstaged.filter(({ isUntracked, isSubmodule }) => !(isUntracked && isSubmodule))
-  const stdin = pathsAsInput(changes.flatMap(({ path, oldPath }) => (oldPath === null ? [path] : [oldPath, path])))
-  if (changes.length) await repository.write(['add', '-A', ...PATHS_FROM_INPUT], { stdin })
+  await repository.writePaths(['add', '-A'], changes.flatMap(ownPaths))
   return async () => void (await repository.write(['read-tree', '-m', before]))
 }

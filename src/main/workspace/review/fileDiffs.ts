@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
 import type { DiffKind, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { diffId, parseGitDiff, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
@@ -13,9 +12,10 @@ import {
   TOO_LARGE_THRESHOLD_BYTES,
 } from './limits'
 import { bulkMergeBinaryPaths } from './measures'
-import { mapLimited, type Repository } from './repository'
+import type { Repository } from './repository'
 import { GitRunError, gitErrorText } from './runGit'
 import { buildCappedDiffData, byPath, readDiffSummaryEntries } from './summaries'
+import { createPauses, mapLimited } from './turns'
 import { readUntrackedPatch } from './untracked'
 
 export interface DiffBucket {
@@ -36,7 +36,9 @@ export async function readDiffBucket(
   const files = await classify(repository, comparison, changes, entries)
   const shown = files.filter(({ kind }) => kind === 'text').map(({ change }) => change)
   const patches = await readPatches(repository, comparison, shown, options, shown.length < files.length)
-  if (patches === 'too-long') return { diffs: [], capped: buildCappedDiffData(entries, changes.length, true) }
+  if (patches === 'too-long') {
+    return { diffs: [], capped: buildCappedDiffData(entries, changes.length, 'too much text for one answer') }
+  }
   const diffs = await mapLimited(files, REVIEW_DIFF_IO_CONCURRENCY, async (file) => {
     if (file.kind !== 'text') return emptyDiff(file)
     if (!patches || file.change.isUntracked) return readFileDiff(repository, comparison, file, options)
@@ -114,17 +116,14 @@ async function readPatches(
   }
   if (countLines(output) > MAX_BUCKET_PATCH_LINES) return 'too-long'
   const found = new Map<string, MakeDiff>()
-  let sliceEnd = performance.now() + SLICE_MS
+  const pause = createPauses()
   for (const block of splitGitDiffs(output)) {
     const diff = parseGitDiff(block, { source: comparison.source })
     found.set(diff.path, (file) => finishDiff(diff, file))
-    if (performance.now() < sliceEnd) continue
-    await nextTurn()
-    sliceEnd = performance.now() + SLICE_MS
+    await pause()
   }
   return found
 }
-const SLICE_MS = 5
 
 async function readFileDiff(
   repository: Repository,

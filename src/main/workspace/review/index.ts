@@ -5,6 +5,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Shell } from '../../../shell/types'
 import { requireObject, requireString } from '../../foundation/arguments'
+import type { CaptureOwner } from '../../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../foundation/router'
 import type { HostText } from '../../foundation/types'
 import * as parse from './arguments'
@@ -18,12 +19,13 @@ import {
   readReviewFileDiff,
 } from './reads'
 import { RepoContainedPathError, resolveRepoContainedRealPath } from './repository'
-import { resolveReviewScope, type ScopeDeps } from './scope'
+import { resolveReviewScope } from './scope'
 import { createReviewWrites } from './writes'
 
 export { GitRunError, type GitRunOptions, isGitMissingError, runGit, runGitBuffer } from './runGit'
 
-export interface ReviewOptions extends ScopeDeps {
+export interface ReviewOptions {
+  readonly captureOwner: CaptureOwner
   readonly router: Pick<Router, 'serve'>
   readonly dialogs: Pick<Shell['dialogs'], 'showMessageBox' | 'openDirectory'>
   readonly opener: Pick<Shell['opener'], 'openPath'>
@@ -32,9 +34,9 @@ export interface ReviewOptions extends ScopeDeps {
 
 /** Shows what has changed in the repository of a session, and stages, discards, commits and pushes it. */
 export function createReview(options: ReviewOptions): { dispose(): void } {
-  const { router, dialogs, opener, text } = options
+  const { captureOwner, router, dialogs, opener, text } = options
   const images = new ImagePreviewDataUrlCache()
-  const resolve = (sessionId: string) => resolveReviewScope(sessionId, options)
+  const resolve = (sessionId: string) => resolveReviewScope(sessionId, captureOwner)
   const writes = createReviewWrites(resolve)
 
   const stop = router.serve(reviewChannels, {

@@ -16,14 +16,14 @@ export const MAX_LISTED_FILES = 5000
 /** Beyond these a page gets the list of files and asks for the diffs one by one. */
 export const MAX_BUCKET_FILES = 200
 export const MAX_BUCKET_LINES = 4000
-export const MAX_BUCKET_PATCH_LINES = 12_000
+export const MAX_BUCKET_PATCH_LINES = 8000
 
 /** By a file's size: whether its diff is read at all. */
 export const TOO_LARGE_THRESHOLD_BYTES = 64 * MIB
 export const LARGE_TEXT_THRESHOLD_BYTES = 16 * MIB
 
 /** By what has changed in it: whether the diff is shown. */
-export const MAX_FILE_LINES = 10_000
+export const MAX_FILE_LINES = 8000
 export const MAX_PATCH_BYTES = 2 * MIB
 export const MAX_PATCH_LINE_BYTES = 256 * 1024
 

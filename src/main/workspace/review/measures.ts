@@ -1,8 +1,10 @@
+import { constants } from 'node:fs'
 import fs from 'node:fs/promises'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import type { FileChange } from './changes'
 import { MAX_COUNTED_FILE_BYTES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
-import { fileAddress, mapLimited, type Repository, readReviewWorktreePrefix } from './repository'
+import { fileAddress, type Repository } from './repository'
+import { createPauses, mapLimited } from './turns'
 
 const MIB = 1024 * 1024
 
@@ -13,10 +15,12 @@ export interface NumstatRecord {
 }
 
 /** The counts of `git diff --numstat -z` by path; of a renamed file by its new one. */
-export function parseNumstat(text: string): ReadonlyMap<string, NumstatRecord> {
+export async function parseNumstat(text: string): Promise<ReadonlyMap<string, NumstatRecord>> {
+  const pause = createPauses()
   const records = new Map<string, NumstatRecord>()
   const tokens = text.split('\0').filter(Boolean)
   for (let at = 0; at < tokens.length; at++) {
+    await pause()
     const [added, deleted, ...rest] = (tokens[at] ?? '').split('\t')
     if (added === undefined || deleted === undefined) continue
     let path = rest.join('\t')
@@ -81,19 +85,29 @@ export async function readObjectSizeMap(
 /** The lines of a file that git doesn't know yet; 0 for what is no text or too large to count. */
 export async function countUntrackedTextLines(
   { root }: Repository,
-  path: string,
-  size: number | undefined,
+  { path, size, isLink }: Pick<FileChange, 'path' | 'size' | 'isLink'>,
 ): Promise<number> {
-  if (!size || size > MAX_COUNTED_FILE_BYTES) return 0
+  if (!size || size > MAX_COUNTED_FILE_BYTES || isLink) return 0
   try {
-    if ((await fs.lstat(fileAddress(root, path))).isSymbolicLink()) return 0
-    const content = await readReviewWorktreePrefix(root, path, MAX_COUNTED_FILE_BYTES)
+    const content = await readPlainFile(fileAddress(root, path), size)
     if (!content.length || content.includes(0)) return 0
     let lines = content.at(-1) === LINE_FEED ? 0 : 1
     for (let at = content.indexOf(LINE_FEED); at >= 0; at = content.indexOf(LINE_FEED, at + 1)) lines++
     return lines
   } catch {
     return 0 // a count is no reason to show nothing
+  }
+}
+
+/** A file that became a link in the meantime is not followed, and a pipe not waited for. */
+async function readPlainFile(address: Buffer, size: number): Promise<Buffer> {
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants
+  const file = await fs.open(address, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+  try {
+    const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(size), 0, size, 0)
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
   }
 }
 const LINE_FEED = 10

@@ -1,11 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTestDatabase } from '../../localDb/testing/client'
 import { startReview, type TestReview } from './review.testing'
+
+const { PATH } = process.env
 
 let bench: TestReview
 beforeEach(async () => {
-  bench = await startReview()
+  bench = await startReview(await createTestDatabase())
 })
 afterEach(() => bench.stop())
 
@@ -135,14 +138,39 @@ test('a file that git can’t read keeps no other from being shown', async () =>
   ])
 })
 
+test('thousands of changes come as a list, and any of them can be looked at', async () => {
+  const { write, commit, look, ask, channels } = bench
+  const names = Array.from({ length: 4999 }, (_, at) => `folder ${at % 50}/file ${at}`)
+  const lines = Array.from({ length: 100_000 }, (_, at) => `line ${at}`)
+  for (const name of names) write(name, 'one\n')
+  write('long', lines.join('\n'))
+  commit()
+  for (const name of names) write(name, 'two\n')
+  write('long', lines.with(50_000, 'changed').join('\n'))
+  const { diffs, status } = await look()
+  expect(status?.unstagedCount).toBe(5000)
+  expect(diffs).toMatchObject({
+    unstaged: [],
+    capped: {
+      unstaged: { reason: 'more than 200 changed files', stats: { fileCount: 5000, totalChangedLines: 10_000 } },
+    },
+  })
+  expect(diffs.capped.unstaged?.files).toHaveLength(5000)
+  const { diff } = await ask(channels.fileDiff, { sessionId: 's1', source: 'unstaged', path: 'long' })
+  expect(diff).toMatchObject({ kind: 'text', hunks: [{ oldStart: 49_998 }] })
+  write('long', lines.map((line) => `${line}!`).join('\n'))
+  const rewritten = await ask(channels.fileDiff, { sessionId: 's1', source: 'unstaged', path: 'long' })
+  expect(rewritten.diff).toMatchObject({ kind: 'too-large', error: expect.stringContaining('8000 changed lines') })
+})
+
 test('the review follows the agent, as far as there is a repository', async () => {
   const { root, home, git, agentUsed, look } = bench
   const elsewhere = path.join(home, "it's elsewhere")
   git('init', '-q', elsewhere)
-  agentUsed('Bash', { command: `cd "${elsewhere}" && make` }, 1000)
-  agentUsed('Read', { file_path: path.join(root, 'f') }, 2000)
+  await agentUsed('Bash', { command: `cd "${elsewhere}" && make` }, 1000)
+  await agentUsed('Read', { file_path: path.join(root, 'f') }, 2000)
   expect((await look()).scope).toMatchObject({ repoRoot: fs.realpathSync(elsewhere), source: 'telemetry' })
-  agentUsed('Write', { file_path: path.join(home, 'notes.txt') }, 3000)
+  await agentUsed('Write', { file_path: path.join(home, 'notes.txt') }, 3000)
   expect((await look()).scope).toMatchObject({ repoRoot: fs.realpathSync(root), source: 'workingDir' })
 })
 
@@ -152,8 +180,11 @@ test('without a repository it says why', async () => {
   commit()
   const linked = path.join(home, 'linked')
   git('worktree', 'add', '-q', linked)
-  bench.agentUsed('Edit', { file_path: path.join(linked, 'f') })
+  await bench.agentUsed('Edit', { file_path: path.join(linked, 'f') })
   expect((await look()).scope.branch).toBe('linked')
+  vi.stubEnv('PATH', '')
+  expect((await look()).scope.disabledReason).toBe('git-unavailable')
+  vi.stubEnv('PATH', PATH)
   fs.rmSync(path.join(root, '.git'), { recursive: true })
   expect(await look()).toMatchObject({ scope: { disabledReason: 'non-git' }, status: null, diffs: { unstaged: [] } })
   fs.rmSync(root, { recursive: true })

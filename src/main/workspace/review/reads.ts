@@ -154,9 +154,10 @@ export async function readReviewBranchCommits(
   baseRef: string | null,
 ): Promise<ReviewCommitList> {
   if (!repository) return { scope, baseRef: null, baseOid: null, headOid: null, warning: null, commits: [] }
-  const { candidates, comparison: _, mergeBaseOid: __, ...ends } = await branchComparison(repository, scope, baseRef)
-  const { baseOid, headOid } = ends
-  return { ...ends, commits: baseOid && headOid ? await listCommits(repository, baseOid, headOid) : [] }
+  const branch = await branchComparison(repository, scope, baseRef)
+  const { baseOid, headOid, warning } = branch
+  const commits = baseOid && headOid ? await listCommits(repository, baseOid, headOid) : []
+  return { scope: branch.scope, baseRef: branch.baseRef, baseOid, headOid, warning, commits }
 }
 
 /** The commits at both ends of what a preview shows. */

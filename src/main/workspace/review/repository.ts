@@ -13,6 +13,8 @@ export interface Repository {
   readBytes(args: readonly string[], options?: RunOptions): Promise<Buffer>
   /** For what the user does: with his locks, hooks and signing. */
   write(args: readonly string[], options?: RunOptions): Promise<{ readonly stdout: string; readonly stderr: string }>
+  /** The same for these files, whatever they are called. Without any nothing runs. */
+  writePaths(args: readonly string[], paths: readonly string[]): Promise<void>
 }
 
 export function openRepository(root: string): Repository {
@@ -22,21 +24,27 @@ export function openRepository(root: string): Repository {
     cwd: root,
     extraEnv: { ...options.extraEnv, GIT_OPTIONAL_LOCKS: '0' },
   })
+  const write: Repository['write'] = (args, options = {}) =>
+    runGit(args, {
+      timeoutMs: WRITE_TIMEOUT_MS,
+      maxStdoutBytes: GIT_WRITE_MAX_STDOUT_BYTES,
+      ...options,
+      cwd: root,
+    })
   return {
     root,
     read: async (args, options = {}) => (await runGit([...READ_ONLY, ...args], reading(options))).stdout,
     readBytes: async (args, options = {}) => (await runGitBuffer([...READ_ONLY, ...args], reading(options))).stdout,
-    write: (args, options = {}) =>
-      runGit([LITERAL_PATHS, ...args], {
-        timeoutMs: WRITE_TIMEOUT_MS,
-        maxStdoutBytes: GIT_WRITE_MAX_STDOUT_BYTES,
-        ...options,
-        cwd: root,
-      }),
+    write,
+    async writePaths(args, paths) {
+      if (!paths.length) return
+      const stdin = bytesOfText(paths.map((path) => `${path}\0`).join(''))
+      await write([LITERAL_PATHS, ...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { stdin })
+    },
   }
 }
 
-/** A name such as ":(top)x" or "*.ts" is that file and nothing else. */
+/** A name such as ":(top)x" or "*.ts" is that file and nothing else. Hooks would inherit this, so commits go without. */
 const LITERAL_PATHS = '--literal-pathspecs'
 const NO_HOOKS = process.platform === 'win32' ? 'NUL' : '/dev/null'
 const READ_ONLY = [LITERAL_PATHS, '-c', 'core.fsmonitor=false', '-c', `core.hooksPath=${NO_HOOKS}`]
@@ -47,13 +55,6 @@ const READ_ONLY = [LITERAL_PATHS, '-c', 'core.fsmonitor=false', '-c', `core.hook
  */
 export function pathArguments(paths: readonly string[]): readonly string[] {
   return !paths.length || paths.some(hasRawBytes) ? [] : ['--', ...paths]
-}
-
-/** Hands over any names at all, through git's input. */
-export const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
-
-export function pathsAsInput(paths: readonly string[]): Uint8Array {
-  return bytesOfText(paths.map((path) => `${path}\0`).join(''))
 }
 
 /** Where a file of the repository lies. The bytes of its name stay what they are. */
@@ -76,15 +77,16 @@ export async function resolveRepoContainedRealPath(root: string, path: string): 
   const real = await fs.realpath(fileAddress(root, path), 'buffer').catch(() => {
     throw new RepoContainedPathError('missing')
   })
-  if (!isBelow(realRoot, real)) throw new RepoContainedPathError('outside')
+  if (!isWithin(realRoot, real)) throw new RepoContainedPathError('outside')
   return real
 }
 
-function isBelow(folder: Buffer, file: Buffer): boolean {
+function isWithin(folder: Buffer, file: Buffer): boolean {
   const last = folder.at(-1)
   const isRoot = last === SLASH || last === BACKSLASH
   const next = file[folder.length]
-  return file.subarray(0, folder.length).equals(folder) && (isRoot || next === SLASH || next === BACKSLASH)
+  const isInside = file.length === folder.length || isRoot || next === SLASH || next === BACKSLASH
+  return isInside && file.subarray(0, folder.length).equals(folder)
 }
 const SLASH = '/'.charCodeAt(0)
 const BACKSLASH = process.platform === 'win32' ? '\\'.charCodeAt(0) : SLASH
@@ -106,19 +108,4 @@ export async function readReviewWorktreePrefix(root: string, path: string, byteC
   } finally {
     await file.close()
   }
-}
-
-/** The results in the order of the items, at most `limit` at work at once. */
-export async function mapLimited<T, R>(
-  items: readonly T[],
-  limit: number,
-  work: (item: T) => Promise<R>,
-): Promise<readonly R[]> {
-  const results = new Array<R>(items.length)
-  const queue = items.entries()
-  const worker = async () => {
-    for (const [at, item] of queue) results[at] = await work(item)
-  }
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, worker))
-  return results
 }

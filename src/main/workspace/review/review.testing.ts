@@ -5,12 +5,11 @@ import { type RequestChannel, type ReviewSnapshot, reviewChannels } from '@marnu
 import { vi } from 'vitest'
 import { createRouter, type Router } from '../../foundation/router'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase } from '../../localDb/testing/client'
+import type { DbClient } from '../../localDb'
 import { createReview } from './index'
 
 /** A repository of its own, reviewed by a window through the requests. Git sees nothing of this computer's settings. */
-export async function startReview() {
+export async function startReview(database: { readonly client: DbClient; close(): void }) {
   const home = makeTestDir()
   const root = path.join(home, 'work space')
   const env: Record<string, string> = {
@@ -30,20 +29,21 @@ export async function startReview() {
   )
   fs.mkdirSync(root)
 
-  const database = await createTestDatabase()
   const window = { id: 1, isAlive: () => true }
   const shell = { bridge: { onCall: () => () => {} }, windows: { all: () => [] } }
   const router: Router = createRouter(shell as unknown as Parameters<typeof createRouter>[0])
   const opened: string[] = []
   const review = createReview({
     router,
-    db: () => database.client,
-    managedWorktreePath: async () => null,
+    captureOwner: () => ({ db: database.client, isCurrent: () => true, push: () => {} }),
     dialogs: { showMessageBox: async () => 0, openDirectory: async () => null },
     opener: { openPath: async (file) => (opened.push(file) ? '' : 'no') },
     text: (key) => key,
   })
-  addSession(database.connection, 's1', { working_dir: root })
+  await database.client.exec(
+    "INSERT INTO sessions (id, title, created_at, updated_at, working_dir) VALUES ('s1', '', 1, 1, ?)",
+    [root],
+  )
 
   const git = (...args: readonly string[]) =>
     execFileSync('git', args, { cwd: root, env: { PATH: process.env.PATH, ...env }, stdio: 'pipe' }).toString()
@@ -89,13 +89,12 @@ export async function startReview() {
       return { seen: data.status?.snapshot as ReviewSnapshot, staged: find(staged), unstaged: find(unstaged), data }
     },
     /** A tool call of the agent. */
-    agentUsed(toolName: string, input: Readonly<Record<string, unknown>>, createdAt = Date.now()) {
-      const content = JSON.stringify({ toolUseId: 't', toolName, input })
-      addMessage(database.connection, 's1', `tool ${createdAt}`, {
-        role: 'tool_use',
-        content,
-        created_at: createdAt,
-      })
+    async agentUsed(toolName: string, input: Readonly<Record<string, unknown>>, createdAt = 1) {
+      const id = `tool ${createdAt}`
+      await database.client.exec(
+        `INSERT INTO messages (id, client_id, session_id, role, content, created_at) VALUES (?, ?, 's1', 'tool_use', ?, ?)`,
+        [id, id, JSON.stringify({ toolUseId: id, toolName, input }), createdAt],
+      )
     },
     stop() {
       review.dispose()

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { ReviewDisabledReason, ReviewScope } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { DbClient } from '../../localDb'
+import type { CaptureOwner } from '../../foundation/ownerWork'
 import { openRepository, type Repository } from './repository'
 import { GitRunError, gitErrorText, isGitMissingError, runGit } from './runGit'
 import { isFolder, queryRecentToolUseContents, resolveSessionGitDir } from './sessionDirectories'
@@ -11,14 +11,9 @@ export type ResolvedScope =
   | { readonly scope: ReviewScope & { readonly repoRoot: string }; readonly repository: Repository }
   | { readonly scope: ReviewScope; readonly repository: null }
 
-export interface ScopeDeps {
-  readonly db: () => DbClient
-  readonly managedWorktreePath: (sessionId: string) => Promise<string | null>
-}
-
-export async function resolveReviewScope(sessionId: string, deps: ScopeDeps): Promise<ResolvedScope> {
-  const db = deps.db()
-  const row = await db.queryOne<{
+export async function resolveReviewScope(sessionId: string, captureOwner: CaptureOwner): Promise<ResolvedScope> {
+  const owner = captureOwner()
+  const row = await owner.db.queryOne<{
     workingDir: string | null
     worktreePath: string | null
     remoteHostId: string | null
@@ -31,9 +26,8 @@ export async function resolveReviewScope(sessionId: string, deps: ScopeDeps): Pr
   if (row.remoteHostId) {
     throwIpcError('SSH_CONNECT_FAILED', 'SSH workspace review could not connect to the remote host')
   }
-  const { workingDir } = row
-  const worktreePath = (await deps.managedWorktreePath(sessionId)) ?? row.worktreePath
-  const found = await resolveSessionGitDir(await queryRecentToolUseContents(db, sessionId), {
+  const { workingDir, worktreePath } = row
+  const found = await resolveSessionGitDir(await queryRecentToolUseContents(owner.db, sessionId), {
     worktreePath,
     workingDir,
   })

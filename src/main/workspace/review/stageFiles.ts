@@ -2,16 +2,9 @@ import fs from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FileBatchResult, ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { errorCode } from '../../foundation/errorCode'
-import type { FileChange } from './changes'
-import {
-  fileAddress,
-  PATHS_FROM_INPUT,
-  pathsAsInput,
-  RepoContainedPathError,
-  type Repository,
-  resolveRepoContainedRealPath,
-} from './repository'
-import type { WorkingStatus } from './status'
+import { type FileChange, ownPaths } from './changes'
+import { fileAddress, RepoContainedPathError, type Repository, resolveRepoContainedRealPath } from './repository'
+import { readStatus, type WorkingStatus } from './status'
 import { asReviewError, GitReviewStageError, staleError } from './writeErrors'
 
 /**
@@ -41,18 +34,22 @@ export async function applyFileBatch(
     }
   }
   if (!fresh.length) throw staleError('the files have changed')
+  const refused = fresh.find((change) => refusalOf(action, change) !== null)
+  const wanted = refused ? fresh.slice(0, fresh.indexOf(refused)) : fresh
   try {
     // All at once is as good as one by one, and quick with thousands.
-    await runFileAction(repository, action, fresh)
-    succeeded.push(...fresh.map(({ path }) => path))
+    await runFileAction(repository, action, wanted)
+    succeeded.push(...wanted.map(({ path }) => path))
+    if (refused) await runFileAction(repository, action, [refused]).catch((error) => note(refused.path, error))
   } catch (error) {
-    if (fresh.length === 1 && fresh[0]) note(fresh[0].path, error)
+    if (action === 'discard') await noteWhatIsLeft(error)
     else await oneByOne()
   }
   return { action, succeeded, failed, partial: failed.length > 0 && succeeded.length > 0 }
 
+  /** Git writes the index as a whole or not at all, so nothing has happened yet. */
   async function oneByOne(): Promise<void> {
-    for (const change of fresh) {
+    for (const change of wanted) {
       try {
         await runFileAction(repository, action, [change])
         succeeded.push(change.path)
@@ -60,6 +57,15 @@ export async function applyFileBatch(
         return note(change.path, error)
       }
     }
+  }
+
+  /** Some may be discarded. Nothing is tried again: the agent may have written to those files since. */
+  async function noteWhatIsLeft(error: unknown): Promise<void> {
+    const { unstaged } = await readStatus(repository, working.scope)
+    const left = new Set(unstaged.map(({ path }) => path))
+    succeeded.push(...wanted.flatMap(({ path }) => (left.has(path) ? [] : path)))
+    const first = wanted.find(({ path }) => left.has(path))
+    if (first) note(first.path, error)
   }
 }
 
@@ -81,28 +87,28 @@ export async function runFileAction(
   action: ReviewFileAction,
   changes: readonly FileChange[],
 ): Promise<void> {
-  for (const change of changes) assertPossible(action, change)
-  const run = async (args: readonly string[], files: readonly FileChange[]) => {
-    const stdin = pathsAsInput(files.flatMap(({ path, oldPath }) => (oldPath === null ? [path] : [oldPath, path])))
-    if (files.length) await repository.write([...args, ...PATHS_FROM_INPUT], { stdin })
+  for (const change of changes) {
+    const why = refusalOf(action, change)
+    if (why !== null) throw new GitReviewStageError(`${change.path}: ${why}`)
   }
-  if (action === 'stage') return run(['add', '-A'], changes)
-  if (action === 'unstage') return run(['reset', '-q'], changes)
-  await run(
-    ['restore', '--worktree', '--no-recurse-submodules'],
-    changes.filter(({ isUntracked }) => !isUntracked),
-  )
+  if (action === 'stage') return repository.writePaths(['add', '-A'], changes.flatMap(ownPaths))
+  if (action === 'unstage') return repository.writePaths(['reset', '-q'], changes.flatMap(ownPaths))
+  // A new file of which the index knows only the name would be emptied by a restore.
+  const isNew = ({ status }: FileChange) => status === 'added' || status === 'renamed' || status === 'copied'
+  const tracked = changes.filter(({ isUntracked }) => !isUntracked)
+  const added = new Set(tracked.filter(isNew).map(({ path }) => path))
+  const restored = tracked.flatMap(ownPaths).filter((path) => !added.has(path))
+  await repository.writePaths(['restore', '--worktree', '--no-recurse-submodules'], restored)
+  await repository.writePaths(['rm', '-q', '-f'], [...added])
   for (const change of changes.filter(({ isUntracked }) => isUntracked)) await removeUntracked(repository, change.path)
 }
 
-function assertPossible(action: ReviewFileAction, { path, isUntracked, isSubmodule, hasConflict }: FileChange): void {
-  const refuse = (why: string) => {
-    throw new GitReviewStageError(`${path}: ${why}`)
-  }
-  if (isUntracked && isSubmodule) refuse('the folder holds a repository of its own')
-  if (action !== 'discard') return
-  if (isSubmodule) refuse('changes of a submodule are discarded in the submodule')
-  if (hasConflict) refuse('a file with conflicts cannot be discarded; resolve them first')
+/** Why this is never done with such a file. */
+function refusalOf(action: ReviewFileAction, { isUntracked, isSubmodule, hasConflict }: FileChange): string | null {
+  if (isUntracked && isSubmodule) return 'the folder holds a repository of its own'
+  if (action !== 'discard') return null
+  if (isSubmodule) return 'changes of a submodule are discarded in the submodule'
+  return hasConflict ? 'a file with conflicts cannot be discarded; resolve them first' : null
 }
 
 /** Removes one file. A link is removed itself, never what it leads to; a folder never. */

@@ -7,7 +7,7 @@ import { readCappedFileDiff } from './fileDiffs'
 import { type LineSelection, mapWhitespaceHiddenStageSelection, partialPatch } from './partialPatch'
 import type { Repository } from './repository'
 import { freshTargetFinder, runFileAction } from './stageFiles'
-import type { WorkingStatus } from './status'
+import { readStatus, type WorkingStatus } from './status'
 import { asReviewError, GitReviewStageError } from './writeErrors'
 
 type HunkRequest = Omit<HunkStageRequest, 'sessionId' | 'seen'>
@@ -35,6 +35,9 @@ export async function applyHunkSelection(
   const mustMap = ignoreWhitespace && action === 'stage'
   const diff = mustMap ? await read(false) : seen
   assertPartial(action, change, diff)
+  // The agent may have written to the file while its diff was read.
+  const paths = target.oldPath === null ? [target.path] : [target.oldPath, target.path]
+  freshTargetFinder(await readStatus(repository, working.scope, paths), action)(target)
   try {
     await apply(
       repository,

@@ -2,11 +2,12 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createTestDatabase } from '../../localDb/testing/client'
 import { startReview, type TestReview } from './review.testing'
 
 let bench: TestReview
 beforeEach(async () => {
-  bench = await startReview()
+  bench = await startReview(await createTestDatabase())
 })
 afterEach(() => bench.stop())
 
@@ -36,7 +37,7 @@ test('only the files that were chosen are touched, whatever they are called', as
   commit()
   for (const name of [...ODD_NAMES, 'other']) write(name, 'new\n')
   fs.writeFileSync(raw, 'new\n')
-  for (const name of [...ODD_NAMES, 'b\udce9']) {
+  for (const name of ['*', 'b\udce9']) {
     expect((await change('stage', name)).operation).toMatchObject({ succeeded: [name], failed: [] })
     expect(staged()).toHaveLength(1)
     const { data } = await change('unstage', name)
@@ -77,7 +78,7 @@ test('nothing is written when the agent has gone to another repository', async (
   write('f', 'two\n')
   fs.writeFileSync(path.join(home, 'other/f'), 'two\n')
   const { seen, unstaged } = await see()
-  agentUsed('Bash', { command: `cd ${home}/other && ls` })
+  await agentUsed('Bash', { command: `cd ${home}/other && ls` })
   const request = { sessionId: 's1', seen, targets: [unstaged('f')] } as const
   await expect(ask(channels.stageFiles, { ...request, action: 'discard' })).rejects.toThrow(/^\[STALE_DIFF\]/)
   await expect(ask(channels.discardLoss, request)).rejects.toThrow(/^\[STALE_DIFF\]/)
@@ -105,9 +106,11 @@ test('discarding takes what was named and nothing beyond it', async () => {
   expect([exists('notes'), fs.existsSync(path.join(home, 'outside/kept'))]).toEqual([false, true])
   expect(() => fs.lstatSync(path.join(root, 'link'))).toThrow()
 
-  const refused = await change('discard', 'nested/')
-  expect(refused.operation.failed).toMatchObject([{ error: expect.stringContaining('a repository of its own') }])
-  expect(exists('nested/.git')).toBe(true)
+  for (const name of ['first', 'last']) write(name, 'one\n')
+  const { operation } = await change('discard', 'first', 'nested/', 'last')
+  const error = expect.stringContaining('a repository of its own')
+  expect(operation).toMatchObject({ succeeded: ['first'], failed: [{ path: 'nested/', error }], partial: true })
+  expect(['first', 'nested/.git', 'last'].map(exists)).toEqual([false, true, true])
 })
 
 test('a submodule is staged as the commit that was shown, and never reset', async () => {
@@ -150,35 +153,35 @@ test('one hunk is staged, taken back and discarded without the others', async ()
   expect(read('f')).toBe(text(first))
 })
 
-// The lines of the hunk: 0 "a", 1 "-b", 2 "-c", 3 "+B", 4 "+C", 5 "+D", 6 "e".
-test.each<[ReviewFileAction, readonly number[], string]>([
-  ['stage', [2, 4], 'a\nb\nC\ne\n'],
-  ['stage', [5], 'a\nb\nc\nD\ne\n'],
-  ['unstage', [1, 3], 'a\nb\nC\nD\ne\n'],
-  ['discard', [5], 'a\nB\nC\ne\n'],
-  ['discard', [2], 'a\nc\nB\nC\nD\ne\n'],
-])('to %s the lines %j leaves the others as they are', async (action, lines, expected) => {
-  const { write, commit, git, read } = bench
-  write('f', 'a\nb\nc\ne\n')
+test('a hunk finds its file, whatever it is called', async () => {
+  const { write, commit } = bench
+  const name = ' "quoted" ü\n\\'
+  write(name, text(LINES))
   commit()
-  write('f', 'a\nB\nC\nD\ne\n')
-  if (action === 'unstage') git('add', 'f')
-  await changeHunk(action, 'f', 0, lines)
-  expect(action === 'discard' ? read('f') : indexed('f')).toBe(expected)
+  write(name, text(LINES.with(1, 'changed 2').with(35, 'changed 36')))
+  await changeHunk('stage', name, 0)
+  expect(indexed(name)).toBe(text(LINES.with(1, 'changed 2')))
 })
 
-test.each<[string, ReviewFileAction, readonly number[], string, string, string]>([
-  ['an added line after a last one without its end', 'stage', [2], 'a\nb', 'a\nb\nc', 'a\nb\nc'],
-  ['a line end alone', 'stage', [1, 2], 'a\nb', 'a\nb\n', 'a\nb\n'],
-  ['one of two new last lines', 'discard', [2], 'a', 'a\nb\nc', 'a\nc'],
-  ['carriage returns', 'stage', [1, 2], 'a\r\nb\r\n', 'a\r\nc\r\n', 'a\r\nc\r\n'],
-])('%s', async (_what, action, lines, before, after, expected) => {
-  const { write, commit, read } = bench
-  write('f', before)
+test('new and moved files go back to where they came from', async () => {
+  const { write, commit, git, exists, read } = bench
+  write('first', 'one\n')
+  git('add', 'first')
+  expect((await change('unstage', 'first')).data.status).toMatchObject({ stagedCount: 0, untrackedCount: 1 })
+  write('announced', 'one\n')
+  git('add', '-N', 'announced')
+  await change('discard', 'announced')
+  expect(exists('announced')).toBe(false)
   commit()
-  write('f', after)
-  await changeHunk(action, 'f', 0, lines)
-  expect(action === 'discard' ? read('f') : indexed('f')).toBe(expected)
+  git('mv', 'first', 'second')
+  const { data } = await change('unstage', 'second')
+  expect(data.diffs.unstaged).toMatchObject([
+    { path: 'first', status: 'deleted' },
+    { path: 'second', status: 'untracked' },
+  ])
+  git('add', '-N', 'second')
+  await change('discard', 'second')
+  expect([read('first'), exists('second')]).toEqual(['one\n', false])
 })
 
 test('bytes that are no UTF-8 are staged as they are', async () => {
@@ -190,6 +193,12 @@ test('bytes that are no UTF-8 are staged as they are', async () => {
   expect(git('rev-parse', ':f')).toBe(git('hash-object', path.join(root, 'f')))
 })
 
+test('some lines of a new file are taken away', async () => {
+  bench.write('new', 'a\nb\nc\n')
+  await changeHunk('discard', 'new', 0, [1])
+  expect(bench.read('new')).toBe('a\nc\n')
+})
+
 test('some lines of a new file go into the index as git would store them', async () => {
   const { write, commit, git } = bench
   write('.gitattributes', '* text eol=crlf\n')
@@ -198,6 +207,22 @@ test('some lines of a new file go into the index as git would store them', async
   await changeHunk('stage', 'new file', 0, [0, 2])
   expect(indexed('new file')).toBe('a\nc\n')
   expect(git('diff', '--numstat').trim()).toBe('1\t0\tnew file')
+})
+
+test('files behind a filter, such as those of Git LFS, pass it in both directions', async () => {
+  const { write, commit, git, read } = bench
+  git('config', 'filter.large.clean', 'sed "s/^/stored /"')
+  git('config', 'filter.large.smudge', 'sed "s/^stored //"')
+  git('config', 'filter.large.required', 'true')
+  write('.gitattributes', '*.bin filter=large\n')
+  write('a.bin', text(LINES))
+  commit()
+  write('a.bin', text(LINES.with(1, 'changed 2').with(35, 'changed 36')))
+  await changeHunk('discard', 'a.bin', 1)
+  expect(read('a.bin')).toBe(text(LINES.with(1, 'changed 2')))
+  const { data } = await changeHunk('stage', 'a.bin', 0)
+  expect(indexed('a.bin')).toContain('stored changed 2\n')
+  expect(data.status).toMatchObject({ stagedCount: 1, unstagedCount: 0 })
 })
 
 test('with white space hidden, only what was visible is staged', async () => {

@@ -14,13 +14,14 @@ import { changeKindOf } from '@marnu/maker-shared/diffs/rawRecords'
 import type { FileChange } from './changes'
 import { REVIEW_DIFF_IO_CONCURRENCY, STATUS_MAX_STDOUT_BYTES } from './limits'
 import { readAheadBehind } from './pushTarget'
-import { fileAddress, mapLimited, pathArguments, type Repository } from './repository'
+import { fileAddress, pathArguments, type Repository } from './repository'
+import { resolveHeadLocation } from './sessionDirectories'
+import { createPauses, mapLimited } from './turns'
 
 /** What is uncommitted in a repository. */
 export interface WorkingStatus {
   readonly scope: ReviewScope
   readonly status: ReviewStatus
-  readonly headOid: string | null
   /** A file that was changed after it was staged stands in both lists. */
   readonly staged: readonly FileChange[]
   readonly unstaged: readonly FileChange[]
@@ -45,13 +46,18 @@ export async function readStatus(
     ),
     readInProgressState(repository),
   ])
-  const { branch, headOid, aheadBehind: counted, entries } = parsePorcelainV2Status(output)
+  const { branch, headOid, aheadBehind: counted, entries } = await parsePorcelainV2Status(output)
   const aheadBehind = await readAheadBehind(repository, branch, counted)
-  const staged = entries.flatMap((entry) => changeOf(entry, 'staged') ?? [])
-  const unstaged = await mapLimited(
-    entries.flatMap((entry) => changeOf(entry, 'unstaged') ?? []),
-    REVIEW_DIFF_IO_CONCURRENCY,
-    (change) => withFileVersion(repository, change),
+  const staged: FileChange[] = []
+  const inWorktree: FileChange[] = []
+  const pause = createPauses()
+  for (const entry of entries) {
+    await pause()
+    staged.push(...changesOf(entry, 'staged'))
+    inWorktree.push(...changesOf(entry, 'unstaged'))
+  }
+  const unstaged = await mapLimited(inWorktree, REVIEW_DIFF_IO_CONCURRENCY, (change) =>
+    withFileVersion(repository, change),
   )
   const unmergedCount = unstaged.filter(({ hasConflict }) => hasConflict).length
   const writeDisabledReasons: WriteDisabledReason[] = [
@@ -76,7 +82,6 @@ export async function readStatus(
         changed: digestOf([...staged, ...unstaged]),
       },
     },
-    headOid,
     staged,
     unstaged,
   }
@@ -90,15 +95,17 @@ interface StatusEntry {
   /** "N..." for a file; for a submodule what has changed in it. */
   readonly submodule: string
   readonly hasConflict: boolean
-  readonly modes: { readonly head: string; readonly index: string; readonly worktree: string }
+  readonly modes: { readonly head: string; readonly index: string }
   readonly oids: { readonly head: string; readonly index: string }
 }
 
-export function parsePorcelainV2Status(output: string) {
+export async function parsePorcelainV2Status(output: string) {
+  const pause = createPauses()
   const entries: StatusEntry[] = []
   const headers = new Map<string, string>()
   const items = output.split('\0')
   for (let at = 0; at < items.length; at++) {
+    await pause()
     const item = items[at] ?? ''
     const type = item[0]
     if (type === '#') {
@@ -107,15 +114,14 @@ export function parsePorcelainV2Status(output: string) {
     } else if (type === '?') {
       entries.push({ ...UNTRACKED, path: item.slice(2) })
     } else if (type === '1' || type === '2') {
-      const [, xy = '..', submodule = '', head = '', index = '', worktree = '', headOid = '', indexOid = ''] =
-        item.split(' ', 8)
+      const [, xy = '..', submodule = '', head = '', index = '', , headOid = '', indexOid = ''] = item.split(' ', 8)
       entries.push({
         letters: { staged: xy[0] ?? '.', unstaged: xy[1] ?? '.' },
         path: afterFields(item, type === '1' ? 8 : 9),
         oldPath: type === '2' ? (items[++at] ?? null) : null,
         submodule,
         hasConflict: false,
-        modes: { head, index, worktree },
+        modes: { head, index },
         oids: { head: headOid, index: indexOid },
       })
     } else if (type === 'u') {
@@ -127,7 +133,7 @@ export function parsePorcelainV2Status(output: string) {
         submodule: fields[2] ?? '',
         hasConflict: true,
         // Ours is what the working tree is compared with.
-        modes: { head: '', index: fields[4] ?? '', worktree: fields[6] ?? '' },
+        modes: { head: '', index: fields[4] ?? '' },
         oids: { head: fields.slice(7).join(), index: fields[8] ?? '' },
       })
     }
@@ -147,7 +153,7 @@ const UNTRACKED = {
   oldPath: null,
   submodule: 'N...',
   hasConflict: false,
-  modes: { head: '', index: '', worktree: '' },
+  modes: { head: '', index: '' },
   oids: { head: '', index: '' },
 } as const
 
@@ -165,28 +171,32 @@ function aheadBehindOf(headers: ReadonlyMap<string, string>): AheadBehind {
   return { ahead: Number(counts[1]), behind: Number(counts[2]), upstream: headers.get('branch.upstream') ?? null }
 }
 
-function changeOf(entry: StatusEntry, source: WorkingSource): FileChange | undefined {
+function changesOf(entry: StatusEntry, source: WorkingSource): readonly FileChange[] {
   const letter = entry.letters[source]
-  if (letter === '.') return undefined
+  if (letter === '.') return []
   const { modes, oids } = entry
   const status: ChangeKind = changeKindOf(letter)
   const isStaged = source === 'staged'
-  return {
-    source,
-    path: entry.path,
-    oldPath: status === 'renamed' || status === 'copied' ? entry.oldPath : null,
-    status,
-    isUntracked: letter === '?',
-    // Git lists a new folder by itself only when it is a repository of its own.
-    isSubmodule: entry.submodule.startsWith('S') || entry.path.endsWith('/'),
-    hasConflict: entry.hasConflict,
-    oldOid: isStaged ? oids.head : oids.index,
-    newOid: isStaged ? oids.index : null,
-    size: null,
-    version: isStaged
-      ? [modes.head, modes.index, oids.head.slice(0, 16), oids.index.slice(0, 16)].join()
-      : [letter, modes.index, entry.hasConflict ? oids.head : oids.index.slice(0, 16), entry.submodule].join(),
-  }
+  const isMoved = status === 'renamed' || status === 'copied'
+  return [
+    {
+      source,
+      path: entry.path,
+      oldPath: isMoved ? entry.oldPath : null,
+      status,
+      isUntracked: letter === '?',
+      // Git lists a new folder by itself only when it is a repository of its own.
+      isSubmodule: entry.submodule.startsWith('S') || entry.path.endsWith('/'),
+      hasConflict: entry.hasConflict,
+      isLink: false,
+      oldOid: isStaged ? oids.head : oids.index,
+      newOid: isStaged ? oids.index : null,
+      size: null,
+      version: isStaged
+        ? [modes.head, modes.index, oids.head.slice(0, 16), oids.index.slice(0, 16)].join()
+        : [letter, modes.index, entry.hasConflict ? oids.head : oids.index.slice(0, 16), entry.submodule].join(),
+    },
+  ]
 }
 
 /** Size and times of the file, or the commit that is checked out in a submodule, tell whether it is still the same. */
@@ -200,13 +210,13 @@ async function withFileVersion(repository: Repository, change: FileChange): Prom
     ? await repository.read(['-C', change.path, 'rev-parse', 'HEAD']).catch(() => '')
     : ''
   const marks = [stat.size, stat.mtimeNs, stat.ctimeNs, stat.ino, stat.mode].map((value) => value.toString(36))
-  return { ...change, size: Number(stat.size), version: [change.version, ...marks, commit.trim()].join() }
+  const isLink = stat.isSymbolicLink()
+  return { ...change, isLink, size: Number(stat.size), version: [change.version, ...marks, commit.trim()].join() }
 }
 
 function digestOf(changes: readonly FileChange[]): string {
-  const hash = createHash('sha256')
-  for (const { source, path, version } of changes) hash.update(`${source}\0${path}\0${version}\0`)
-  return hash.digest('base64url')
+  const marks = changes.map(({ source, path, version }) => `${source}\0${path}\0${version}`)
+  return createHash('sha256').update(marks.join('\0')).digest('base64url')
 }
 
 const OPERATION_FILES: readonly (readonly [string, GitOperationInProgress])[] = [
@@ -221,7 +231,8 @@ const OPERATION_FILES: readonly (readonly [string, GitOperationInProgress])[] = 
 
 /** What git is in the middle of. It leaves files in its folder until it is done. */
 export async function readInProgressState(repository: Repository): Promise<readonly GitOperationInProgress[]> {
-  const gitDir = (await repository.read(['rev-parse', '--absolute-git-dir'])).replace(/\r?\n$/, '')
+  const gitDir = (await resolveHeadLocation(repository.root))?.gitDir
+  if (!gitDir) return []
   const found = await Promise.all(
     OPERATION_FILES.map(([name]) =>
       fs.access(fileAddress(gitDir, name)).then(

@@ -3,7 +3,8 @@ import { diffId } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { type Comparison, compare, type DiffOptions, type FileChange } from './changes'
 import { MAX_BUCKET_FILES, MAX_BUCKET_LINES, MAX_LISTED_FILES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
 import { countUntrackedTextLines, type NumstatRecord, parseNumstat, readChangedBytesMap } from './measures'
-import { mapLimited, type Repository } from './repository'
+import type { Repository } from './repository'
+import { mapLimited } from './turns'
 
 /** How much has changed in each file, by path. Files in which only white space changed are left out when that is hidden. */
 export async function readDiffSummaryEntries(
@@ -23,8 +24,7 @@ export async function readDiffSummaryEntries(
     const { path, status, isUntracked } = change
     const count = counts?.get(path)
     if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) return undefined
-    const additions =
-      count?.additions ?? (isUntracked ? await countUntrackedTextLines(repository, path, sizes.get(path)) : 0)
+    const additions = count?.additions ?? (isUntracked ? await countUntrackedTextLines(repository, change) : 0)
     const deletions = count?.deletions ?? 0
     return {
       id: diffId(change.source, path, comparison.idPrefix),
@@ -53,25 +53,26 @@ async function readNumstatMap(
   paths: readonly string[],
 ): Promise<ReadonlyMap<string, NumstatRecord> | undefined> {
   try {
-    return parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
+    return await parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
   } catch {
     return undefined
   }
 }
 
-/** The list in place of the diffs, when there are too many for one answer. */
+/** The list in place of the diffs, when there are too many for one answer, or for a reason that is known already. */
 export function buildCappedDiffData(
   entries: readonly ReviewDiffSummaryEntry[],
   fileCount: number,
-  isTooLong = false,
+  known?: string,
 ): CappedDiffs | null {
   const totalChangedLines = entries.reduce((sum, { changedLines }) => sum + changedLines, 0)
-  const reason =
+  const limit =
     entries.length > MAX_BUCKET_FILES
       ? `more than ${MAX_BUCKET_FILES} changed files`
-      : isTooLong || totalChangedLines > MAX_BUCKET_LINES
+      : totalChangedLines > MAX_BUCKET_LINES
         ? `more than ${MAX_BUCKET_LINES} changed lines`
         : null
+  const reason = known ?? limit
   return reason === null ? null : { reason, stats: { fileCount, totalChangedLines }, files: entries }
 }
 

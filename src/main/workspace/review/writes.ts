@@ -50,37 +50,25 @@ export interface ReviewWrites {
 
 /** What the user does to a repository. Each write looks afresh, and stops when it isn't what he saw. */
 export function createReviewWrites(resolve: (sessionId: string) => Promise<ResolvedScope>): ReviewWrites {
-  /**
-   * The review follows the agent, so the session may lead to another repository than the one that was shown, also while
-   * the work waits for its turn.
-   */
-  async function open(
-    sessionId: string,
-    seen: ReviewSnapshot,
-  ): Promise<{ scope: ResolvedScope; repository: Repository }> {
-    const scope = await resolve(sessionId)
-    const { repository } = scope
-    if (!repository) {
-      throw new IpcError('PRECONDITION_FAILED', scope.scope.disabledMessage ?? 'git review is unavailable')
-    }
-    if (repository.root !== seen.repoRoot) throw staleError('the session works in another repository now')
-    return { scope, repository }
-  }
-
   async function look(sessionId: string, seen: ReviewSnapshot) {
-    const { scope, repository } = await open(sessionId, seen)
-    return { repository, working: await readStatus(repository, scope.scope) }
+    const { scope, repository } = await resolve(sessionId)
+    if (!repository) throw new IpcError('PRECONDITION_FAILED', scope.disabledMessage ?? 'git review is unavailable')
+    if (repository.root !== seen.repoRoot) throw staleError('the session works in another repository now')
+    return { repository, working: await readStatus(repository, scope) }
   }
 
-  async function write<T>(
+  /**
+   * Works in the queue of the repository that was shown. The review follows the agent, so the session may lead to another
+   * one by now: then nothing is written.
+   */
+  function write<T>(
     sessionId: string,
     seen: ReviewSnapshot,
     work: (repository: Repository, working: WorkingStatus) => Promise<T>,
   ): Promise<T> {
-    const { repository } = await open(sessionId, seen)
-    return enqueueGitRepoWrite(repository.root, async () => {
-      const now = await look(sessionId, seen)
-      return work(now.repository, now.working)
+    return enqueueGitRepoWrite(seen.repoRoot, async () => {
+      const { repository, working } = await look(sessionId, seen)
+      return work(repository, working)
     })
   }
 

@@ -3,11 +3,11 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import type { Logger } from '../../foundation/types'
-import { GitExecError, gitExec } from '../git'
+import { gitExec } from '../git'
 import { copyLocalFiles, exists } from './localFiles'
 import { freeName, getTakenNames, managedBranch, toWorktreeName } from './names'
 import type { WorktreeRegistry } from './registry'
-import { assertManagedLocation, forgetInGit, removeTree } from './remove'
+import { assertManagedLocation, deleteBranchAt, forgetInGit, removeTree } from './remove'
 import { resolveCommit } from './repositories'
 import { withWorktreeResourceLock } from './resourceLocks'
 import type { ManagedWorktree } from './types'
@@ -116,15 +116,6 @@ export async function undoCreation(
     await registry.delete(worktree)
   } catch (error) {
     log.warn('a worktree that was never finished stays until the next start', { worktree: worktree.path, error })
-  }
-}
-
-/** Deletes the branch while nobody has committed to it. */
-export async function deleteBranchAt({ baseRepo, branch }: ManagedWorktree, commit: string): Promise<void> {
-  try {
-    await gitExec(['update-ref', '-d', `refs/heads/${branch}`, commit], baseRepo)
-  } catch (error) {
-    if (!(error instanceof GitExecError) || error.exitCode === undefined) throw error // it has moved on, or was never made
   }
 }
 

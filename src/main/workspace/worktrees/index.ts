@@ -28,8 +28,6 @@ export interface WorktreesOptions {
 }
 
 export interface Worktrees {
-  /** Once the owner's data is open and left-over agents have ended: finishes what the last run was in the middle of. */
-  start(): Promise<void>
   /** A session was archived or deleted. Its worktree is saved with all it holds, and its folder goes a little later. */
   requestRecycle(sessionId: string): Promise<void>
   /** A session is used again: its worktree is there when this resolves. Costs next to nothing when it was never gone. */
@@ -37,7 +35,10 @@ export interface Worktrees {
   dispose(): Promise<void>
 }
 
-/** A worktree for each session that wants one, so that several agents work on a project without meeting. */
+/**
+ * A worktree for each session that wants one, so that several agents work on a project without meeting. Finishes at once
+ * what the last run was in the middle of: make it when the owner's data is open and left-over agents have ended.
+ */
 export function createWorktrees(options: WorktreesOptions): Worktrees {
   const { userDataDir, workersDir, encryption, router, captureOwner, isPathAllowed } = options
   const log = createLogger('worktrees')
@@ -55,8 +56,8 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
     restSession: options.restSession,
   })
   const stopServing = registerWorktreeRequests({ router, manager, isPathAllowed })
+  void manager.start()
   return {
-    start: () => manager.start(),
     requestRecycle: (sessionId) => manager.requestRecycle(sessionId),
     prepareSession: (sessionId) => manager.prepareSession(sessionId),
     async dispose() {

@@ -48,8 +48,13 @@ export class RecycleJournal {
   }
 
   async list(): Promise<readonly RecycleRecord[]> {
-    const records = await Promise.all((await this.listGenerations()).map((name) => this.#read(name)))
-    return records.filter((record) => record !== undefined)
+    const read = (await this.listGenerations()).map((generation) =>
+      this.#read(generation).catch((error) => {
+        this.#log.warn('invalid worktree recycle request preserved', { generation, error: errorText(error) })
+        return undefined
+      }),
+    )
+    return (await Promise.all(read)).filter((record) => record !== undefined)
   }
 
   /** Also those whose record can't be read. */
@@ -67,6 +72,7 @@ export class RecycleJournal {
     return own.sort((a, b) => b.requestedAt.localeCompare(a.requestedAt))[0]
   }
 
+  /** Fails when there is a record that can't be read: it may hold the only key to an archive. */
   get({ generation }: RecycleRecord['meta']): Promise<RecycleRecord | undefined> {
     return this.#read(generation)
   }
@@ -101,8 +107,7 @@ export class RecycleJournal {
       return recycleRecord.parse(JSON.parse(await fs.readFile(this.#fileOf(generation), 'utf8')))
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return undefined
-      this.#log.warn('invalid worktree recycle request preserved', { generation, error: errorText(error) })
-      return undefined
+      throw new Error(`the record of a worktree cannot be read: ${this.#fileOf(generation)}`, { cause: error })
     }
   }
 }

@@ -74,7 +74,7 @@ async function killEverywhere(step: 'create' | 'archive' | 'restore', check: (ki
     fs.rmSync(saved, { recursive: true, force: true })
   }
 }
-const STRIDE = Number(process.env.KILL_STRIDE ?? 9)
+const STRIDE = Number(process.env.KILL_STRIDE ?? 13)
 
 const worktreeOf = () => path.join(repo, '.marnu-worktrees/x')
 

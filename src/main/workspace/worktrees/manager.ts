@@ -7,10 +7,10 @@ import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } f
 import { HandOverError, handOverToBase } from './handOver'
 import { newRecycleRecord, type RecycleJournal, type RecycleRecord } from './journal'
 import { exists } from './localFiles'
-import { getTakenNames, suggestName } from './names'
+import { getTakenNames, NamespaceTakenError, suggestName } from './names'
 import { WorktreeRecycler } from './recycler'
 import type { WorktreeRegistry } from './registry'
-import { removeWorktree } from './remove'
+import { forgetModules, removeWorktree } from './remove'
 import { withWorktreeResourceLock } from './resourceLocks'
 import { restoreWorktree } from './restore'
 import { type SessionFacts, worktreeRootOf } from './sessions'
@@ -74,7 +74,10 @@ export class WorktreeManager {
   }
 
   async suggestName(baseRepo: string): Promise<string> {
-    const taken = await getTakenNames(baseRepo, await this.#deps.registry.getAll())
+    const taken = await getTakenNames(baseRepo, await this.#deps.registry.getAll()).catch((error) => {
+      if (error instanceof NamespaceTakenError) return new Set<string>() // said when somebody wants a worktree
+      throw error
+    })
     for (const name of await this.#reservedNames(baseRepo)) taken.add(name.toLowerCase())
     return suggestName(taken)
   }
@@ -197,7 +200,14 @@ export class WorktreeManager {
   #prepare(root: string): Promise<Readiness> {
     const running = this.#preparations.get(root)
     if (running) return running
-    const preparation = this.#bringBack(root).finally(() => this.#preparations.delete(root))
+    const preparation = this.#bringBack(root)
+      .catch(async (error) => {
+        if (!(await exists(root))) throw error
+        // What has its name is complete. Nobody must wait for a file of the app that can't be read.
+        this.#deps.log.warn('a worktree is used as it is', { worktree: root, error })
+        return 'ready' as const
+      })
+      .finally(() => this.#preparations.delete(root))
     this.#preparations.set(root, preparation)
     return preparation
   }
@@ -249,7 +259,8 @@ export class WorktreeManager {
         (record.phase === 'removed' && deleted.has(record.meta.sessionId) && age > KEEP_OF_DELETED_MS) ||
         (record.phase === 'restored' && age > KEEP_AFTER_RETURN_MS)
       if (!isOver) continue
-      await forgetSnapshot(record.meta).catch(() => undefined) // the whole repository may be gone
+      // The whole repository may be gone.
+      for (const forget of [forgetSnapshot, forgetModules]) await forget(record.meta).catch(() => undefined)
       await journal.delete(record)
       if (record.archive) await archives.remove(record.archive)
     }

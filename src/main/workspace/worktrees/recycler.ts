@@ -25,6 +25,7 @@ export class WorktreeRecycler {
   #round: Promise<void> | undefined
   #timer: NodeJS.Timeout | undefined
   #isStopped = true
+  #hasEnded = false
 
   constructor(deps: RecyclerDeps) {
     this.#deps = deps
@@ -32,6 +33,7 @@ export class WorktreeRecycler {
   }
 
   start(): void {
+    if (this.#hasEnded) return
     this.#isStopped = false
     this.#plan(0)
   }
@@ -73,6 +75,7 @@ export class WorktreeRecycler {
   }
 
   async stop(): Promise<void> {
+    this.#hasEnded = true
     this.#isStopped = true
     clearTimeout(this.#timer)
     this.#current?.abort.abort()

@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import { errorCode } from '../../foundation/errorCode'
-import { GitExecError, gitExec } from '../git'
+import { GitExecError, gitExec, removeGlobalSafeDirectories } from '../git'
 import type { Archives } from './archive'
 import type { RecycleJournal, RecycleRecord } from './journal'
 import { exists } from './localFiles'
@@ -36,7 +36,8 @@ export async function removeWorktree(
   await assertManagedLocation(meta)
   const aside = placesAside(meta)
   let current = record
-  if (!current.archive && (await exists(meta.path))) current = await save(deps, record, signal)
+  // As long as the folder has its name, anybody may have worked there since it was saved.
+  if (await exists(meta.path)) current = await save(deps, record, signal)
   else if (current.phase === 'requested') current = await journal.enter(record, 'removing', await saveNotes(meta))
   const { archive } = current
   if (await exists(meta.path)) {
@@ -54,7 +55,10 @@ export async function removeWorktree(
   }
   await removeTree(aside.condemned)
   await setModulesAside(meta)
+  await fs.rmdir(path.dirname(aside.condemned)).catch(() => undefined) // it holds others
   await forgetInGit(meta)
+  // A branch without a commit of its own comes back with its worktree.
+  if (current.snapshot) await deleteBranchAt(meta, meta.startCommit)
   await registry.delete(meta)
   return journal.enter(current, 'removed')
 }
@@ -74,14 +78,22 @@ export async function dropSaved({ journal, archives }: RemoveDeps, record: Recyc
   return requested
 }
 
-async function save({ journal, archives }: RemoveDeps, record: RecycleRecord, signal: AbortSignal) {
+async function save(deps: RemoveDeps, last: RecycleRecord, signal: AbortSignal) {
+  const { journal, archives } = deps
+  const record = last.archive ? await dropSaved(deps, last) : last
   const worktree = record.meta.path
   if (await exists(path.join(worktree, KEEP_SENTINEL))) throw new WorktreeKeptError('keep-sentinel')
   if (await isInOperation(worktree)) throw new WorktreeKeptError('git-operation')
+  const leftOut = await findReproducibleFolders(worktree)
+  const stamp = await archives.stampOf(worktree, leftOut)
   const snapshot = await takeSnapshot(record.meta)
   const inGit = await listFilesInGit(worktree)
-  const leftOut = await findReproducibleFolders(worktree)
   const archive = await archives.create(record.meta.generation, worktree, { leftOut, inGit }, signal)
+  if (archive.stamp !== stamp) {
+    // A file that git had when it was asked may have changed before the others were packed.
+    await archives.remove(archive)
+    throw new Error('worktree changed during archive')
+  }
   return journal.enter(record, 'removing', { snapshot, archive })
 }
 
@@ -112,12 +124,14 @@ function placesAside({ path: worktree, generation }: ManagedWorktree) {
 }
 
 export async function removeTree(folder: string): Promise<void> {
+  // A git of the last run of the app may still be writing there.
+  const all = { recursive: true, force: true, maxRetries: 5 }
   try {
-    await fs.rm(folder, { recursive: true, force: true })
+    await fs.rm(folder, all)
   } catch (error) {
     if (errorCode(error) !== 'EACCES' && errorCode(error) !== 'EPERM') throw error
     await openFolders(folder) // some tools write-protect what they have installed
-    await fs.rm(folder, { recursive: true, force: true })
+    await fs.rm(folder, all)
   }
 }
 
@@ -142,6 +156,11 @@ export async function takeModulesBack(meta: ManagedWorktree, gitDir: string): Pr
   const { modulesAside } = await notesOf(meta)
   const own = path.join(gitDir, 'modules')
   if ((await exists(modulesAside)) && !(await exists(own))) await fs.rename(modulesAside, own)
+}
+
+/** For a worktree that will not come back. */
+export async function forgetModules(meta: ManagedWorktree): Promise<void> {
+  await removeTree((await notesOf(meta)).modulesAside)
 }
 
 async function notesOf({ baseRepo, path: worktree, generation }: ManagedWorktree) {
@@ -171,5 +190,16 @@ export async function forgetInGit({ baseRepo, path: worktree }: ManagedWorktree)
     await gitExec(['worktree', 'remove', '--force', '--', worktree], baseRepo)
   } catch (error) {
     if (!(error instanceof GitExecError) || !/is not a working tree/.test(error.stderr)) throw error
+  }
+  // A later folder of that name may come from somebody else. One that can't be taken off now stands there for nothing.
+  await removeGlobalSafeDirectories([worktree]).catch(() => undefined)
+}
+
+/** Deletes the branch while nobody has committed to it. */
+export async function deleteBranchAt({ baseRepo, branch }: ManagedWorktree, commit: string): Promise<void> {
+  try {
+    await gitExec(['update-ref', '-d', `refs/heads/${branch}`, commit], baseRepo)
+  } catch (error) {
+    if (!(error instanceof GitExecError) || error.exitCode === undefined) throw error // it has moved on, or was never made
   }
 }

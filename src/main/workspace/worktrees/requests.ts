@@ -9,9 +9,10 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
-import type { PathGuard } from '../../foundation/requests'
+import { PATH_REFUSED_TEXT, type PathGuard } from '../../foundation/requests'
 import type { Router } from '../../foundation/router'
 import { CreateWorktreeError } from './create'
+import { prepareHandOff } from './handOff'
 import { HandOverError } from './handOver'
 import type { RecycleRecord } from './journal'
 import type { WorktreeManager } from './manager'
@@ -30,7 +31,7 @@ export function registerWorktreeRequests({ router, manager, isPathAllowed }: Wor
   const requireFolder = (value: unknown): string => {
     const folder = requireString(value, 'folder', { maxLength: 4096 })
     if (!path.isAbsolute(folder)) throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
-    if (!isPathAllowed(folder)) throwIpcError('PERMISSION_DENIED', 'this folder is closed to the app')
+    if (!isPathAllowed(folder)) throwIpcError('PERMISSION_DENIED', PATH_REFUSED_TEXT)
     return path.resolve(folder)
   }
 
@@ -83,6 +84,10 @@ export function registerWorktreeRequests({ router, manager, isPathAllowed }: Wor
           if (error instanceof HandOverError) return { ok: false, reason: error.reason }
           throw error
         }
+      },
+      prepareHandOff(_caller, workingDir) {
+        const folder = requireString(workingDir, 'workingDir', { allowEmpty: true, maxLength: 4096 })
+        return prepareHandOff(manager, path.isAbsolute(folder) ? requireFolder(folder) : folder)
       },
     },
     worktreeRecycle: {

@@ -109,6 +109,9 @@ async function withIndexCopy<T>(index: string, work: (copy: string) => Promise<T
   try {
     const copy = path.join(folder, 'index')
     await fs.copyFile(index, copy)
+    // By its time git tells which files it has to look at once more.
+    const { atime, mtime } = await fs.stat(index)
+    await fs.utimes(copy, atime, mtime)
     return await work(copy)
   } finally {
     await fs.rm(folder, { recursive: true, force: true })

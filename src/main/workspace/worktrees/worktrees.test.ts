@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
+import { prepareHandOff } from './handOff'
 import type { WorktreeManager } from './manager'
 import { git, makeRepository, startManager, stateOf, write } from './testing'
 
@@ -169,6 +170,7 @@ describe('the worktree of an archived session comes back', () => {
 
   test('on a new branch when its own has moved on', async () => {
     const worktree = await create()
+    git(worktree, 'commit', '-q', '--allow-empty', '-m', 'work')
     write(worktree, 'a.txt', 'mine')
     await archive()
     git(repo, 'checkout', '-q', 'marnu/fix-it')
@@ -217,8 +219,25 @@ test('a registry that cannot be read stops every change and stays as it is', asy
   fs.writeFileSync(file, '{"version":1,"worktrees":[{"ses')
   await expect(create('s2')).rejects.toThrow('cannot be read')
   await expect(manager.requestRecycle('s1')).rejects.toThrow('cannot be read')
+  expect(await manager.prepareSession('s1')).toBe('ready')
   expect(fs.readFileSync(file, 'utf8')).toBe('{"version":1,"worktrees":[{"ses')
   expect(fs.existsSync(worktree)).toBe(true)
+})
+
+test('another session goes on from the branch of a worktree, or from its commit', async () => {
+  const worktree = await create()
+  git(worktree, 'commit', '-q', '--allow-empty', '-m', 'work')
+  const headOf = async () => {
+    const answer = await prepareHandOff(manager, path.join(worktree, 'packages'))
+    if (!answer.ok) return expect.unreachable(answer.message)
+    expect(answer.workingDir).toMatch(/packages$/)
+    return git(answer.workingDir, 'log', '--format=%s', '-1')
+  }
+  expect(await headOf()).toBe('work\n')
+  git(worktree, 'checkout', '-q', '--detach')
+  git(worktree, 'commit', '-q', '--allow-empty', '-m', 'without a branch')
+  expect(await headOf()).toBe('without a branch\n')
+  expect(await prepareHandOff(manager, home)).toMatchObject({ ok: false })
 })
 
 describe('a session goes on in the main folder', () => {

@@ -2,12 +2,13 @@ import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { ShieldQuestionMark } from 'lucide-react'
 import { useId, useRef } from 'react'
+import { visibleText } from '../../common/visibleText'
 import { type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { useMarkdownPlace } from '../markdown'
 import { type FileDiff, fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
-import { grantsOf, visibleText } from './exactText'
+import { grantsOf } from './exactText'
 import styles from './interactions.module.css'
 import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
@@ -33,7 +34,8 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
   const deny = () =>
     void send({ kind: 'permission', behavior: 'deny', ...(reason?.trim() && { reason: reason.trim() }) })
   useAnswerKeys(
-    updates.length ? [allow, allowAlways, deny] : [allow, deny],
+    // Each answer has one key on all cards, so that no habit allows what it means to deny.
+    [allow, updates.length ? allowAlways : undefined, deny],
     () => isSeen.current && reason === undefined && isComposerEmpty(),
   )
   return (
@@ -78,19 +80,19 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
         </form>
       ) : (
         <div className={styles.actions}>
-          <Button variant="primary" busy={isSending} onClick={allow}>
+          <Button variant="primary" busy={isSending} aria-keyshortcuts="1" onClick={allow}>
             {t('chat.permission.allow')}
             <Key name="1" />
           </Button>
           {updates.length > 0 && (
-            <Button onClick={allowAlways}>
+            <Button aria-keyshortcuts="2" onClick={allowAlways}>
               {alwaysText}
               <Key name="2" />
             </Button>
           )}
-          <Button onClick={deny}>
+          <Button aria-keyshortcuts="3" onClick={deny}>
             {t('chat.permission.deny')}
-            <Key name={updates.length ? '3' : '2'} />
+            <Key name="3" />
           </Button>
           <Button variant="quiet" onClick={() => onDraft({ reason: '' })}>
             {t('chat.permission.denyWithReason')}

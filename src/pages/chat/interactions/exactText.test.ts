@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { grantsOf, shownParts, visibleText } from './exactText'
+import { visibleText } from '../../common/visibleText'
+import { grantsOf, shownParts } from './exactText'
 
 test.each([
   ['echo "\u202E# list the files\u2066" ; touch x', 'echo "⟦U+202E⟧# list the files⟦U+2066⟧" ; touch x'],

@@ -1,24 +1,12 @@
 import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import { visibleText } from '../../common/visibleText'
 import type { Translate } from '../../texts'
 
 export type ShownPart = { readonly text: string } | { readonly blankLines: number }
 
-/** Nobody sees these, or they change where the others stand. A line's end, a tab and the form of an emoji are harmless. */
-const HIDDEN = /(?!\n|\t|\uFE0F)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800]/gu
-/** So many blanks in a row push what follows out of sight. */
-const LONG_GAP = /[^\S\n]{40,}/g
 const MOST_BLANK_LINES = 2
 
-/** The text with everything in sight that could hide a part of it. */
-export function visibleText(text: string): string {
-  return text
-    .replace(HIDDEN, (character) => `⟦${codeOf(character)}⟧`)
-    .replace(LONG_GAP, (gap) => `⟦${codeOf(gap)} × ${gap.length}⟧`)
-}
-
-const codeOf = (text: string) => `U+${(text.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0')}`
-
-/** The same for a text of many lines: empty ones are counted in place of being shown. */
+/** A text of many lines with everything in sight that could hide a part of it: empty ones are counted in place of being shown. */
 export function shownParts(text: string): ShownPart[] {
   const parts: ShownPart[] = []
   let lines: string[] = []

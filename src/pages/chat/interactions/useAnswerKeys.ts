@@ -5,7 +5,7 @@ import { areShortcutsBlocked } from '../../common/shortcuts'
 const READING_MS = 500
 
 /** The answers by their number, and the first by Enter: while nothing is being written and the card can have been read. */
-export function useAnswerKeys(answers: readonly (() => void)[], canAnswer: () => boolean): void {
+export function useAnswerKeys(answers: readonly ((() => void) | undefined)[], canAnswer: () => boolean): void {
   const latest = useRef({ answers, canAnswer })
   latest.current = { answers, canAnswer }
   useEffect(() => {

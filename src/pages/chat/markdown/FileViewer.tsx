@@ -64,7 +64,10 @@ function FileText({ path, text, line: wanted }: ShownText) {
   const first = Math.max(0, Math.min((wanted ?? 0) - MAX_LINES / 2, all.length - MAX_LINES))
   const lines = all.slice(first, first + MAX_LINES)
   const highlighted = useHighlight(text, path.split('.').at(-1) ?? '')
-  useEffect(() => target.current?.scrollIntoView({ block: 'center' }), [])
+  useEffect(() => {
+    // Its promise is not for React.
+    void target.current?.scrollIntoView({ block: 'center' })
+  }, [])
   return (
     <>
       {lines.length < all.length && (

@@ -38,3 +38,18 @@ test.each([
   expect(outline(parseMarkdown(source))).toBe(`(pre (code ${source}))`)
   expect(performance.now() - start).toBeLessThan(1000)
 })
+
+test('footnotes are numbered over the whole text, and four times as many take no more than that time', () => {
+  const text = 'a[^x] b[^2] [c]\n\n[^2]: two\n[^X]: one\n\n    more\n\n```\n[^x]: code\n```\n[c]: https://d.e'
+  expect(outline(parseMarkdown(text)).replace(/\n/g, '')).toBe(
+    '(p a(sup (a 1)) b(sup (a 2)) (a c))(pre (code [^x]: code))(section (h2 Footnotes)(ol (li (p one)(p more (a ↩)))(li (p two (a ↩)))))',
+  )
+  const timeFor = (length: number) => {
+    const notes = Array.from({ length }, (_, note) => `a[^${note}]\n\n[^${note}]: b`).join('\n\n')
+    const start = performance.now()
+    parseMarkdown(notes)
+    return performance.now() - start
+  }
+  const few = timeFor(400)
+  expect(timeFor(1600)).toBeLessThan(10 * few)
+})

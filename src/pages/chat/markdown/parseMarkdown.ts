@@ -9,6 +9,8 @@ import { unified } from 'unified'
 import { addressLength, autolinkText } from './autolink'
 import { isDeeperThan } from './depth'
 import { normalizeLatexDelimiters } from './latexDelimiters'
+import { parseNotes } from './parseNotes'
+import { hasNotes } from './splitBlocks'
 import { isTangled } from './tangled'
 
 const parser = unified()
@@ -42,9 +44,12 @@ const MAX_DEPTH = 120
 export function parseGrowingMarkdown(source: string): HtmlRoot {
   const text = normalizeLatexDelimiters(source)
   if (isTangled(text)) return asWritten(source)
-  const tree = parser.parse(text)
-  if (isDeeperThan(tree, MAX_DEPTH)) return asWritten(source)
-  quieten(tree, text)
+  const parts = hasNotes(text)
+    ? parseNotes(text, (piece) => parser.parse(piece))
+    : [{ tree: parser.parse(text), source: text }]
+  if (parts.some(({ tree }) => isDeeperThan(tree, MAX_DEPTH))) return asWritten(source)
+  for (const part of parts) quieten(part.tree, part.source)
+  const tree: Root = { type: 'root', children: parts.flatMap((part) => part.tree.children) }
   return parser.runSync(tree) as HtmlRoot
 }
 

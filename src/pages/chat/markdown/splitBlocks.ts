@@ -7,6 +7,7 @@ export interface MarkdownBlock {
 const FENCE = /^ {0,3}(`{3,}|~{3,})/
 const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/
 const INDENTED = /^(\t| {2,})/
+const NOTE = /^ {0,3}\[\^[^\]\s]+\]:/
 
 /**
  * Cuts Markdown where one top-level block ends for good, so that a growing text is parsed only at its end. Blocks that
@@ -14,7 +15,26 @@ const INDENTED = /^(\t| {2,})/
  */
 export function splitBlocks(text: string, previous: readonly MarkdownBlock[] = []): readonly MarkdownBlock[] {
   // Notes can refer to each other from anywhere.
-  if (text.includes('[^') && /^ {0,3}\[\^[^\]\s]+\]:/m.test(text)) return [{ start: 0, source: text }]
+  return hasNotes(text) ? [{ start: 0, source: text }] : cut(text, previous)
+}
+
+/** Whether the text has footnotes, which are numbered and gathered over the whole of it. */
+export const hasNotes = (text: string): boolean => text.includes('[^') && new RegExp(NOTE, 'm').test(text)
+
+const PIECE = 1000
+
+/** A text with footnotes in pieces that can be parsed alone: the parser takes much longer for the whole of it. */
+export function cutNotes(text: string): readonly string[] {
+  const pieces: string[] = []
+  for (const { source } of cut(text, [])) {
+    const last = pieces.at(-1)
+    if (last !== undefined && last.length < PIECE) pieces[pieces.length - 1] = last + source
+    else pieces.push(source)
+  }
+  return pieces
+}
+
+function cut(text: string, previous: readonly MarkdownBlock[]): readonly MarkdownBlock[] {
   // The last two may still change: a paragraph becomes a heading, a list goes on.
   const kept = previous.slice(0, -2)
   const resumed = kept.length > 0 && kept.every(({ start, source }) => text.startsWith(source, start)) ? kept : []
@@ -32,7 +52,7 @@ export function splitBlocks(text: string, previous: readonly MarkdownBlock[] = [
     const end = lineEnd < 0 ? text.length : lineEnd + 1
     const line = text.slice(position, lineEnd < 0 ? text.length : lineEnd)
     const isBlank = line.trim() === ''
-    if (!fence && !isMath && !isBlank && hasText && afterBlank) {
+    if (!fence && !isMath && !isBlank && hasText && (afterBlank || NOTE.test(line))) {
       const continues = INDENTED.test(line) || (isList && LIST_ITEM.test(line))
       if (!continues) {
         blocks.push({ start, source: text.slice(start, position) })

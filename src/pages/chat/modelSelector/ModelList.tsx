@@ -17,7 +17,8 @@ import { useRowActions } from './useRowActions'
 type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose: () => void }
 
 /** The search keeps the focus; the arrow keys move the mark through the list. */
-export function ModelList({ agents, selected, isTunable = false, onSelect, onClose }: ModelListProps) {
+export function ModelList(props: ModelListProps) {
+  const { agents, selected, isTunable = false, keepsAgent, onSelect, onClose } = props
   const t = useText()
   const listId = useId()
   const [query, setQuery] = useState('')
@@ -25,7 +26,7 @@ export function ModelList({ agents, selected, isTunable = false, onSelect, onClo
   const all = useModelRows(agents, selected)
   const groups = useModelRows(agents, selected, useDeferredValue(query.trim()))
   const { items: favorites } = useStore(modelFavorites())
-  const { pick, isChosen, isStarred, toggleStar, change, reset } = useRowActions(all, selected, onSelect)
+  const { pick, isChosen, isStarred, toggleStar, change, reset } = useRowActions(all, selected, onSelect, keepsAgent)
 
   const starred = query.trim() ? [] : favoriteItems(all, favorites)
   const sections = [

@@ -14,18 +14,21 @@ import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
 
 export interface ModelSelectorProps {
-  /** The agents between which the user may choose: one, once a session runs. */
+  /** The agents between which the user may choose. */
   readonly agents: readonly AgentKind[]
   readonly selected: ModelPick | undefined
   /** Effort, speed and agent can be set, too. */
   readonly isTunable?: boolean
+  /** Another model keeps the agent that is in force, wherever it can. */
+  readonly keepsAgent?: boolean | undefined
   readonly onSelect: (choice: ModelPick) => void
   /** Where the focus goes after a choice. */
   readonly onClosed?: () => void
 }
 
 /** Says which model is in force, and opens the list of all others. */
-export function ModelSelector({ agents, selected, isTunable = false, onSelect, onClosed }: ModelSelectorProps) {
+export function ModelSelector(props: ModelSelectorProps) {
+  const { agents, selected, isTunable = false, keepsAgent, onSelect, onClosed } = props
   const t = useText()
   const [isOpen, setOpen] = useState(false)
   const { name, trouble } = useSelectedModel(agents, selected)
@@ -61,6 +64,7 @@ export function ModelSelector({ agents, selected, isTunable = false, onSelect, o
             agents={agents}
             selected={selected}
             isTunable={isTunable}
+            keepsAgent={keepsAgent}
             onSelect={onSelect}
             onClose={() => setOpen(false)}
           />

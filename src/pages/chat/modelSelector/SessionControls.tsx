@@ -8,7 +8,7 @@ import { forgetEffort, modelMemory, rememberedFor, rememberModel } from '../../s
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ChoiceMenu } from './ChoiceMenu'
-import { ModelSelector } from './ModelSelector'
+import { ModelSelector, type ModelSelectorProps } from './ModelSelector'
 import { effortName, modelConfig, modelDefaults } from './modelDefaults'
 import { findRow, type ModelPick } from './modelRows'
 import { useModelRows } from './useModelRows'
@@ -37,7 +37,8 @@ export interface SessionControlsProps {
 /** Stands for the effort that the catalog proposes. */
 const RECOMMENDED = 'recommended'
 
-export function ModelControls({ settings, agents, onChange, onClosed }: SessionControlsProps) {
+export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorProps, 'keepsAgent'>) {
+  const { settings, agents, keepsAgent, onChange, onClosed } = props
   const t = useText()
   const selected: ModelPick | undefined = settings && {
     agent: settings.agent,
@@ -79,7 +80,14 @@ export function ModelControls({ settings, agents, onChange, onClosed }: SessionC
   const effortText = settings?.effort && efforts.length ? named(settings.effort) : t('composer.effort.standard')
   return (
     <>
-      <ModelSelector isTunable agents={agents} selected={selected} onSelect={select} onClosed={onClosed} />
+      <ModelSelector
+        isTunable
+        agents={agents}
+        selected={selected}
+        keepsAgent={keepsAgent}
+        onSelect={select}
+        onClosed={onClosed}
+      />
       {settings && (efforts.length > 0 || entry?.supportsFastMode) && (
         <ChoiceMenu
           label={t('composer.effort.label')}

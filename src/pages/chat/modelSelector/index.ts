@@ -1,4 +1,5 @@
 export { ModelSelector } from './ModelSelector'
 export { modelDefaults } from './modelDefaults'
 export { ModelControls, PermissionControl, type SessionSettings } from './SessionControls'
+export { SessionModelControls } from './SessionModelControls'
 export { useModelRows } from './useModelRows'

@@ -39,16 +39,19 @@ export interface ModelRowGroup {
 export interface ModelRowOptions {
   readonly providers: readonly ProviderView[]
   readonly agents: readonly AgentKind[]
+  /** Those whose program is there. Nobody is led to an agent that would have to be fetched first. */
+  readonly installed?: readonly AgentKind[]
   readonly selected?: ModelChoice | undefined
   readonly query?: string
   readonly isShown: (providerId: string, agent: AgentKind, model: CatalogModel) => boolean
 }
 
 /** Everything that can be chosen now, by provider. */
-export function listModelRows({ providers, agents, selected, query = '', isShown }: ModelRowOptions): ModelRowGroup[] {
+export function listModelRows(options: ModelRowOptions): ModelRowGroup[] {
+  const { providers, agents, installed = agents, selected, query = '', isShown } = options
   const groups = new Map<ProviderView, Map<string, Map<AgentKind, CatalogModel>>>()
   for (const agent of agents) {
-    const options: ModelListOptions & { readonly query: string } = {
+    const listed: ModelListOptions & { readonly query: string } = {
       providers,
       agent,
       providerScope: 'connected',
@@ -58,7 +61,7 @@ export function listModelRows({ providers, agents, selected, query = '', isShown
         ? { keepSelected: { providerId: selected.providerId, modelId: selected.modelId } }
         : {}),
     }
-    for (const { provider, models } of listSelectableModelGroups(options)) {
+    for (const { provider, models } of listSelectableModelGroups(listed)) {
       const known = groups.get(provider) ?? new Map<string, Map<AgentKind, CatalogModel>>()
       groups.set(provider, known)
       for (const model of models) {
@@ -75,7 +78,9 @@ export function listModelRows({ providers, agents, selected, query = '', isShown
     rows: [...models].flatMap(([modelId, entries]) => {
       const [first] = entries
       if (!first) return []
-      const recommended = chooseAgentForModel(provider, modelId, [...entries.keys()]) ?? first[0]
+      const able = [...entries.keys()]
+      const ready = able.filter((agent) => installed.includes(agent))
+      const recommended = chooseAgentForModel(provider, modelId, ready.length ? ready : able) ?? first[0]
       return { provider, modelId, name: first[1].name, recommended, entries }
     }),
   }))

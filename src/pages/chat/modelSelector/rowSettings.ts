@@ -12,11 +12,15 @@ interface RowChoices {
   readonly selectedRow: ModelRow | undefined
   /** Agents that the user has chosen for rows that are not in force, by the key of the row. */
   readonly agents: Readonly<Record<string, AgentKind>>
+  /** A conversation is under way: another agent comes only when the user, or the model, asks for it. */
+  readonly keepsAgent?: boolean
 }
 
 /** How each line would run. The agent stays what the user has made it, where it can run the model, too. */
-export function pickerFor({ selected, selectedRow, agents }: RowChoices): (item: ModelItem) => RowPick {
-  const keptAgent = selectedRow && selected?.agent !== selectedRow.recommended ? selected?.agent : undefined
+export function pickerFor(choices: RowChoices): (item: ModelItem) => RowPick {
+  const { selected, selectedRow, agents, keepsAgent = false } = choices
+  const isOwnChoice = selectedRow !== undefined && selected?.agent !== selectedRow.recommended
+  const keptAgent = keepsAgent || isOwnChoice ? selected?.agent : undefined
   return (item) => {
     const { row } = item
     if (item.kind === 'favorite') {

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
+import { agentStore, useAgents } from '../../stores/agents'
 import { isModelShown, modelVisibility } from '../../stores/modelVisibility'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useStore } from '../../ui/useStore'
@@ -14,15 +15,18 @@ export function useModelRows(
   const { snapshot } = useProviderCatalog()
   const overrides = useStore(modelVisibility)
   const { agent, providerId, modelId } = selected ?? {}
+  const { status } = useAgents()
+  useEffect(() => agents.forEach(agentStore.need), [agents])
   return useMemo(
     () =>
       listModelRows({
         providers: snapshot?.providers ?? [],
         agents,
+        installed: agents.filter((kind) => (status[kind] ? status[kind].binaryReady : kind === 'claude-code')),
         query,
         selected: agent && modelId ? { agent, providerId: providerId ?? null, modelId } : undefined,
         isShown: (provider, forAgent, model) => isModelShown(overrides, provider, forAgent, model),
       }),
-    [snapshot, overrides, agents, query, agent, providerId, modelId],
+    [snapshot, overrides, agents, status, query, agent, providerId, modelId],
   )
 }

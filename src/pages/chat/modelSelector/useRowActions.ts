@@ -11,12 +11,13 @@ export function useRowActions(
   groups: readonly ModelRowGroup[],
   selected: ModelPick | undefined,
   onSelect: (pick: ModelPick) => void,
+  keepsAgent = false,
 ) {
   const [agents, setAgents] = useState<Readonly<Record<string, AgentKind>>>({})
   const { items: favorites } = useStore(modelFavorites())
   useStore(modelMemory())
   const selectedRow = selected && findRow(groups, selected)
-  const pick = pickerFor({ selected, selectedRow, agents })
+  const pick = pickerFor({ selected, selectedRow, agents, keepsAgent })
   const current = selected && selectedRow && favoriteOf({ ...selected, providerId: selectedRow.provider.id })
 
   const isChosen = (item: ModelItem): boolean =>

@@ -19,11 +19,13 @@ import { AgentProgram, useIsProgramMissing } from './AgentProgram'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
 import { FolderMenu } from './FolderMenu'
+import { useFreshWorktree } from './freshWorktree'
 import styles from './NewSessionView.module.css'
 import { useNewSessionSettings } from './newSessionSettings'
 import { SetupView } from './SetupView'
 import { Suggestions } from './Suggestions'
 import { useRecentFolders } from './useRecentFolders'
+import { WorktreeDetails, WorktreeSwitch } from './WorktreeChoice'
 
 /** Where a session begins: what is missing first, then a folder and a wish. */
 export function NewSessionView() {
@@ -56,6 +58,7 @@ function SessionStart() {
   const recent = useRecentFolders()
   const { workingDir: chosenFolder, extraFolders, sessionId: plannedId } = useStore(newSessionDraft())
   const folder = chosenFolder ?? recent?.[0]
+  const worktree = useFreshWorktree(folder)
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [isCreating, setCreating] = useState(false)
   // Changes when the user asks for one more new session, too.
@@ -91,15 +94,19 @@ function SessionStart() {
     const isPlanned = extraFolders.some(({ isWritable }) => isWritable)
     const sessionId = (isPlanned && plannedId) || crypto.randomUUID()
     leaves({ sessionId, clientId: input.clientId })
+    const place = await worktree.make(sessionId, workingDir)
+    if ('problem' in place) return place
+    const createOpts = { ...input.createOpts, ...place }
     changeNewSessionDraft({ extraFolders: [], sessionId: null, ...(workingDir ? { workingDir } : {}) })
     try {
       await sessionStore.create({
-        ...input.createOpts,
+        ...createOpts,
         ...(canOpenFolders ? directoryGrants(extraFolders) : {}),
         id: sessionId,
         workspaceKind,
       })
     } catch (failure) {
+      if (place.workingDir !== workingDir) worktree.giveUp(sessionId)
       // What the user has opened for writing counts for one session, for a while, and until the host ends.
       const code = extractIpcError(failure)?.code
       const isExpired = code === 'PERMISSION_DENIED' || code === 'ALREADY_EXISTS'
@@ -110,7 +117,7 @@ function SessionStart() {
       )
       return { problem: isExpired ? t('newSession.extra.expired') : describeFailure(failure) }
     }
-    await sendTo(sessionId, input)
+    await sendTo(sessionId, { ...input, createOpts })
     return { sessionId }
   }
   /** What a session refuses waits in its own composer. */
@@ -153,18 +160,22 @@ function SessionStart() {
       <div className={styles.column}>
         <header className={styles.header}>
           <h1>{t('newSession.title')}</h1>
-          {(recent || folder !== undefined) && (
-            <FolderMenu
-              folder={folder}
-              recent={recent ?? []}
-              isOpen={isFolderMenuOpen}
-              onOpenChange={setFolderMenuOpen}
-              onChoose={(workingDir) => changeNewSessionDraft({ workingDir })}
-              onAddExtra={canOpenFolders ? addFolder : undefined}
-              onClosed={focusText}
-            />
-          )}
+          <div className={styles.place}>
+            <WorktreeSwitch worktree={worktree} />
+            {(recent || folder !== undefined) && (
+              <FolderMenu
+                folder={folder}
+                recent={recent ?? []}
+                isOpen={isFolderMenuOpen}
+                onOpenChange={setFolderMenuOpen}
+                onChoose={(workingDir) => changeNewSessionDraft({ workingDir })}
+                onAddExtra={canOpenFolders ? addFolder : undefined}
+                onClosed={focusText}
+              />
+            )}
+          </div>
         </header>
+        <WorktreeDetails worktree={worktree} onClosed={focusText} />
         {canOpenFolders && extraFolders.length > 0 && <ExtraFolderList folders={extraFolders} onRemoved={focusText} />}
         {settings && isProgramMissing && <AgentProgram agent={settings.agent} />}
         <ComposerBox

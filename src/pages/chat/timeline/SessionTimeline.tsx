@@ -7,6 +7,7 @@ import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { ContentBoundary, Pane, UndrawnMessage } from '../ContentBoundary'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
+import { TurnChanges } from '../turnChanges'
 import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
 import { lastFailure, readFailure } from './model/failures'
@@ -180,9 +181,17 @@ const RowContent = memo(function RowContent({
   if (row.type === 'working') return <Working sessionId={sessionId} />
   if (row.type === 'background') return <BackgroundWork sessionId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />
-  const { item, isFinal } = row
-  if (item.type === 'message') return <MessageRow item={item} isFinal={isFinal} />
-  return <WorkItem item={item} running={false} />
+  const { item, isFinal, endedTurn } = row
+  return (
+    <>
+      {item.type === 'message' ? (
+        <MessageRow item={item} isFinal={isFinal} />
+      ) : (
+        <WorkItem item={item} running={false} />
+      )}
+      {endedTurn !== undefined && <TurnChanges sessionId={sessionId} anchorClientId={endedTurn} />}
+    </>
+  )
 })
 
 function Working({ sessionId }: { readonly sessionId: string }) {

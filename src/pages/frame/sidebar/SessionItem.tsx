@@ -1,4 +1,6 @@
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { GitBranch } from 'lucide-react'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -33,6 +35,7 @@ export const SessionItem = memo(function SessionItem({ row, phase, age, isAgentS
       {/* What can be dragged is a group to a browser, and a group hides the row's name from screen readers. */}
       <span role="presentation" className={styles.session} {...sessionDragHandle(row)}>
         {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
+        {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
         <span className={styles.trailing}>
           {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}

@@ -1,5 +1,16 @@
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { AppWindow, Archive, ChevronRight, Folder, MessagesSquare, PencilLine, Pin, PinOff } from 'lucide-react'
+import {
+  AppWindow,
+  Archive,
+  ChevronRight,
+  Folder,
+  FolderInput,
+  MessagesSquare,
+  PencilLine,
+  Pin,
+  PinOff,
+} from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -15,7 +26,7 @@ import styles from './SessionList.module.css'
 import { type TreeItem, toTreeItems } from './sessionTree'
 import { openInNewWindow } from './sessionWindow'
 import { useOpenSessionId } from './useOpenSessionId'
-import { useSessionActions } from './useSessionActions'
+import { handOverSession, useSessionActions } from './useSessionActions'
 import { HOUR, useSessionAge } from './useSessionAge'
 import { usualAgent } from './usualAgent'
 
@@ -95,6 +106,15 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         icon: <AppWindow size={14} />,
         onSelect: () => openInNewWindow(row.id),
       },
+      ...(managedWorktreePlace(row.workingDir)
+        ? [
+            {
+              label: t('sessionList.handOver.menu'),
+              icon: <FolderInput size={14} />,
+              onSelect: () => void handOverSession(row),
+            },
+          ]
+        : []),
       {
         label: t('sessionList.archive'),
         icon: <Archive size={14} />,

@@ -15,11 +15,12 @@ test('sessions stand with their folder, the newest group first', () => {
     session('f', '/home/ada/.marnu/talk-2', { workspaceKind: 'dialogue' }),
     session('g', '/srv/play/api', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
     session('h', '/'),
+    session('j', '/home/ada/work/api/.marnu-worktrees/fix'),
     session('i', '/', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
   ])
   expect(groups.map(({ kind, name, sessions }) => `${kind} ${name}: ${sessions.map(({ id }) => id)}`)).toEqual([
     'pinned : i,g',
-    'project work/api: a,d',
+    'project work/api: a,d,j',
     'dialogues : b,f',
     'project play/api: c',
     'project web: e',

@@ -1,3 +1,4 @@
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 
 export interface SessionGroup {
@@ -20,7 +21,8 @@ export function groupSessions(rows: readonly SessionRow[]): readonly SessionGrou
   if (pinned.length) groups.set('pinned', { kind: 'pinned', directory: '', sessions: pinned })
   for (const row of rows) {
     if (row.pinnedAt) continue
-    const directory = row.workspaceKind === 'project' ? row.workingDir.replace(/(?<=.)[/\\]+$/, '') : ''
+    const directory =
+      row.workspaceKind === 'project' ? projectFolderOf(row.workingDir).replace(/(?<=.)[/\\]+$/, '') : ''
     const key = directory ? `project:${directory}` : 'dialogues'
     const group = groups.get(key)
     if (group) group.sessions.push(row)

@@ -1,6 +1,7 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { hostBridge } from '../../host'
 import { chatSelection, sessionAfterDeletion } from '../../stores/chatSelection'
 import { sessionStore } from '../../stores/sessions'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
@@ -58,6 +59,26 @@ export function useSessionActions(): SessionActions {
   )
 
   return { open, rename, pin, archive }
+}
+
+const HAND_OVER_PROBLEMS = {
+  'no-worktree': 'sessionList.handOver.noWorktree',
+  busy: 'sessionList.handOver.busy',
+  changes: 'sessionList.handOver.changes',
+  'files-in-the-way': 'sessionList.handOver.filesInTheWay',
+  'no-branch': 'sessionList.handOver.noBranch',
+} as const
+
+/** A session that works in a worktree goes on in the project's main folder. */
+export async function handOverSession({ id, title }: SessionRow): Promise<void> {
+  try {
+    const answer = await hostBridge.worktrees.handOver(id)
+    if (answer.ok) {
+      notices.success(translate('sessionList.handOver.done', { title: title || translate('sessionList.untitled') }))
+    } else notices.error(translate(HAND_OVER_PROBLEMS[answer.reason]))
+  } catch (failure) {
+    showFailure(failure)
+  }
 }
 
 export function restoreSession(row: SessionRow): void {

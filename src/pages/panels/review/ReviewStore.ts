@@ -17,7 +17,8 @@ import type { DiffHunk, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDif
 import type { ReviewSource } from '../../common/openReview'
 import { extractIpcError } from '../../ipcError'
 import { Store } from '../../ui/Store'
-import { FILE_READS_AT_ONCE, KEPT_COMPARISONS, KEPT_FILE_DIFFS } from './limits'
+import { FileReads } from './FileReads'
+import { KEPT_COMPARISONS } from './limits'
 import { ReviewLruCache } from './model/LruCache'
 import type { FileRead } from './model/listRows'
 import { keepKnownDiffs, type ReviewFile } from './model/sections'
@@ -60,6 +61,13 @@ export interface ReviewDeps {
   readonly warn: (...values: readonly unknown[]) => void
 }
 
+type Write<Answer> = (seen: ReviewSnapshot) => Promise<{
+  readonly data?: ReviewData
+  readonly answer: Answer
+  /** What became of each file. */
+  readonly summary?: FileBatchResult
+}>
+
 /** Kept beyond one look at the panel, so that it comes back as it was. */
 const keptData = new ReviewLruCache<string, ReviewData>(KEPT_COMPARISONS)
 const keptComparisons = new ReviewLruCache<string, Comparison>(KEPT_COMPARISONS)
@@ -73,10 +81,9 @@ export class ReviewStore extends Store<ReviewState> {
   #isDisposed = false
   #readsUnderWay = 0
   #isRefreshWanted = false
-  /** What each file was when its diff was asked for. */
-  readonly #fileStamps = new Map<string, string>()
-  readonly #filesToRead: (() => Promise<void>)[] = []
-  #fileReadsUnderWay = 0
+  readonly #files: FileReads
+  /** Never fails. */
+  #lastWrite: Promise<unknown> = Promise.resolve()
 
   constructor(sessionId: string, source: ReviewSource, ignoreWhitespace: boolean, deps: ReviewDeps) {
     super({
@@ -92,11 +99,17 @@ export class ReviewStore extends Store<ReviewState> {
     })
     this.#sessionId = sessionId
     this.#deps = deps
+    this.#files = new FileReads({
+      read: deps.bridge.review.fileDiff,
+      onChanged: (fileReads) => this.#change({ fileReads }),
+      onGone: this.refresh,
+      warn: deps.warn,
+    })
   }
 
   readonly dispose = (): void => {
     this.#isDisposed = true
-    this.#filesToRead.length = 0
+    this.#files.dispose()
   }
 
   /** Reads everything again. */
@@ -118,7 +131,6 @@ export class ReviewStore extends Store<ReviewState> {
 
   readonly setIgnoreWhitespace = (ignoreWhitespace: boolean): void => {
     const { source } = this.getSnapshot()
-    this.#fileStamps.clear()
     this.#change({
       ignoreWhitespace,
       data: keptData.get(dataKey(this.#sessionId, ignoreWhitespace)) ?? this.getSnapshot().data,
@@ -131,27 +143,14 @@ export class ReviewStore extends Store<ReviewState> {
 
   /** Reads the diff of a file of which only the counts are known. What is known of it stays until then. */
   readonly readFile = (file: ReviewFile, { again = false } = {}): void => {
-    const { source, ignoreWhitespace, fileReads } = this.getSnapshot()
-    const { path, oldPath, version, source: side, additions, deletions } = file.diff
-    const stamp = JSON.stringify([version, additions, deletions, ignoreWhitespace, source])
-    if (this.#fileStamps.get(file.key) === stamp && !again) return
-    this.#fileStamps.set(file.key, stamp)
-    if (!('hunks' in (fileReads.get(file.key) ?? {}))) this.#setFileRead(file.key, { state: 'reading' })
-    this.#filesToRead.push(async () => {
-      const read = await this.#deps.bridge.review
-        .fileDiff({
-          sessionId: this.#sessionId,
-          ...{ path, oldPath, source: side, ignoreWhitespace },
-          ...(source.kind === 'branch' && { branchBaseRef: source.baseRef }),
-          ...(side === 'commit' && { commitOid: this.#shownCommit() }),
-        })
-        .catch((failure: unknown) => {
-          this.#deps.warn('git review file diff failed', failure)
-          return null
-        })
-      if (this.#fileStamps.get(file.key) === stamp) this.#setFileRead(file.key, read?.diff ?? { state: 'failed' })
+    const { source, ignoreWhitespace } = this.getSnapshot()
+    const { path, oldPath, source: side } = file.diff
+    this.#files.read(file, JSON.stringify([ignoreWhitespace, source]), again, {
+      sessionId: this.#sessionId,
+      ...{ path, oldPath, source: side, ignoreWhitespace },
+      ...(source.kind === 'branch' && { branchBaseRef: source.baseRef }),
+      ...(side === 'commit' && { commitOid: this.#shownCommit() }),
     })
-    void this.#readNextFile()
   }
 
   readonly stageFiles = (
@@ -209,16 +208,17 @@ export class ReviewStore extends Store<ReviewState> {
     return { sessionId: this.#sessionId, ignoreWhitespace: this.getSnapshot().ignoreWhitespace }
   }
 
-  /** One write at a time, against what the user sees. */
-  async #write<Answer>(
-    work: ReviewWork,
-    run: (
-      seen: ReviewSnapshot,
-    ) => Promise<{ readonly data?: ReviewData; readonly answer: Answer; readonly summary?: FileBatchResult }>,
-  ): Promise<Answer | undefined> {
-    const { data, work: running, ignoreWhitespace } = this.getSnapshot()
+  /** One write at a time: the next one begins with what the one before has left. */
+  #write<Answer>(work: ReviewWork, run: Write<Answer>): Promise<Answer | undefined> {
+    const answer = this.#lastWrite.then(() => this.#writeNow(work, run))
+    this.#lastWrite = answer
+    return answer
+  }
+
+  async #writeNow<Answer>(work: ReviewWork, run: Write<Answer>): Promise<Answer | undefined> {
+    const { data, ignoreWhitespace } = this.getSnapshot()
     const seen = data?.status?.snapshot
-    if (running !== null || !seen) return undefined
+    if (!seen) return undefined
     this.#change({ work, problem: null })
     try {
       const result = await run(seen)
@@ -291,7 +291,11 @@ export class ReviewStore extends Store<ReviewState> {
     if (source.kind === 'commit') {
       const list = await review.branchCommits({ sessionId })
       const oid = source.commitOid ?? list.commits[0]?.oid
-      return { kind: 'commit', list, commit: oid ? await review.commitDiff({ sessionId, oid, ignoreWhitespace }) : null }
+      return {
+        kind: 'commit',
+        list,
+        commit: oid ? await review.commitDiff({ sessionId, oid, ignoreWhitespace }) : null,
+      }
     }
     const all = await turnChanges.list(sessionId)
     const last = all.findLast(({ fileCount }) => fileCount > 0)
@@ -322,28 +326,6 @@ export class ReviewStore extends Store<ReviewState> {
         }
       }
     }
-  }
-
-  #setFileRead(key: string, read: FileRead): void {
-    const fileReads = new Map(this.getSnapshot().fileReads)
-    fileReads.delete(key)
-    fileReads.set(key, read)
-    for (const oldest of fileReads.keys()) {
-      if (fileReads.size <= KEPT_FILE_DIFFS) break
-      fileReads.delete(oldest)
-      this.#fileStamps.delete(oldest)
-    }
-    this.#change({ fileReads })
-  }
-
-  async #readNextFile(): Promise<void> {
-    if (this.#fileReadsUnderWay >= FILE_READS_AT_ONCE) return
-    const read = this.#filesToRead.shift()
-    if (!read) return
-    this.#fileReadsUnderWay++
-    await read()
-    this.#fileReadsUnderWay--
-    void this.#readNextFile()
   }
 
   #change(change: Partial<ReviewState>): void {

@@ -114,7 +114,7 @@ export class AppServerClient {
     if (!line || this.#closed) return
     const { log, onNotification } = this.#options
     const message = parseJsonRecord(line)
-    if (!message) return log.warn('invalid JSON line', { line: line.slice(0, LOGGED_CHARACTERS) })
+    if (!message) return void log.warn('invalid JSON line', { line: line.slice(0, LOGGED_CHARACTERS) })
     const { id, method } = message
     const params = isRecord(message.params) ? message.params : {}
     const isIdentified = typeof id === 'string' || typeof id === 'number'
@@ -127,10 +127,10 @@ export class AppServerClient {
   #settle(id: RequestId, { result, error }: JsonRecord): void {
     const pending = this.#pending.get(id)
     // It came after its time limit.
-    if (!pending) return this.#options.log.debug('response for unknown id', { id })
+    if (!pending) return void this.#options.log.debug('response for unknown id', { id })
     this.#pending.delete(id)
     clearTimeout(pending.timer)
-    if (!isRecord(error)) return pending.resolve(result)
+    if (!isRecord(error)) return void pending.resolve(result)
     const { code, message, data } = error
     const failure = new AppServerError(pending.method, Number(code), String(message), data)
     this.#noteAuthInvalidation(failure)

@@ -132,7 +132,7 @@ export class AppServerHost {
     const thread = method === 'thread/started' ? (params.thread as CodexThread) : undefined
     if (thread?.parentThreadId) this.registerDescendant(thread.id, thread.parentThreadId)
     const threadId = thread?.id ?? params.threadId
-    if (typeof threadId !== 'string') return this.#options.log.debug(method, params)
+    if (typeof threadId !== 'string') return void this.#options.log.debug('about no thread', { method })
     if (!this.#deliver(threadId, method, params)) this.#buffer(threadId, { method, params, at: Date.now() })
   }
 

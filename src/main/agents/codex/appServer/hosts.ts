@@ -1,6 +1,9 @@
+import fs from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import os from 'node:os'
+import path from 'node:path'
 import type { Logger } from '../../../foundation/types'
+import type { Environment } from '../../environment'
 import type { AgentDeps } from '../../types'
 import { codexEnvironment } from '../environment'
 import type { CodexHomes } from '../homes'
@@ -13,11 +16,15 @@ export type HostKey = 'models' | 'own-login'
 export interface HostLease {
   readonly host: AppServerHost
   release(): void
+  /** Ends this very process, which no longer answers as it should. */
+  retire(reason: string): void
 }
 
 export interface CodexHosts {
   /** A running process. It lives on as long as somebody has a lease on it, and a while longer. */
   lease(key: HostKey): Promise<HostLease>
+  /** Codex has been used with this home before. A process would make one. */
+  hasHome(key: HostKey): Promise<boolean>
   /** Ends the process of this key; its conversations go on with another one. */
   retire(key: HostKey, reason: string): Promise<void>
   dispose(): Promise<void>
@@ -30,10 +37,13 @@ export interface CodexHostsOptions extends Pick<AgentDeps, 'environment' | 'netw
   readonly onAuthInvalidated?: (reason: string) => void
 }
 
-const IDLE_LIMIT_MS = 5 * 60_000
+const IDLE_LIMIT_MS = 60_000
 
 /** Codex tries for ever to reach a model that isn't there, and asks the user only while it plans, unless it is told so. */
 const ARGS = ['--disable', 'unbounded_connection_retries', '--enable', 'default_mode_request_user_input']
+
+/** Codex makes the folder itself whenever it is asked for its version. */
+const SIGNS_OF_USE = ['auth.json', 'config.toml', 'sessions']
 
 interface Entry {
   readonly host: AppServerHost
@@ -48,10 +58,13 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
   const retirements = new Map<HostKey, Promise<unknown>>()
   let isDisposed = false
 
+  const homeOf = (key: HostKey, environment: Environment) =>
+    key === 'own-login' ? homes.ownLogin(environment) : homes.forModels()
+
   async function startTransport(key: HostKey) {
     await retirements.get(key)
     const [file, environment] = await Promise.all([options.binary(), options.environment()])
-    const home = key === 'own-login' ? homes.ownLogin(environment) : homes.forModels()
+    const home = homeOf(key, environment)
     if (key === 'models') await mkdir(home, { recursive: true, mode: 0o700 })
     const network = key === 'own-login' ? await options.networkEnvironment() : {}
     if (isDisposed) throw new DOMException('aborted', 'AbortError')
@@ -103,11 +116,18 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       }
       try {
         await entry.host.ensureStarted()
-        return { host: entry.host, release }
+        const retireThis = (reason: string) => {
+          if (entries.get(key) === entry) void retire(key, reason)
+        }
+        return { host: entry.host, release, retire: retireThis }
       } catch (error) {
         release()
         throw error
       }
+    },
+    async hasHome(key) {
+      const home = homeOf(key, await options.environment())
+      return SIGNS_OF_USE.some((name) => fs.existsSync(path.join(home, name)))
     },
     retire,
     async dispose() {

@@ -2,8 +2,6 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 
 // What Marnu reads of the Codex app-server's protocol.
 
-export type CodexParams = JsonRecord
-
 export interface InitializeResult {
   /** The client's name, a slash, the version of Codex, and more. */
   readonly userAgent: string
@@ -86,19 +84,4 @@ export interface CodexItem {
   readonly savedPath?: string
   readonly delivery?: string | null
   readonly questions?: unknown
-}
-
-export interface ItemNotification {
-  readonly threadId: string
-  readonly turnId: string
-  readonly item: CodexItem
-}
-
-export interface CodexQuestion {
-  readonly id: string
-  readonly header: string
-  readonly question: string
-  readonly isOther: boolean
-  readonly isSecret: boolean
-  readonly options: readonly { readonly label: string; readonly description?: string }[] | null
 }

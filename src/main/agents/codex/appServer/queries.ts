@@ -23,3 +23,15 @@ export async function listCodexModels(fetchPage: (cursor?: string) => Promise<Pa
   }
   throw new Error('Codex model list page limit exceeded')
 }
+
+export interface AuthStatus {
+  /** How Codex is logged in. */
+  readonly authMethod: string | null
+  readonly requiresOpenaiAuth?: boolean | null
+}
+
+type Ask = <Result>(method: string, params: unknown) => Promise<Result>
+
+/** Asks nobody outside, as opposed to "account/read". */
+export const readAuthStatus = (ask: Ask): Promise<AuthStatus> =>
+  ask('getAuthStatus', { includeToken: false, refreshToken: false })

@@ -8,6 +8,22 @@ const VENDOR_KEYS =
 export const redactCredentialText = (text: string): string =>
   redactSensitiveText(text.replace(VENDOR_KEYS, '[REDACTED]'))
 
+const DISCOVERY_FAILURES = [
+  ['timeout', /^pi rpc timeout after /i, 'Pi runtime command discovery timed out'],
+  [
+    'process_unavailable',
+    /^pi (?:process already exited|process exited \(|process error:|rpc write failed:)/i,
+    'Pi process was unavailable for runtime command discovery',
+  ],
+  ['rpc_failed', /^/, 'Pi runtime command discovery was rejected'],
+] as const
+
+/** Why pi could not be asked for its commands. */
+export function classifyTransportFailure(message: string) {
+  const [code, , text] = DISCOVERY_FAILURES.find(([, beginning]) => beginning.test(message)) ?? DISCOVERY_FAILURES[2]
+  return { code, text }
+}
+
 const ABSOLUTE = String.raw`(?:file:\/\/\/|[A-Za-z]:[\\/]|\/|\\\\)`
 const QUOTED_PATH = new RegExp(String.raw`(["'])(${ABSOLUTE}(?:(?!\1).)*)\1`, 'g')
 const LOOSE_PATH = new RegExp(String.raw`(?<![\w:\\/])${ABSOLUTE}(?:(?!:\s)[^"'<>\r\n])*`, 'g')

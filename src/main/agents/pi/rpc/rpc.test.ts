@@ -1,6 +1,11 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { PiEvent } from '../protocol'
-import { explainErrorOutput, redactCredentialText, sanitizeStartupDiagnostic } from './diagnostics'
+import {
+  classifyTransportFailure,
+  explainErrorOutput,
+  redactCredentialText,
+  sanitizeStartupDiagnostic,
+} from './diagnostics'
 import { createLineReader } from './lines'
 import { PiRpcProcess, PiRpcRequestTimeoutError, type PiTransport } from './rpcProcess'
 
@@ -81,6 +86,13 @@ it('cuts a stream at line feeds only, wherever its pieces end', () => {
   for (const byte of bytes) read(Buffer.from([byte]))
   expect(lines).toEqual(['"ä\u2028b"', 'last'])
   expect(onOversized).toHaveBeenCalledTimes(1)
+})
+
+it('says why pi could not be asked for its commands', () => {
+  const codes = ['pi RPC timeout after 5ms: x', 'PI process exited (code=1)', 'socket hang up'].map(
+    (message) => classifyTransportFailure(message).code,
+  )
+  expect(codes).toEqual(['timeout', 'process_unavailable', 'rpc_failed'])
 })
 
 it('tells why a process ended without keys and folders', () => {

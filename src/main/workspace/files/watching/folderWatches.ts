@@ -12,11 +12,13 @@ interface Subscription {
 export type Subscribe = (
   root: string,
   callback: (error: Error | null, events: readonly { readonly path: string }[]) => void,
-  options: { readonly ignore: string[] },
+  options: { readonly ignore: RegExp[] },
 ) => Promise<Subscription>
 
-// Nobody wants to hear of these, and on some systems each watched folder costs.
-const ignore = [...UNWANTED_FOLDERS].map((name) => `**/${name}/**`)
+// Nobody wants to hear of these, and on some systems each watched folder costs. One pattern is asked about each file many
+// times faster than one for each name.
+const names = [...UNWANTED_FOLDERS].map((name) => name.replaceAll('.', '\\.'))
+const ignore = [new RegExp(`[/\\\\](?:${names.join('|')})(?:[/\\\\]|$)`)]
 
 /** Watches folders with all that is below them, and tells in which of them something has changed. */
 export function createFolderWatches(subscribe: Subscribe, report: (message: WatcherReport) => void) {
@@ -60,9 +62,9 @@ export function createFolderWatches(subscribe: Subscribe, report: (message: Watc
 /** A checkout changes thousands of files at once: their folders are told together. */
 function collectFolders(root: string, tell: (folders: readonly string[] | null) => void) {
   let folders: Set<string> | null = new Set()
-  let timer: NodeJS.Timeout | undefined
+  let isWaiting = false
   const flush = () => {
-    timer = undefined
+    isWaiting = false
     const told = folders
     folders = new Set()
     tell(told && [...told])
@@ -74,7 +76,8 @@ function collectFolders(root: string, tell: (folders: readonly string[] | null) 
         if (folders && folders.size > MAX_CHANGED_FOLDERS) folders = null
       }
       if (!paths) folders = null
-      timer ??= setTimeout(flush, CHANGES_TOGETHER_MS)
+      if (!isWaiting) setTimeout(flush, CHANGES_TOGETHER_MS)
+      isWaiting = true
     },
   }
 }

@@ -13,7 +13,8 @@ afterEach(() => vi.useRealTimers())
 
 test('tells the folders in which something has changed, and no end of them as one', async () => {
   const root = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-watch-')))
-  fs.mkdirSync(path.join(root, 'sub'))
+  const many = Array.from({ length: 400 }, (_, index) => path.join(root, `many/${index}`))
+  for (const folder of [path.join(root, 'sub'), ...many]) fs.mkdirSync(folder, { recursive: true })
   const reports: WatcherReport[] = []
   const ask = createFolderWatches(watcher.subscribe, (report) => reports.push(report))
   ask({ kind: 'watch', root })
@@ -22,10 +23,7 @@ test('tells the folders in which something has changed, and no end of them as on
   fs.writeFileSync(path.join(root, 'sub/b'), '')
   const folders = () => reports.flatMap((report) => (report.kind === 'changed' ? (report.folders ?? ['*']) : []))
   await vi.waitFor(() => expect(folders()).toEqual(expect.arrayContaining(['', 'sub'])), 5000)
-  for (let index = 0; index < 400; index++) {
-    fs.mkdirSync(path.join(root, `${index}/x`), { recursive: true })
-  }
-  for (let index = 0; index < 400; index++) fs.writeFileSync(path.join(root, `${index}/x/file`), '')
+  for (const folder of many) fs.writeFileSync(path.join(folder, 'file'), '')
   await vi.waitFor(() => expect(folders()).toContain('*'), 5000)
   ask({ kind: 'unwatch', root })
   ask({ kind: 'watch', root: path.join(root, 'missing') })
@@ -37,10 +35,7 @@ test('a lost helper is started again, and what changed meanwhile is unknown', as
   vi.useFakeTimers()
   const helpers: { sent: unknown[]; report(message: unknown): void; exit(): void; isKilled: boolean }[] = []
   const start = (): Helper => {
-    const listeners = { message: (_value: never) => {}, exit: (_value: never) => {} } as Record<
-      string,
-      (value: unknown) => void
-    >
+    const listeners: Record<string, (value: unknown) => void> = {}
     const fake = {
       sent: [] as unknown[],
       isKilled: false,

@@ -84,9 +84,13 @@ export class Archives {
     }
   }
 
+  async stampOf(root: string, leftOut: readonly string[]): Promise<string> {
+    return (await this.#run({ operation: 'stamp', root, leftOut })).stamp
+  }
+
   /** Whether the tree, wherever it lies now, is still the one that was packed. */
   async isUnchanged({ stamp, leftOut }: ArchiveManifest, root: string): Promise<boolean> {
-    return (await this.#run({ operation: 'stamp', root, leftOut })).stamp === stamp
+    return (await this.stampOf(root, leftOut)) === stamp
   }
 
   async remove({ file }: ArchiveManifest): Promise<void> {

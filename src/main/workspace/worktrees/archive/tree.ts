@@ -22,9 +22,12 @@ export async function listTree(root: string, leftOut: ReadonlySet<string> = new 
   const found: TreeEntry[] = []
   const read = async (folder: string) => {
     const names = (await fs.readdir(folder ? inFolder(root, folder) : root, 'buffer')) as unknown as Buffer[]
-    for (const name of names.map((bytes) => folder + bytes.toString('latin1')).sort()) {
-      if (name === '.git' || leftOut.has(name)) continue
-      const stats = await fs.lstat(inFolder(root, name))
+    const wanted = names
+      .map((bytes) => folder + bytes.toString('latin1'))
+      .filter((name) => name !== '.git' && !leftOut.has(name))
+      .sort()
+    const all = await Promise.all(wanted.map(async (name) => ({ name, stats: await fs.lstat(inFolder(root, name)) })))
+    for (const { name, stats } of all) {
       if (stats.isFile()) found.push({ name, kind: 'file', stats })
       if (stats.isSymbolicLink()) {
         const target = await fs.readlink(inFolder(root, name), 'buffer')

@@ -43,6 +43,11 @@ test.each([
   ['a command that never ran', bash('touch x', { callOutcome: 'not-run' }), ['touch x (not-run)']],
   ['one that was cut off', bash('sleep 9', {}), ['sleep 9 (cut-off)']],
   [
+    'signs that turn the writing direction',
+    bash('echo \u202Eslif eht tsil\u202C; rm a', {}, {}),
+    ['ran echo ⟦U+202E⟧slif eht tsil⟦U+202C⟧; rm a'],
+  ],
+  [
     'many faults are counted',
     [1, 2, 3].flatMap((one) => bash(`touch ${one}`, refused, { isError: true })),
     ['countRefused 3'],

@@ -3,6 +3,7 @@ import { baseName } from '@marnu/maker-shared/paths'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
 import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { visibleText } from '../../../common/visibleText'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
 import { type FileDiff, fileDiffs } from './fileDiffs'
@@ -47,7 +48,7 @@ export function summarizeWork(activities: readonly ToolActivity[], t: Translate)
     if (!first) return []
     if (category === 'edit') {
       const diffs = list.flatMap(({ call }) => diffsOf(call))
-      return [editPhrase(diffs, t)]
+      return [visible(editPhrase(diffs, t))]
     }
     const readKeys = new Set(
       list.map((one) => (one.exploration?.kind === 'read' && one.exploration.readKey) || one.key),
@@ -83,7 +84,16 @@ export function mainCategory(activities: readonly ToolActivity[]): Category | un
 }
 
 /** One line on one activity. */
-export function describeActivity(activity: ToolActivity, t: Translate): Phrase {
+export const describeActivity = (activity: ToolActivity, t: Translate): Phrase => visible(phraseOf(activity, t))
+
+/** Names and commands come from the agent: nothing in them may hide a part of the line. */
+const visible = ({ text, code, ...rest }: Phrase): Phrase => ({
+  ...rest,
+  text: visibleText(text),
+  ...(code && { code: visibleText(code) }),
+})
+
+function phraseOf(activity: ToolActivity, t: Translate): Phrase {
   const { call, status, intentOverride } = activity
   const { descriptor } = readToolCall(call.message)
   const running = status === 'running'

@@ -18,6 +18,8 @@ interface ItemRow {
   readonly item: TimelineItem
   /** The last answer of a finished turn, which its closing line follows. */
   readonly isFinal: boolean
+  /** With the last thing of a finished turn: the client id of the message that began it. */
+  readonly endedTurn: string | undefined
 }
 
 const WORKING = { type: 'working', key: 'working' } as const
@@ -35,13 +37,14 @@ export function timelineRows(
   let hasFinal = isRunning
   // The row of the failure that is shown below would say the same.
   let isToldBelow = hasError
+  const endedTurns = turnsByLastItem(items, isRunning)
   for (const item of items.toReversed()) {
     const role = item.type === 'message' ? item.message.role : ''
     if (role === 'user') hasFinal = isToldBelow = false
     if (role === 'error' && isToldBelow) continue
     const isFinal = role === 'assistant' && !hasFinal
     if (isFinal) hasFinal = true
-    rows.push(rowOf(item, isFinal))
+    rows.push(rowOf(item, isFinal, endedTurns.get(item)))
   }
   rows.reverse()
   if (isRunning) rows.push(WORKING)
@@ -50,10 +53,22 @@ export function timelineRows(
   return rows
 }
 
-function rowOf(item: TimelineItem, isFinal: boolean): ItemRow {
+function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): ReadonlyMap<TimelineItem, string> {
+  const turns = new Map<TimelineItem, string>()
+  let last = isRunning ? undefined : items.at(-1)
+  for (let index = items.length - 1; index >= 0; index--) {
+    const item = items[index]
+    if (item?.type !== 'message' || item.message.role !== 'user') continue
+    if (last) turns.set(last, item.message.clientId)
+    last = items[index - 1]
+  }
+  return turns
+}
+
+function rowOf(item: TimelineItem, isFinal: boolean, endedTurn: string | undefined): ItemRow {
   const row = known.get(item)
-  if (row?.isFinal === isFinal) return row
-  const made: ItemRow = { type: 'item', key: item.key, item, isFinal }
+  if (row?.isFinal === isFinal && row.endedTurn === endedTurn) return row
+  const made: ItemRow = { type: 'item', key: item.key, item, isFinal, endedTurn }
   known.set(item, made)
   return made
 }

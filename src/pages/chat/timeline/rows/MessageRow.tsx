@@ -1,7 +1,9 @@
+import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { memo } from 'react'
+import { AGENT_NAMES } from '../../../common/agentNames'
 import { useText } from '../../../texts'
 import { Markdown, Picture } from '../../markdown'
 import { readFailure } from '../model/failures'
@@ -109,10 +111,9 @@ function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
 }
 
 function SwitchedAgent({ message }: { readonly message: SessionMessage }) {
-  const record = parseJsonRecord(message.content)
-  const to = record?.to ?? record?.toAgent ?? record?.agentKind ?? record?.model
-  return typeof to === 'string' ? (
-    <Divider textKey="chat.continuedWith" target={to} />
+  const agent = parseAgentKind(parseJsonRecord(message.content)?.toAgentKind)
+  return agent ? (
+    <Divider textKey="chat.continuedWith" target={AGENT_NAMES[agent]} />
   ) : (
     <Divider textKey="chat.switchedAgent" />
   )

@@ -1,6 +1,7 @@
 import { extractPlanTodos } from '@marnu/maker-shared/plans'
 import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { type ReactNode, useState } from 'react'
+import { visibleText } from '../../../common/visibleText'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import {
@@ -78,7 +79,7 @@ function Input({
     return (
       <div className={styles.block}>
         <pre data-selectable>
-          <CodeLines code={descriptor.command} language="sh" />
+          <CodeLines code={visibleText(descriptor.command)} language="sh" />
         </pre>
         <CopyButton className={styles.copy} text={descriptor.command} />
       </div>
@@ -90,12 +91,12 @@ function Input({
   if (descriptor.kind === 'file') return <FilePath path={descriptor.filePath} target={descriptor.filePath} />
   // The line above says it already.
   if (descriptor.kind === 'search' || descriptor.kind === 'list') return null
-  if (descriptor.kind === 'web') return <p className={styles.path}>{descriptor.target}</p>
+  if (descriptor.kind === 'web') return <p className={styles.path}>{visibleText(descriptor.target)}</p>
   if (!Object.keys(input).length) return null
   return (
     <div className={styles.block}>
       <pre data-selectable>
-        <CodeLines code={JSON.stringify(input, null, 2)} language="json" />
+        <CodeLines code={visibleText(JSON.stringify(input, null, 2))} language="json" />
       </pre>
     </div>
   )
@@ -105,7 +106,7 @@ function FilePath({ path, target }: { readonly path: string; readonly target: st
   const { workingDir } = useMarkdownPlace()
   return (
     <FileLink path={absolutePath(target, workingDir ?? '')} location={{ href: target }} className={styles.path}>
-      {path}
+      {visibleText(path)}
     </FileLink>
   )
 }

@@ -23,11 +23,17 @@ export const DiffLineText = memo(function DiffLineText({ hunk, line, colors }: D
   const hasOtherEnd = ranges.some(({ end }) => end > whole.length)
   return (
     <>
-      {linePieces(text, colors, ranges).map(({ isChanged, tokens }, index) => {
-        const content = Line ? <Line line={tokens} /> : tokens.map(([part]) => part)
-        // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no identity but their place
-        return isChanged ? <mark key={index}>{content}</mark> : <span key={index}>{content}</span>
-      })}
+      {linePieces(text, colors, ranges).map(({ isChanged, tokens }, index) =>
+        isChanged ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no identity but their place
+          <mark key={index}>
+            <Tokens tokens={tokens} />
+          </mark>
+        ) : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: see above
+          <Tokens key={index} tokens={tokens} />
+        ),
+      )}
       {hasOtherEnd && <mark className={styles.aside}>␍</mark>}
       {whole.length > text.length && (
         <span className={styles.aside}>
@@ -42,3 +48,7 @@ export const DiffLineText = memo(function DiffLineText({ hunk, line, colors }: D
     </>
   )
 })
+
+function Tokens({ tokens }: { readonly tokens: HighlightedLine }) {
+  return Line ? <Line line={tokens} /> : tokens.map(([text]) => text).join('')
+}

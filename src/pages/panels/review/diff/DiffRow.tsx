@@ -18,7 +18,7 @@ export function DiffRow({ row, colors, isChosen }: DiffRowProps) {
   if (row.type === 'separator') {
     return (
       <span className={styles.separator}>
-        <span>{t('chat.work.unchangedLines', { count: row.count })}</span>
+        <span>{t('rightSidebar.review.unchanged', { count: row.count })}</span>
         <span className={styles.section}>{row.hunk.section}</span>
       </span>
     )
@@ -28,11 +28,16 @@ export function DiffRow({ row, colors, isChosen }: DiffRowProps) {
     if (!line) return <span className={classNames(styles.side, styles.absent)} />
     const { type, oldLineNumber, newLineNumber } = line
     return (
-      <span className={classNames(styles.side, styles[type])} data-chosen={isChosen(line) || undefined}>
+      <span
+        className={classNames(styles.side, styles[type])}
+        // An unchanged line stands on both sides, but is read once.
+        aria-hidden={(number === 'new' && type === 'context') || undefined}
+        data-chosen={isChosen(line) || undefined}
+      >
         <span className={styles.gutter} data-line={line.index} data-both={number === 'both' || undefined}>
-          {number !== 'new' && <span className={styles.oldNumber}>{oldLineNumber}</span>}
-          {number !== 'old' && <span className={styles.newNumber}>{newLineNumber}</span>}
-          <span className={styles.sign}>{SIGNS[type]}</span>
+          {number !== 'new' && <span className={styles.oldNumber} data-drawn={oldLineNumber ?? ''} />}
+          {number !== 'old' && <span className={styles.newNumber} data-drawn={newLineNumber ?? ''} />}
+          <span className={styles.sign} data-drawn={SIGNS[type]} />
         </span>
         <span className={styles.text} data-selectable>
           <DiffLineText hunk={hunk} line={line} colors={colors.of(hunk, line)} />
@@ -55,5 +60,5 @@ const SIGNS = { add: '+', delete: '−', context: ' ' } as const
 export function changedLines(row: ReviewDiffRow): readonly DiffLine[] {
   if (row.type === 'separator') return []
   const lines = row.type === 'line' ? [row.line] : [row.left, row.right]
-  return lines.filter((line) => line !== null && line.selectable) as readonly DiffLine[]
+  return lines.filter((line) => line !== null).filter(({ selectable }) => selectable)
 }

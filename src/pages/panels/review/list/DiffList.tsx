@@ -13,18 +13,14 @@ import {
   useRef,
   useState,
 } from 'react'
-import { useText } from '../../../texts'
-import { classNames } from '../../../ui/classNames'
 import { ContextMenu, type MenuEntry } from '../../../ui/Menu'
 import { useStore } from '../../../ui/useStore'
-import { changedLines, DiffRow } from '../diff/DiffRow'
+import { changedLines } from '../diff/DiffRow'
 import type { LineColors } from '../diff/LineColors'
 import type { ListRow } from '../model/listRows'
-import { FileRow } from './FileRow'
-import { HunkActions } from './HunkActions'
+import { ListRowView } from './ListRowView'
 import styles from './list.module.css'
-import { rowLabel } from './rowLabel'
-import { SectionRow } from './SectionRow'
+import { estimateHeight, HEADER_HEIGHT, hunkKey, lastUpTo, linesOf, nextRow, nextStop, widestLine } from './rowMeasures'
 import { type ChosenLines, extendLines, toggleLines } from './selection'
 
 export interface DiffListHandle {
@@ -62,19 +58,16 @@ interface DiffListProps extends RowActions {
   readonly onFileInSight: (key: string | null) => void
 }
 
-const HEADER_HEIGHT = 32
-
 /**
  * All changes in one long list, of which only what is in sight is drawn. It has the focus as a whole: the arrow keys move
  * a cursor through sections, files and lines, and the Tab key leads to the buttons of its row.
  */
 export function DiffList(props: DiffListProps) {
   const { rows, colors, wraps, isWritable, chosen, onChoose, onToggleFile, onFileInSight } = props
-  const t = useText()
   const id = useId()
   const list = useRef<HTMLDivElement>(null)
   const [cursorKey, setCursorKey] = useState<string | null>(null)
-  const [hoveredHunk, setHoveredHunk] = useState<string | null>(null)
+  const [hovered, setHovered] = useState<ListRow | null>(null)
   const lastPlace = useRef(0)
   const colorsVersion = useStore(colors)
   const places = useMemo(() => new Map(rows.map((row, place) => [row.key, place])), [rows])
@@ -93,7 +86,8 @@ export function DiffList(props: DiffListProps) {
     estimateSize: (index) => estimateHeight(rows[index], lineHeight),
     getItemKey: useCallback((index: number) => rows[index]?.key ?? index, [rows]),
     overscan: 16,
-    scrollPaddingStart: HEADER_HEIGHT,
+    // The heading that stays at the top hides what is below it, but makes room for another one.
+    scrollPaddingStart: cursor?.kind === 'file' || cursor?.kind === 'section' ? 0 : HEADER_HEIGHT,
     rangeExtractor: useCallback(
       (range: Range) => {
         const file = lastUpTo(files, range.startIndex)
@@ -123,35 +117,36 @@ export function DiffList(props: DiffListProps) {
     }
   }, [items, rows, colors, colorsVersion])
 
-  const moveTo = (index: number | undefined, align: 'auto' | 'start' = 'auto') => {
+  const moveTo = (index: number | undefined) => {
     const row = index === undefined ? undefined : rows[index]
     if (!row || index === undefined) return
     setCursorKey(row.key)
-    virtualizer.scrollToIndex(index, { align })
+    virtualizer.scrollToIndex(index)
   }
 
   useImperativeHandle(props.ref, () => ({
     focus: () => list.current?.focus({ preventScroll: true }),
-    goTo: (key) => moveTo(places.get(key), 'start'),
+    goTo: (key) => {
+      const index = places.get(key)
+      if (index === undefined) return
+      setCursorKey(key)
+      // Once the cursor is there, which decides how much room is needed above it.
+      setTimeout(() => virtualizer.scrollToIndex(index, { align: 'start' }))
+    },
   }))
-
-  const isChosenIn = (row: ListRow) => (line: DiffLine) =>
-    row.kind === 'diff' &&
-    chosen?.fileKey === row.file.key &&
-    chosen.hunk === row.row.hunk &&
-    chosen.lines.has(line.index)
 
   const toggleLinesOf = (row: ListRow, lines: readonly DiffLine[]) => {
     if (isWritable && row.kind === 'diff') onChoose(toggleLines(chosen, row.file.key, row.row.hunk, lines))
   }
 
+  /** Takes what has changed from one row to the next into the choice. */
   const extendTo = (row: ListRow | undefined, from: ListRow) => {
     if (!isWritable || row?.kind !== 'diff' || from.kind !== 'diff' || row.row.hunk !== from.row.hunk) return
-    const [start, end] = [from, row].map((one) => linesOf(one).at(-1)?.index)
-    if (end === undefined || start === undefined) return
-    const begun = chosen?.hunk === row.row.hunk ? chosen : extendLines(null, row.file.key, row.row.hunk, start)
-    const base = begun ?? { fileKey: row.file.key, hunk: row.row.hunk, lines: new Set<number>(), anchor: start }
-    onChoose(extendLines(base, row.file.key, row.row.hunk, end))
+    const [anchor, end] = [from, row].map((one) => linesOf(one).at(-1)?.index)
+    if (anchor === undefined || end === undefined) return
+    const place = { fileKey: row.file.key, hunk: row.row.hunk }
+    const begun = chosen?.hunk === place.hunk ? chosen : { ...place, lines: new Set<number>(), anchor }
+    onChoose(extendLines(begun, place.fileKey, place.hunk, end))
   }
 
   const openOrEnter = (row: ListRow) => {
@@ -173,9 +168,9 @@ export function DiffList(props: DiffListProps) {
     const isFar = event.ctrlKey || event.metaKey || event.altKey
     const page = Math.max(1, Math.floor((list.current?.clientHeight ?? 0) / lineHeight) - 2)
     const step = (by: 1 | -1) => {
-      const next = isFar ? nextStop(rows, place, by) : place + by
+      const next = isFar ? nextStop(rows, place, by) : nextRow(rows, place + by, by)
       if (shiftKey && !isFar) extendTo(rows[next], cursor)
-      moveTo(Math.max(0, Math.min(rows.length - 1, next)))
+      moveTo(next)
     }
     const runAction = (...ids: readonly RowAction['id'][]) =>
       props
@@ -185,8 +180,8 @@ export function DiffList(props: DiffListProps) {
     const plain: Readonly<Record<string, () => void>> = {
       Home: () => moveTo(0),
       End: () => moveTo(rows.length - 1),
-      PageDown: () => moveTo(Math.min(rows.length - 1, place + page)),
-      PageUp: () => moveTo(Math.max(0, place - page)),
+      PageDown: () => moveTo(nextRow(rows, place + page, 1)),
+      PageUp: () => moveTo(nextRow(rows, place - page, -1)),
       ArrowRight: () => openOrEnter(cursor),
       ArrowLeft: () => closeOrLeave(cursor),
       Enter: () => cursor.kind === 'file' && onToggleFile(cursor.key),
@@ -209,8 +204,8 @@ export function DiffList(props: DiffListProps) {
   }
 
   const rowAt = (target: EventTarget): ListRow | undefined => {
-    const element = target instanceof Element ? target.closest<HTMLElement>('[data-place]') : null
-    return element ? rows[Number(element.dataset.place)] : undefined
+    const element = target instanceof Element ? target.closest<HTMLElement>('[data-index]') : null
+    return element ? rows[Number(element.dataset.index)] : undefined
   }
 
   const onClick = (event: MouseEvent<HTMLElement>) => {
@@ -243,7 +238,6 @@ export function DiffList(props: DiffListProps) {
 
   return (
     <ContextMenu entries={cursor ? props.menuOf(cursor) : []}>
-      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: a tree takes a label. */}
       <div
         ref={list}
         role="tree"
@@ -257,8 +251,8 @@ export function DiffList(props: DiffListProps) {
         onKeyDown={onKeyDown}
         onClick={onClick}
         onContextMenu={onContextMenu}
-        onPointerOver={({ target }) => setHoveredHunk(hunkKey(rowAt(target)))}
-        onPointerLeave={() => setHoveredHunk(null)}
+        onPointerOver={({ target }) => setHovered(rowAt(target) ?? null)}
+        onPointerLeave={() => setHovered(null)}
       >
         <div
           role="presentation"
@@ -269,34 +263,26 @@ export function DiffList(props: DiffListProps) {
             const row = rows[index]
             if (!row) return null
             const isCursor = index === place
-            const isSticky = index === stickyPlace.current
             const hunk = hunkKey(row)
             const startsHunk = row.kind === 'diff' && row.row.type !== 'separator' && row.row.startsHunk
-            const showsActions = startsHunk && hunk !== null && (hunk === hoveredHunk || hunk === hunkKey(cursor))
-            const rowProps = { isCursor, actions: isActive(row) ? props.actionsOf(row) : [] }
+            const hasHunkActions = startsHunk && (hunk === hunkKey(hovered) || hunk === hunkKey(cursor))
+            // Buttons with their tooltips are the most expensive part of a row.
+            const hasActions = row.kind === 'section' || isCursor || row.key === hovered?.key
             return (
-              // biome-ignore lint/a11y/useFocusableInteractive: the list has the focus and names this row.
-              <div
+              <ListRowView
                 key={key}
-                ref={virtualizer.measureElement}
                 id={`${id}${index}`}
-                role={row.kind === 'diff' && row.row.type === 'separator' ? 'presentation' : 'treeitem'}
-                {...rowLabel(row, isChosenIn(row), t)}
-                data-index={index}
-                data-place={index}
-                data-cursor={isCursor || undefined}
-                className={classNames(styles.row, styles[row.kind], isSticky && styles.sticky)}
-                style={{
-                  ...(!isSticky && { transform: `translateY(${start}px)` }),
-                  ...(row.kind === 'diff' && { '--digits': digitsOf(row) }),
-                }}
-              >
-                {row.kind === 'section' && <SectionRow section={row.section} {...rowProps} />}
-                {row.kind === 'file' && <FileRow diff={row.diff} isOpen={row.isOpen} {...rowProps} />}
-                {row.kind === 'instead' && <div className={styles.insideView}>{props.renderInstead(row)}</div>}
-                {row.kind === 'diff' && <DiffRow row={row.row} colors={colors} isChosen={isChosenIn(row)} />}
-                {showsActions && <HunkActions actions={props.actionsOf(row)} isCursor={isCursor} />}
-              </div>
+                row={row}
+                place={index}
+                start={index === stickyPlace.current ? null : start}
+                measure={virtualizer.measureElement}
+                isCursor={isCursor}
+                actions={(row.kind === 'diff' ? hasHunkActions : hasActions) ? props.actionsOf(row) : NO_ACTIONS}
+                chosen={row.kind === 'diff' && chosen?.hunk === row.row.hunk ? chosen : null}
+                colors={colors}
+                colorsVersion={row.kind === 'diff' ? colorsVersion : 0}
+                renderInstead={row.kind === 'instead' ? props.renderInstead : null}
+              />
             )
           })}
         </div>
@@ -305,76 +291,21 @@ export function DiffList(props: DiffListProps) {
   )
 }
 
-const isActive = (row: ListRow) => row.kind === 'section' || row.kind === 'file'
+const NO_ACTIONS: readonly RowAction[] = []
 
-function linesOf(row: ListRow): readonly DiffLine[] {
-  if (row.kind !== 'diff' || row.row.type === 'separator') return []
-  return [row.row.type === 'line' ? row.row.line : row.row.left, row.row.type === 'line' ? null : row.row.right].filter(
-    (line) => line !== null,
-  )
-}
-
-function hunkKey(row: ListRow | undefined): string | null {
-  return row?.kind === 'diff' ? `${row.file.key} ${row.row.hunk.index}` : null
-}
-
-/** The last of these ascending numbers that is not above the given one; -1 without any. */
-function lastUpTo(numbers: readonly number[], limit: number): number {
-  let low = 0
-  let high = numbers.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if ((numbers[middle] ?? 0) <= limit) low = middle + 1
-    else high = middle
-  }
-  return numbers[low - 1] ?? -1
-}
-
-/** The next section, file or hunk. */
-function nextStop(rows: readonly ListRow[], place: number, by: 1 | -1): number {
-  for (let next = place + by; next >= 0 && next < rows.length; next += by) {
-    const row = rows[next]
-    if (row && (row.kind !== 'diff' || (row.row.type !== 'separator' && row.row.startsHunk))) return next
-  }
-  return by > 0 ? rows.length - 1 : 0
-}
-
-function digitsOf(row: Extract<ListRow, { kind: 'diff' }>): number {
-  const last = row.diff.hunks.at(-1)
-  return String(last ? Math.max(last.oldStart + last.oldLines, last.newStart + last.newLines) : 0).length
-}
-
-function estimateHeight(row: ListRow | undefined, lineHeight: number): number {
-  if (row?.kind === 'diff') return lineHeight
-  return row?.kind === 'instead' ? 56 : HEADER_HEIGHT
-}
-
-/** How wide the longest line is, in characters. Wide ones count twice. */
-function widestLine(rows: readonly ListRow[]): number {
-  let widest = 0
-  for (const row of rows) {
-    for (const { content } of linesOf(row)) {
-      if (content.length * 2 > widest) widest = Math.max(widest, columnsOf(content))
-    }
-  }
-  return Math.min(widest, 3000)
-}
-
-function columnsOf(text: string): number {
-  let columns = 0
-  for (let i = 0; i < text.length && i < 3000; i++) {
-    const code = text.charCodeAt(i)
-    columns += code === 9 ? 4 : code > 0x2e80 ? 2 : 1
-  }
-  return columns
-}
-
-/** A line of code in pixels, as the user's settings have it. */
+/**
+ * The height of a line of code in pixels, as the user's settings have it. What must not scroll sideways with long lines
+ * reads the width of the view from the list.
+ */
 function useLineHeight(list: { readonly current: HTMLElement | null }): number {
   const [height, setHeight] = useState(20)
   useEffect(() => {
-    const size = list.current && Number.parseFloat(getComputedStyle(list.current).fontSize)
-    if (size) setHeight(Math.round(size * 1.6))
+    const { current } = list
+    if (!current) return
+    setHeight(Math.round(Number.parseFloat(getComputedStyle(current).fontSize) * 1.6) || 20)
+    const observer = new ResizeObserver(() => current.style.setProperty('--view-width', `${current.clientWidth}px`))
+    observer.observe(current)
+    return () => observer.disconnect()
   }, [list])
   return height
 }

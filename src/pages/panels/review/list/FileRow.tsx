@@ -6,6 +6,7 @@ import type { RowAction } from './DiffList'
 import { FileState } from './FileState'
 import styles from './list.module.css'
 import { RowButtons } from './RowButtons'
+import { fileName, filePlace } from './rowLabel'
 
 interface FileRowProps {
   readonly diff: ReviewFileDiff
@@ -17,18 +18,12 @@ interface FileRowProps {
 /** The heading of one file. It stays at the top while its lines are read. */
 export function FileRow({ diff, isOpen, ...buttons }: FileRowProps) {
   const t = useText()
-  const { path, oldPath, additions, deletions } = diff
-  const slash = path.lastIndexOf('/')
-  const folder = path.slice(0, Math.max(0, slash))
   return (
-    <div className={styles.bar} title={path}>
+    <div className={styles.bar} title={diff.path}>
       <ChevronRight size={14} className={styles.arrow} data-open={isOpen || undefined} />
       <FileState diff={diff} />
-      <span className={styles.name}>{path.slice(slash + 1)}</span>
-      <span className={styles.folder}>
-        {oldPath !== null && oldPath !== path ? t('rightSidebar.review.file.movedFrom', { path: oldPath }) : folder}
-      </span>
-      <ChangeCounts additions={additions} deletions={deletions} />
+      <span className={styles.name}>{fileName(diff)}</span> <span className={styles.folder}>{filePlace(diff, t)}</span>
+      <ChangeCounts {...diff} />
       <RowButtons {...buttons} />
     </div>
   )

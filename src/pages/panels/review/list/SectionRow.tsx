@@ -17,7 +17,7 @@ export function SectionRow({ section, ...buttons }: SectionRowProps) {
   return (
     <div className={styles.bar}>
       <span className={styles.sectionTitle}>{t(`rightSidebar.review.sections.${section.id}`)}</span>
-      <span className={styles.count}>{section.fileCount}</span>
+      <span className={styles.count} data-drawn={section.fileCount} />
       <span className={styles.space} />
       <ChangeCounts {...section} />
       <RowButtons {...buttons} />

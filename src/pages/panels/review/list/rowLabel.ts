@@ -1,4 +1,4 @@
-import type { DiffLine } from '@marnu/maker-shared/diffs/fileDiff'
+import type { DiffLine, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import type { Translate } from '../../../texts'
 import { shownText } from '../diff/LineColors'
 import type { ListRow } from '../model/listRows'
@@ -17,30 +17,45 @@ export function rowLabel(row: ListRow, isChosen: (line: DiffLine) => boolean, t:
     const name = t(`rightSidebar.review.sections.${id}`)
     return {
       'aria-level': 1,
-      'aria-expanded': true,
       'aria-label': t('rightSidebar.review.sectionLabel', { name, count: fileCount, additions, deletions }),
     }
   }
+  // Only what is uncommitted has headings above its files.
+  const level = row.section.id === 'staged' || row.section.id === 'unstaged' ? 2 : 1
   if (row.kind === 'file') {
-    const { path, status, hasConflict, additions, deletions } = row.diff
-    const state = t(`rightSidebar.review.file.states.${hasConflict ? 'conflict' : status}`)
+    const { additions, deletions } = row.diff
+    const file = [fileName(row.diff), filePlace(row.diff, t), fileState(row.diff, t)].filter(Boolean).join(', ')
     return {
-      'aria-level': 2,
+      'aria-level': level,
       'aria-expanded': row.isOpen,
-      'aria-label': t('rightSidebar.review.file.label', { path, state, additions, deletions }),
+      'aria-label': t('rightSidebar.review.file.label', { file, additions, deletions }),
     }
   }
-  if (row.kind === 'instead') return { 'aria-level': 3 }
+  if (row.kind === 'instead' || row.kind === 'rest') return { 'aria-level': level + 1 }
   const { row: diffRow } = row
   if (diffRow.type === 'separator') return {}
   const lines = diffRow.type === 'line' ? [diffRow.line] : [diffRow.left, diffRow.right]
   const distinct = [...new Set(lines)].filter((line) => line !== null)
   const changed = distinct.filter(({ selectable }) => selectable)
   return {
-    'aria-level': 3,
+    'aria-level': level + 1,
     'aria-label': distinct.map((line) => lineLabel(line, t)).join('. '),
     ...(changed.length > 0 && { 'aria-selected': changed.every(isChosen) }),
   }
+}
+
+export function fileName({ path }: ReviewFileDiff): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+/** The folder of a file, or where it came from. */
+export function filePlace({ path, oldPath }: ReviewFileDiff, t: Translate): string {
+  if (oldPath !== null && oldPath !== path) return t('rightSidebar.review.file.movedFrom', { path: oldPath })
+  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
+}
+
+export function fileState({ status, hasConflict }: ReviewFileDiff, t: Translate): string {
+  return t(`rightSidebar.review.file.states.${hasConflict ? 'conflict' : status}`)
 }
 
 const LONGEST_LABEL = 300

@@ -22,10 +22,7 @@ interface OpenFolder<File> {
 const order = new Intl.Collator()
 
 /** The changed files by their folders: folders first, and a folder that holds nothing but another one in one line with it. */
-export function buildFileTree<File>(
-  files: readonly File[],
-  pathOf: (file: File) => string,
-): readonly TreeNode<File>[] {
+export function buildFileTree<File>(files: readonly File[], pathOf: (file: File) => string): readonly TreeNode<File>[] {
   const root: OpenFolder<File> = { folders: new Map(), files: [] }
   const byPath = files
     .map((file) => ({ file, path: pathOf(file) }))

@@ -1,8 +1,8 @@
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
+import { FILE_ROWS_OPEN_AT_FIRST, ROWS_OPEN_AT_FIRST } from '../limits'
 import { countDiffRows, diffRows, type ReviewDiffRow, type ViewMode } from './diffRows'
 import { richPreviewRefusal, showsPictures } from './preview'
 import type { ReviewFile, ReviewSection } from './sections'
-import { FILE_ROWS_OPEN_AT_FIRST, ROWS_OPEN_AT_FIRST } from '../limits'
 
 interface FileRowBase {
   readonly key: string
@@ -15,6 +15,8 @@ interface FileRowBase {
 /** One line of the panel's long list. */
 export type ListRow =
   | { readonly kind: 'section'; readonly key: string; readonly section: ReviewSection }
+  /** Files that are not listed because there are too many. */
+  | { readonly kind: 'rest'; readonly key: string; readonly section: ReviewSection; readonly count: number }
   | (FileRowBase & { readonly kind: 'file'; readonly isOpen: boolean })
   | (FileRowBase & { readonly kind: 'diff'; readonly row: ReviewDiffRow })
   /** Something stands in place of the lines. */
@@ -39,7 +41,7 @@ export function listRows(sections: readonly ReviewSection[], options: ListOption
     for (const file of section.files) {
       const isOpen = options.isOpen(file)
       const read = file.isListedOnly ? options.readOf(file) : file.diff
-      const diff = read && 'hunks' in read ? read : file.diff
+      const diff = read && 'hunks' in read ? withCounts(read, file.diff) : file.diff
       const base = { section, file, diff }
       rows.push({ ...base, kind: 'file', key: file.key, isOpen })
       if (!isOpen) continue
@@ -55,8 +57,15 @@ export function listRows(sections: readonly ReviewSection[], options: ListOption
         }
       }
     }
+    const count = section.fileCount - section.files.length
+    if (count > 0) rows.push({ kind: 'rest', key: `${section.id} rest`, section, count })
   }
   return rows
+}
+
+/** A diff that is not shown has no counts, but the list of files had them. */
+function withCounts(diff: ReviewFileDiff, { additions, deletions }: ReviewFileDiff): ReviewFileDiff {
+  return diff.hunks.length ? diff : { ...diff, additions, deletions }
 }
 
 /** The files that are open before the user has chosen: as many as are read without losing the overview. */

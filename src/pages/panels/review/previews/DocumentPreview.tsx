@@ -3,9 +3,9 @@ import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { Markdown, MarkdownPlaceProvider } from '../../../chat/markdown'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
-import { Spinner } from '../../../ui/Spinner'
 import { ReviewLruCache } from '../model/LruCache'
 import styles from './previews.module.css'
+import { Reading } from './Reading'
 import { type PreviewPlace, usePreview } from './usePreview'
 
 const known = new ReviewLruCache<string, MarkdownPreview>(16)
@@ -26,11 +26,15 @@ export function DocumentPreview({ diff, place, showsBoth }: DocumentPreviewProps
     <div className={styles.sides}>
       {/* The host shows a deleted file as it was. */}
       <section className={styles.side} data-kind="old">
-        <h3 className={styles.caption}>{t('rightSidebar.review.preview.before')}</h3>
+        <p className={styles.caption}>
+          <strong>{t('rightSidebar.review.preview.before')}</strong>
+        </p>
         <Version diff={{ ...diff, status: 'deleted' }} place={place} />
       </section>
       <section className={styles.side} data-kind="new">
-        <h3 className={styles.caption}>{t('rightSidebar.review.preview.after')}</h3>
+        <p className={styles.caption}>
+          <strong>{t('rightSidebar.review.preview.after')}</strong>
+        </p>
         <Version diff={diff} place={place} />
       </section>
     </div>
@@ -40,7 +44,7 @@ export function DocumentPreview({ diff, place, showsBoth }: DocumentPreviewProps
 function Version({ diff, place }: Omit<DocumentPreviewProps, 'showsBoth'>) {
   const t = useText()
   const preview = usePreview(known, place, diff, hostBridge.review.markdownPreview)
-  if (preview === 'reading') return <Spinner size={16} className={styles.reading} />
+  if (preview === 'reading') return <Reading />
   if (preview === 'failed' || preview.answer.state !== 'loaded') {
     const isTooLarge = preview !== 'failed' && preview.answer.state === 'too-large'
     return (

@@ -3,10 +3,10 @@ import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { useState } from 'react'
 import { hostBridge } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
-import { useText } from '../../../texts'
-import { Spinner } from '../../../ui/Spinner'
+import { currentLocale, useText } from '../../../texts'
 import { ReviewLruCache } from '../model/LruCache'
 import styles from './previews.module.css'
+import { Reading } from './Reading'
 import { type PreviewPlace, usePreview } from './usePreview'
 
 const known = new ReviewLruCache<string, ImagePreview>(16)
@@ -15,7 +15,7 @@ const known = new ReviewLruCache<string, ImagePreview>(16)
 export function PicturePreview({ diff, place }: { readonly diff: ReviewFileDiff; readonly place: PreviewPlace }) {
   const t = useText()
   const preview = usePreview(known, place, diff, hostBridge.review.imagePreview)
-  if (preview === 'reading') return <Spinner size={16} className={styles.reading} />
+  if (preview === 'reading') return <Reading />
   if (preview === 'failed') return <p className={styles.note}>{t('rightSidebar.review.preview.failed')}</p>
   const { old, new: now } = preview.answer
   if (!old && !now) return <p className={styles.note}>{t('rightSidebar.review.note.binary')}</p>
@@ -35,7 +35,7 @@ function Side({ side, name, kind }: { readonly side: ImageSide; readonly name: s
       <figcaption className={styles.caption}>
         <strong>{name}</strong>
         {size && <span>{size}</span>}
-        {side.size !== null && <span>{sizeLabel(side.size)}</span>}
+        {side.size !== null && <span>{shortSize(side.size)}</span>}
       </figcaption>
       {side.dataUrl ? (
         <img
@@ -49,4 +49,11 @@ function Side({ side, name, kind }: { readonly side: ImageSide; readonly name: s
       )}
     </figure>
   )
+}
+
+/** Most pictures in a repository are small. */
+function shortSize(bytes: number): string {
+  if (bytes >= 2 ** 20) return sizeLabel(bytes)
+  const amount = Math.max(1, Math.round(bytes / 1024))
+  return new Intl.NumberFormat(currentLocale(), { style: 'unit', unit: 'kilobyte' }).format(amount)
 }

@@ -2,7 +2,7 @@ import type { PreviewRequest } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { useEffect, useState } from 'react'
 import { createPageLogger } from '../../../log'
-import { ReviewLruCache } from '../model/LruCache'
+import type { ReviewLruCache } from '../model/LruCache'
 
 const log = createPageLogger('renderer/review')
 

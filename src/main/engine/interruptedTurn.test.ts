@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isResumableError } from './turnErrors'
+import { isInterruptedTurnError } from './interruptedTurn'
 
 test.each([
   [true, { message: '', errorStatus: 529 }],
@@ -9,6 +9,6 @@ test.each([
   [false, { message: '', errorStatus: 503, sdkError: 'rate_limit' }],
   [false, { message: 'ECONNRESET', reason: 'tool_use_loop_detected' }],
   [false, { message: 'no such model', errorStatus: 500 }],
-])('resumable %s: %j', (resumable, error) => {
-  expect(isResumableError(error)).toBe(resumable)
+])('interrupted %s: %j', (isInterrupted, error) => {
+  expect(isInterruptedTurnError(error)).toBe(isInterrupted)
 })

@@ -1,0 +1,82 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { freshHome, type RunningApp, startApp, until } from './support/app'
+import { idle, say } from './support/conversation'
+import { type ModelServer, modelServer } from './support/modelServer'
+
+const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
+
+test('a session with pi: chosen for a new session, asked, stopped, and gone on with after a restart', async () => {
+  const home = freshHome()
+  installPi(home)
+  const write = { name: 'write', input: { path: 'made.txt', content: 'by pi' } }
+  const model = await modelServer([
+    { user: 'make a file', answer: { toolCalls: [write] } },
+    { toolResult: /./, answer: { text: ['I made **made.txt**', ' for you.'] } },
+    { user: 'take your time', answer: { text: Array.from({ length: 300 }, (_, index) => `${index}th `), delayMs: 50 } },
+  ])
+  const app = await startApp({ home })
+  const { page } = app
+  await addProvider(page, model)
+  await page.getByRole('button', { name: 'Model: Scripted model' }).click()
+  await page.getByRole('radio', { name: /^pi/ }).check()
+  await page.keyboard.press('Escape')
+  const folder = await chooseFolder(app)
+  await say(page, 'make a file')
+  // Before its first answer pi is looked for, asked for its version and started.
+  await page.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 40_000 })
+  await page.getByText('I made made.txt for you.').waitFor()
+  expect(fs.readFileSync(path.join(folder, 'made.txt'), 'utf8')).toBe('by pi')
+  await idle(page)
+
+  await say(page, 'take your time')
+  await page.getByText('5th').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByText('Stopped before the agent was done').waitFor()
+  await app.quit()
+
+  const again = await startApp({ home })
+  await again.page.getByText('I made made.txt for you.').waitFor()
+  await say(again.page, 'what did I ask?')
+  await again.page.getByText('ok', { exact: true }).waitFor()
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('make a file')
+  await model.close()
+})
+
+/** As whoever works with it in the terminal has it. */
+function installPi(home: string): void {
+  const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
+  const script = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
+  const folder = path.join(home, '.local/bin')
+  fs.mkdirSync(folder, { recursive: true })
+  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\nexec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
+}
+
+/** One whose model several agents can use. */
+const addProvider = (page: Page, { url }: ModelServer) =>
+  page.evaluate(async (baseUrl) => {
+    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
+    const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
+    const runtimes = { 'claude-code': runtime, pi: runtime }
+    await maker.saveCustomProvider({
+      provider: { id: 'scripted', name: 'Scripted', auth: { method: 'apiKey' }, runtimes },
+      apiKeys: { 'claude-code': 'dummy-key', pi: 'dummy-key' },
+    })
+  }, url)
+
+async function chooseFolder(app: RunningApp): Promise<string> {
+  const { page } = app
+  const folder = path.join(app.home, 'project')
+  fs.mkdirSync(folder)
+  await page.getByRole('button', { name: 'Choose a folder' }).first().click()
+  await page.getByRole('menu').getByText('Choose a folder').click()
+  const dialog = await until('the folder dialog', async () => app.pages().find((other) => other !== page))
+  await dialog.getByLabel('Folder', { exact: true }).fill(folder)
+  await dialog.keyboard.press('Enter')
+  await dialog.locator('#ok').click()
+  return folder
+}

@@ -1,0 +1,39 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
+import { expect, it } from 'vitest'
+import { freshHome } from '../../../../e2e/support/app'
+import { closeAfterTest } from '../testing/conversation'
+import { startTestCodex } from './testing'
+
+const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+
+/** A token as ChatGPT's login leaves it, signed by nobody. */
+function token(): string {
+  const plan = { chatgpt_plan_type: 'pro', chatgpt_account_id: 'account' }
+  const claims = { exp: 4_000_000_000, 'https://api.openai.com/auth': plan }
+  return [encode({ alg: 'none' }), encode(claims), 'signature'].join('.')
+}
+
+it('says who is logged in with Codex, and forgets them with the logout', { timeout: 40_000 }, async () => {
+  const home = freshHome()
+  const accounts: (SubscriptionAccount | null)[] = []
+  const { adapter, login } = startTestCodex(home, { url: 'http://127.0.0.1:9' }, (account) => accounts.push(account))
+  closeAfterTest(async () => adapter.dispose?.())
+  expect(await login.readLogin()).toBe('logged-out')
+  // Looking alone leaves nothing behind.
+  expect(fs.existsSync(path.join(home, '.codex'))).toBe(false)
+
+  const tokens = { id_token: token(), access_token: token(), refresh_token: 'refresh', account_id: 'account' }
+  const auth = { auth_mode: 'chatgpt', OPENAI_API_KEY: null, tokens, last_refresh: new Date().toISOString() }
+  fs.mkdirSync(path.join(home, '.codex'))
+  fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(auth))
+  expect(await login.readLogin()).toBe('logged-in')
+  // Who it is, ChatGPT alone could say.
+  expect(accounts.at(-1)).toEqual({})
+
+  await login.signOut()
+  expect(accounts.at(-1)).toBe(null)
+  expect(await login.readLogin()).toBe('logged-out')
+  await expect(login.renew?.()).rejects.toThrow('not logged in')
+})

@@ -1,0 +1,110 @@
+import type { AgentStartOptions } from '../../engine/types'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import type { PendingInteractions } from '../shared/pendingInteractions'
+import type { ProcessLink } from '../shared/processLink'
+import type { OpenCodex } from './thread'
+import { type CodexSettings, initialSettings, isNarrowerMode, mapPermissionToCodex, turnParams } from './turnSettings'
+
+export interface SettingsControlOptions {
+  readonly start: AgentStartOptions
+  readonly log: Logger
+  readonly link: ProcessLink<OpenCodex>
+  readonly interactions: PendingInteractions
+  readonly hasBackgroundWork: () => boolean
+  readonly areToolsDisabled: () => boolean
+  /** The turn that runs may do more than it should now. */
+  readonly stopTurn: () => void
+}
+
+/** What the user has chosen for a conversation. Each turn is told all of it; what a thread has to know reopens the thread. */
+export class SettingsControl {
+  readonly #options: SettingsControlOptions
+  readonly #settings: CodexSettings
+  /** Codex' own reviewer can't be relied upon here: the user is asked instead. */
+  #hasNoReviewer = false
+
+  constructor(options: SettingsControlOptions) {
+    this.#options = options
+    this.#settings = initialSettings(options.start)
+  }
+
+  get current(): Readonly<CodexSettings> {
+    return this.#settings
+  }
+
+  turnParams() {
+    const settings = this.#settings
+    const { start, areToolsDisabled } = this.#options
+    const isUnreviewed = settings.permissionMode === 'auto' && this.#hasNoReviewer
+    return turnParams(isUnreviewed ? { ...settings, permissionMode: 'acceptEdits' } : settings, {
+      isReview: start.reviewMode ?? false,
+      toolsDisabled: areToolsDisabled(),
+    })
+  }
+
+  setModel(model: string, providerId: string | null = this.#settings.providerId): void {
+    const { link, hasBackgroundWork } = this.#options
+    const settings = this.#settings
+    if (model === settings.model && providerId === settings.providerId) return
+    const isReached = link.current?.setModel(model, providerId) ?? true
+    if (!isReached && hasBackgroundWork()) {
+      throw new Error('These models need another process, and Codex still works in the background. Stop that first.')
+    }
+    Object.assign(settings, { model, providerId })
+    this.#hasNoReviewer = false
+    // The thread knows the size of the model's context window.
+    link.markStale()
+  }
+
+  setEffort(effort: string | null): void {
+    this.#settings.effort = effort
+  }
+
+  setFastMode(isFast: boolean): void {
+    this.#settings.fastMode = isFast
+  }
+
+  setPlanMode(isPlanning: boolean): void {
+    if (!this.#options.start.reviewMode) this.#settings.planMode = isPlanning
+  }
+
+  setExtraDirs(dirs: readonly string[]): void {
+    this.#settings.extraDirs = [...dirs]
+  }
+
+  setWritableDirs(dirs: readonly string[]): void {
+    const isNarrower = this.#settings.writableDirs.some((dir) => !dirs.includes(dir))
+    this.#settings.writableDirs = [...dirs]
+    if (isNarrower) this.#options.stopTurn()
+  }
+
+  async setPermissionMode(mode: string): Promise<void> {
+    const { start, log, interactions, link, stopTurn } = this.#options
+    if (start.reviewMode) return log.info('setPermissionMode ignored for host-owned hard read-only session')
+    const before = this.#settings.permissionMode
+    if (mode === before) return
+    this.#settings.permissionMode = mode
+    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
+    interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
+    // What was allowed for the session was allowed under the old mode. The thread forgets it when it is opened anew.
+    if (isNarrowerMode(mode, before)) link.markStale()
+    const { sandbox, approvalsReviewer } = mapPermissionToCodex(mode)
+    if (sandbox === mapPermissionToCodex(before).sandbox) await this.#setReviewer(approvalsReviewer)
+    else if (isNarrowerMode(mode, before)) stopTurn()
+  }
+
+  noteReviewerFailed(): void {
+    this.#hasNoReviewer = true
+    this.#options.log.warn('Codex could not review a request by itself; from now on the user is asked')
+    void this.#setReviewer('user')
+  }
+
+  /** For the turn that runs; the next one states its own. */
+  async #setReviewer(reviewer: 'user' | 'auto_review'): Promise<void> {
+    const { link, log } = this.#options
+    await link.current?.connection.setReviewer(reviewer).catch((error) => {
+      log.warn('the reviewer holds from the next turn on', { error: errorText(error) })
+    })
+  }
+}

@@ -1,0 +1,205 @@
+import path from 'node:path'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import {
+  type PastSession,
+  type PastSessionImportRequest,
+  type PastSessionImportResult,
+  type PastSessionModel,
+  type PastSessionProgress,
+  type PastSessionScan,
+  pastSessionChannels,
+} from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { requireObject, requireString } from '../../foundation/arguments'
+import { errorText } from '../../foundation/errorCode'
+import { createLogger } from '../../foundation/logger'
+import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
+import type { Router } from '../../foundation/router'
+import type { Logger } from '../../foundation/types'
+import { createUserEnvironment, type Environment } from '../environment'
+import { type Conversation, findConversations } from './conversations'
+import { findHomes } from './homes'
+import { type ImportTools, importSession } from './importSession'
+import { createReader } from './reader'
+import { readStoredSessions, removeUnfinished, type StoredSessions } from './storedSessions'
+import type { Reader, RecordFile } from './types'
+
+/** An agent stamps its last line a moment before the app stamps the end of the turn, or after. */
+const NEWS_AFTER_MS = 10_000
+const PROGRESS_EVERY_MS = 100
+const MAX_KEYS = 20_000
+
+const { onProgress } = pastSessionChannels.pastSessions
+
+export interface PastSessionsOptions extends Pick<ImportTools, 'storePicture'> {
+  readonly captureOwner: CaptureOwner
+  readonly router: Pick<Router, 'serve'>
+  readonly userDataDir: string
+  /** Where the scripts of the threads lie. */
+  readonly workersDir: string
+  readonly environment?: () => Promise<Environment>
+  readonly reader?: Reader
+  readonly logger?: Pick<Logger, 'info' | 'warn'>
+}
+
+/** The conversations that the user had with the agents outside the app. Their records are only read. */
+export function createPastSessions(options: PastSessionsOptions): { dispose(): Promise<void> } {
+  const { captureOwner, router, workersDir, userDataDir, storePicture } = options
+  const logger = options.logger ?? createLogger('past-sessions')
+  const environment = options.environment ?? createUserEnvironment({ log: logger })
+  const reader = options.reader ?? createReader(workersDir)
+  const ended = new AbortController()
+  const tools: ImportTools = { reader, storePicture, piSessionsDir: path.join(userDataDir, 'pi', 'sessions') }
+  let known: ReadonlyMap<string, RecordFile> = new Map()
+  let scanning: Promise<void> | undefined
+  let running:
+    | { readonly cancel: AbortController; readonly done: Promise<unknown>; progress: PastSessionProgress }
+    | undefined
+
+  /** Who asks meanwhile gets the same answer. */
+  function readFiles(): Promise<void> {
+    scanning ??= scan().finally(() => {
+      scanning = undefined
+    })
+    return scanning
+  }
+
+  async function scan(): Promise<void> {
+    const found = new Map<string, RecordFile>()
+    const note = (files: readonly RecordFile[]) => {
+      for (const file of files) found.set(file.file, file)
+    }
+    await reader.scan({ homes: findHomes(await environment()), known: JSON.stringify([...known.values()]) }, note, ended.signal)
+    known = found
+  }
+
+  async function list(): Promise<PastSessionScan> {
+    const owner = captureOwner()
+    if (!running) await removeUnfinished(owner.db)
+    await readFiles()
+    const stored = await readStoredSessions(owner.db)
+    const { conversations, rejected } = findConversations([...known.values()], stored)
+    return { candidates: conversations.map((conversation) => toPastSession(conversation, stored)), rejected }
+  }
+
+  async function importAll(owner: OwnerWork, request: PastSessionImportRequest, cancel: AbortController) {
+    const result = { inserted: 0, updated: 0, failed: [] as string[], isCancelled: false }
+    const { signal } = cancel
+    const homes = findHomes(await environment())
+    if (!known.size) await readFiles()
+    await removeUnfinished(owner.db)
+    const stored = await readStoredSessions(owner.db)
+    const { conversations } = findConversations([...known.values()], stored)
+    const byKey = new Map(conversations.map((conversation) => [conversation.key, conversation]))
+    const keys = [...new Set(request.keys)]
+    let toldAt = 0
+    const tell = (progress: PastSessionProgress) => {
+      if (!running) return
+      running.progress = progress
+      if (Date.now() - toldAt < PROGRESS_EVERY_MS) return
+      toldAt = Date.now()
+      owner.push(onProgress, progress)
+    }
+    for (const [done, key] of keys.entries()) {
+      if (signal.aborted) break
+      const conversation = byKey.get(key)
+      const model = conversation && request.models[conversation.agent]
+      const session = stored.imported.get(key)
+      try {
+        if (!conversation) throw new Error('its record has gone')
+        const { title, agent } = conversation
+        const progress = { total: keys.length, done, title }
+        tell({ ...progress, part: 0 })
+        await importSession(tools, owner, {
+          conversation,
+          home: homes[agent],
+          stored: session,
+          model: model ?? NO_MODEL,
+          signal,
+          onProgress: (part) => tell({ ...progress, part }),
+        })
+        if (session) result.updated++
+        else result.inserted++
+      } catch (error) {
+        if (signal.aborted) break
+        // Nothing of this owner's can be stored any more.
+        if (!owner.isCurrent()) throw error
+        logger.warn('a past session was not imported', { key, error: errorText(error) })
+        result.failed.push(key)
+      }
+    }
+    return { ...result, isCancelled: signal.aborted }
+  }
+
+  async function startImport(request: PastSessionImportRequest): Promise<PastSessionImportResult> {
+    if (running) throwIpcError('PRECONDITION_FAILED', 'an import is running already')
+    const owner = captureOwner()
+    const cancel = new AbortController()
+    const done = importAll(owner, request, cancel)
+    running = { cancel, done, progress: { total: request.keys.length, done: 0, title: '', part: 0 } }
+    try {
+      return await done
+    } finally {
+      running = undefined
+      owner.push(onProgress, null)
+    }
+  }
+
+  const stop = router.serve(pastSessionChannels, {
+    pastSessions: {
+      scan: list,
+      importSessions: (_caller, request) => startImport(readRequest(request)),
+      cancelImport: () => running?.cancel.abort(),
+      readProgress: () => running?.progress ?? null,
+    },
+  })
+  return {
+    async dispose() {
+      stop()
+      ended.abort()
+      running?.cancel.abort()
+      await running?.done.catch(() => {})
+    },
+  }
+}
+
+/** The user chooses one before the agent goes on. */
+const NO_MODEL: PastSessionModel = { model: '', providerId: null, effort: null, permissionMode: 'ask' }
+
+function toPastSession(conversation: Conversation, { imported }: StoredSessions): PastSession {
+  const { key, agent, title, isDialogue, workingDir: projectDir, updatedAt } = conversation
+  const session = imported.get(key)
+  return {
+    key,
+    agent,
+    title,
+    sidebarBucket: isDialogue ? 'dialogue' : 'project',
+    projectDir,
+    updatedAt: new Date(updatedAt).toISOString(),
+    sessionId: session?.id ?? null,
+    hasNews: session !== undefined && updatedAt > session.updatedAt + NEWS_AFTER_MS,
+  }
+}
+
+function readRequest(value: unknown): PastSessionImportRequest {
+  const { keys, models } = requireObject(value, 'request')
+  if (!Array.isArray(keys) || keys.length > MAX_KEYS) throwIpcError('INVALID_PARAMS', 'keys must be a list')
+  const given = requireObject(models, 'models')
+  const chosen = AGENT_KINDS.filter((agent) => given[agent] !== undefined).map((agent) => [
+    agent,
+    readModel(given[agent], `models.${agent}`),
+  ])
+  return { keys: keys.map((key, index) => requireString(key, `keys.${index}`)), models: Object.fromEntries(chosen) }
+}
+
+function readModel(value: unknown, name: string): PastSessionModel {
+  const given = requireObject(value, name)
+  const text = (field: string) =>
+    requireString(given[field] ?? '', `${name}.${field}`, { allowEmpty: true, maxLength: 512 })
+  return {
+    model: text('model'),
+    providerId: text('providerId') || null,
+    effort: text('effort') || null,
+    permissionMode: text('permissionMode') || NO_MODEL.permissionMode,
+  }
+}

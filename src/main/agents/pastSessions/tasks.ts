@@ -1,0 +1,106 @@
+import fs from 'node:fs'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { listClaudeRecords, readClaudeLine, summarizeClaudeRecord } from './claudeRecords'
+import {
+  findSegments,
+  listCodexRecords,
+  readCodexLine,
+  readProjectless,
+  readThreadNames,
+  summarizeCodexRecord,
+} from './codexRecords'
+import { type Line, readRecords } from './lines'
+import { listPiRecords, readPiLine, summarizePiRecord } from './piRecords'
+import type { ImportedRow, ReadRows, ReadTask, RecordFile, RecordSummary, ScanTask } from './types'
+
+// What is done in a thread of its own. Each part of the outcome is small enough to be taken over at once.
+
+const FILES_AT_ONCE = 250
+const ROWS_AT_ONCE = 100
+/** Of texts and pictures together. */
+const SIZE_AT_ONCE = 256 * 1024
+/** The agents themselves shorten what a tool wrote to far less. */
+const MAX_RESULT_CHARACTERS = 500_000
+/** For the progress, where a record holds nothing to show for long. */
+const BYTES_AT_ONCE = 8 * 1024 * 1024
+
+interface Format {
+  readonly list: (home: string) => readonly { readonly id: string; readonly file: string }[]
+  readonly summarize: (file: string) => RecordSummary | null
+}
+
+const FORMATS: Readonly<Record<AgentKind, Format>> = {
+  'claude-code': { list: listClaudeRecords, summarize: summarizeClaudeRecord },
+  codex: { list: listCodexRecords, summarize: summarizeCodexRecord },
+  pi: { list: listPiRecords, summarize: summarizePiRecord },
+}
+
+export function* scanRecords({ homes, known }: ScanTask): Generator<readonly RecordFile[]> {
+  const before = new Map((JSON.parse(known) as readonly RecordFile[]).map((record) => [record.file, record]))
+  const names = readThreadNames(homes.codex)
+  const projectless = readProjectless(homes.codex)
+  let found: RecordFile[] = []
+  for (const agent of Object.keys(FORMATS) as AgentKind[]) {
+    for (const { id, file } of FORMATS[agent].list(homes[agent])) {
+      const read = readFile(agent, id, file, before.get(file))
+      if (!read) continue
+      const { summary } = read
+      const name = agent === 'codex' ? names.get(id) : undefined
+      const isDialogue = !summary?.workingDir || summary.workingDir === homes.user || projectless.has(id)
+      found.push({ ...read, summary: summary && { ...summary, isDialogue, ...(name && { title: name }) } })
+      if (found.length < FILES_AT_ONCE) continue
+      yield found
+      found = []
+    }
+  }
+  yield found
+}
+
+function readFile(agent: AgentKind, id: string, file: string, known: RecordFile | undefined): RecordFile | undefined {
+  try {
+    const { size, mtimeMs: modifiedAt } = fs.statSync(file)
+    if (known?.size === size && known.modifiedAt === modifiedAt) return known
+    return { agent, id, file, size, modifiedAt, summary: FORMATS[agent].summarize(file) }
+  } catch {
+    return undefined // It has gone meanwhile, or belongs to somebody else.
+  }
+}
+
+export function* readConversation({ agent, home, file, withoutOwn }: ReadTask): Generator<ReadRows> {
+  const parts: readonly { readonly file: string; readonly rowsOf: (line: Line) => readonly ImportedRow[] }[] =
+    agent === 'codex'
+      ? findSegments(home, file).map((segment) => ({
+          file: segment.file,
+          rowsOf: (line) => readCodexLine(line, segment),
+        }))
+      : [{ file, rowsOf: (line) => (agent === 'pi' ? readPiLine(line) : readClaudeLine(line, withoutOwn)) }]
+  const sizes = parts.map((part) => fs.statSync(part.file).size)
+  const total = sizes.reduce((sum, size) => sum + size, 0) || 1
+  let before = 0
+  let latest = 0
+  let handedOver = 0
+  let rows: ImportedRow[] = []
+  let size = 0
+  for (const [index, part] of parts.entries()) {
+    for (const line of readRecords(part.file)) {
+      for (const row of part.rowsOf(line)) {
+        // What was written within one moment keeps its order.
+        latest = Math.max(latest + 1, row.createdAt)
+        rows.push({ ...row, createdAt: latest, ...(row.role === 'tool_result' && { content: shorten(row.content) }) })
+        size += (row.pictures ?? []).reduce((sum, { bytes }) => sum + bytes.length, row.content.length)
+      }
+      const place = before + line.end
+      const isFull = rows.length >= ROWS_AT_ONCE || size >= SIZE_AT_ONCE
+      if (!isFull && place - handedOver < BYTES_AT_ONCE) continue
+      yield { rows, progress: Math.min(1, place / total) }
+      handedOver = place
+      rows = []
+      size = 0
+    }
+    before += sizes[index] ?? 0
+  }
+  yield { rows, progress: 1 }
+}
+
+const shorten = (text: string) =>
+  text.length > MAX_RESULT_CHARACTERS ? `${text.slice(0, MAX_RESULT_CHARACTERS)}\n…` : text

@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, describe, expect, it } from 'vitest'
+import { until } from '../../../../e2e/support/app'
+import { createFolderTrust } from '../shared/folderTrust'
+import {
+  createLocalConfigHome,
+  readLocalConfigHomeOwner,
+  registerLocalConfigHome,
+  scheduleStaleLocalConfigHomeSweep,
+} from './configHome'
+import { PiFolder } from './folder'
+import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough } from './settingsFile'
+
+const root = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-pi-'))
+afterAll(() => fs.rmSync(root, { recursive: true }))
+const log = { debug: () => undefined }
+
+describe('the settings of a run', () => {
+  const reserveOf = (contextWindow: number, thresholdPct?: number, workingContextWindow?: number) =>
+    JSON.parse(
+      buildPiSettingsJsonContent({
+        contextWindow,
+        ...(thresholdPct !== undefined && { thresholdPct }),
+        ...(workingContextWindow !== undefined && { workingContextWindow }),
+      }),
+    ).compaction?.reserveTokens
+
+  it.each([
+    [200_000, 80, undefined, 40_000],
+    [200_000, undefined, 100_000, 110_000],
+    [0, 50, undefined, 64_000],
+    [0, undefined, undefined, undefined],
+    [200_000, 100, undefined, 1],
+    [100_000, 80, 900_000, 20_000],
+  ])('in a window of %s, at %s percent, held to %s, keep %s tokens free', (window, pct, working, reserve) => {
+    expect(reserveOf(window, pct, working)).toBe(reserve)
+  })
+
+  it("take over the user's own, but nothing that the app has set", () => {
+    const ours = buildPiSettingsJsonContent({ contextWindow: 0 })
+    const passed = mergePiUserSettingsPassthrough(
+      ours,
+      '{"npmCommand":["pnpm"],"shellPath":" ","theme":"dark","transport":"websocket"}',
+      'no json',
+      '{"npmCommand":["bun",1],"shellPath":"/bin/zsh"}',
+    )
+    expect(JSON.parse(passed)).toEqual({ ...JSON.parse(ours), npmCommand: ['pnpm'], shellPath: '/bin/zsh' })
+    expect(mergePiUserSettingsPassthrough(ours, '{"npmCommand":[]}')).toBe(ours)
+  })
+})
+
+describe('the configuration home of a process', () => {
+  it('belongs to one session and is gone with it', async () => {
+    const home = await createLocalConfigHome(root, 'session', { 'a.json': '{}' }, log)
+    expect(readLocalConfigHomeOwner(home.path)).toMatchObject({ ownerPid: process.pid })
+    await expect(registerLocalConfigHome(home.path, 'other', path.basename(home.path))).rejects.toThrow('EEXIST')
+    await expect(registerLocalConfigHome(home.path, 'other', 'pi-other')).rejects.toThrow('runtime identity')
+    const owner = path.join(home.path, '.marnu-owner.json')
+    fs.writeFileSync(owner, fs.readFileSync(owner, 'utf8').padEnd(1025))
+    expect(readLocalConfigHomeOwner(home.path)).toBeUndefined()
+    await home.remove()
+    expect(fs.existsSync(home.path)).toBe(false)
+  })
+
+  it('is removed later when its app has crashed, and only then', async () => {
+    const live = await createLocalConfigHome(root, 'live', {}, log)
+    const directoryName = `pi-${randomUUID()}`
+    const left = path.join(path.dirname(live.path), directoryName)
+    fs.mkdirSync(left)
+    const nobody = 2 ** 22 + 1
+    const owner = { version: 1, ownerPid: nobody, createdAt: 1, directoryName }
+    fs.writeFileSync(path.join(left, '.marnu-owner.json'), JSON.stringify(owner))
+    scheduleStaleLocalConfigHomeSweep(root, log)
+    await until('the sweep', async () => !fs.existsSync(left))
+    expect(fs.existsSync(live.path)).toBe(true)
+    await live.remove()
+  })
+})
+
+it('a project asks for its programs again when one of them has changed, however it is written', async () => {
+  const folder = path.join(root, 'project')
+  fs.mkdirSync(path.join(folder, '.pi'), { recursive: true })
+  const trust = createFolderTrust(path.join(root, 'data'))
+  const project = new PiFolder(folder, trust)
+  expect(project.mustAsk()).toBe(false)
+  const changes: [string, string][] = [
+    ['extensions/tool/index.ts', 'export default () => {}'],
+    ['extensions/tool/helper.js', '1'],
+    ['extensions/tool/helper.js', '2'],
+    ['mcp.json', '\uFEFF{"mcpServers":{"files":{"command":"npx","args":["files"]}}}'],
+    ['settings.json', '{"packages":["npm:pi-thing"]}'],
+  ]
+  for (const [name, content] of changes) {
+    const file = path.join(folder, '.pi', name)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    fs.writeFileSync(file, content)
+    expect(project.mustAsk()).toBe(true)
+    expect(await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))).toBe(true)
+    expect([project.mustAsk(), project.isTrusted()]).toEqual([false, true])
+  }
+})

@@ -1,0 +1,56 @@
+import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import type { AgentInputState, QueueEntry } from './state'
+
+// What the user does with inputs that wait. One that is joining the running turn can't be changed any more.
+
+export function findEditable(state: AgentInputState, clientId: string): QueueEntry | undefined {
+  if (state.steering.has(clientId)) return undefined
+  return state.pendingQueue.find(({ item }) => item.clientId === clientId && !item.autoResumeInfo)
+}
+
+/** Answers the input as it was, or nothing when it can't be changed. */
+export function updateQueuedContent(
+  state: AgentInputState,
+  clientId: string,
+  { text, persistedContent, chatMessage, files }: QueuedContent,
+): QueueEntry | undefined {
+  const entry = findEditable(state, clientId)
+  // What the agent may know already can't be unsaid.
+  if (!entry || entry.mayHaveArrived || (!text.trim() && !files?.length)) return undefined
+  const { files: _, ...old } = entry.item
+  const { createdAt } = old.chatMessage
+  const changed = {
+    ...old,
+    text,
+    persistedContent,
+    chatMessage: { ...chatMessage, clientId, createdAt },
+    ...(files?.length && { files }),
+  }
+  replaceItem(state, entry, changed)
+  return entry
+}
+
+export function setHeld(state: AgentInputState, clientId: string, isHeld: boolean): boolean {
+  const entry = findEditable(state, clientId)
+  if (!entry || (entry.item.isHeld ?? false) === isHeld) return false
+  const { isHeld: _, ...free } = entry.item
+  replaceItem(state, entry, isHeld ? { ...free, isHeld } : free)
+  return true
+}
+
+/** The position counts the queue as it stands before the move. */
+export function moveWaiting(state: AgentInputState, clientId: string, position: number): boolean {
+  const entry = findEditable(state, clientId)
+  if (!entry) return false
+  const from = state.pendingQueue.indexOf(entry)
+  const target = Math.min(Math.max(position, 0), state.pendingQueue.length)
+  const to = from < target ? target - 1 : target
+  if (to === from) return false
+  const others = state.pendingQueue.filter((other) => other !== entry)
+  state.pendingQueue = [...others.slice(0, to), entry, ...others.slice(to)]
+  return true
+}
+
+function replaceItem(state: AgentInputState, entry: QueueEntry, item: QueuedAgentInput): void {
+  state.pendingQueue = state.pendingQueue.map((other) => (other === entry ? { ...entry, item } : other))
+}

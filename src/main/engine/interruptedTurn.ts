@@ -1,0 +1,30 @@
+import type { InterruptingError } from '@marnu/maker-shared/inputQueue'
+
+/** Reasons that say of themselves that the turn only has to go on. */
+const PASSING_REASONS = new Set([
+  'upstream-overload',
+  'empty-response',
+  'upstream_idle',
+  'agent_process_ended',
+  'process_exit',
+])
+const PASSING_STATUSES = new Set([502, 503, 504, 529])
+const LASTING_SDK_ERRORS = new Set([
+  'authentication_failed',
+  'authentication_error',
+  'billing_error',
+  'rate_limit',
+  'invalid_request',
+  'permission_error',
+  'insufficient_quota',
+  'context_length_exceeded',
+])
+const PASSING_MESSAGE =
+  /overloaded|socket hang up|ECONNRESET|ETIMEDOUT|ECONNREFUSED|ENETUNREACH|EAI_AGAIN|fetch failed|network error|connection (?:reset|closed|error)|stream (?:ended|closed|disconnected)|terminated early/i
+
+/** What broke the turn off may be over soon: a connection, an overloaded model, an agent that fell over. */
+export function isInterruptedTurnError({ message, reason, sdkError, errorStatus = 0 }: InterruptingError): boolean {
+  if (reason) return PASSING_REASONS.has(reason)
+  if ((errorStatus >= 400 && errorStatus < 500) || (sdkError && LASTING_SDK_ERRORS.has(sdkError))) return false
+  return PASSING_STATUSES.has(errorStatus) || PASSING_MESSAGE.test(message)
+}

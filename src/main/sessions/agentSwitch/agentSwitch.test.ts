@@ -1,0 +1,185 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentSwitchChange, agentSwitchChannels, sessionChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InteractionDecision } from '@marnu/maker-shared/interactions'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { createSessionHost } from '../../engine'
+import { createInputCoordinator } from '../../engine/input'
+import { done, FakeAgent, type FakeAgentScript, say } from '../../engine/testing/fakeAgent'
+import { addSession } from '../../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { silentLogger, startTestRecords } from '../records.testing'
+import { createAgentSwitch } from '.'
+
+const { agentSwitch } = agentSwitchChannels.maker
+
+// It is loaded with the first answer, which here would take longer than the tests wait.
+beforeAll(() => import('../rows/markdownText'))
+
+let database: TestDatabase
+beforeEach(async () => {
+  database = await createTestDatabase()
+  addSession(database.connection, 's1', { title: '', working_dir: '/work', model: 'fake-model', permission_mode: 'auto' })
+})
+afterEach(() => database.close())
+
+const answers = (...texts: string[]) => texts.map((text) => [say(text), done()])
+
+/** A session host with all three agents, whose inputs pass the switch on their way. */
+function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, decide = (_labels: string[]) => '') {
+  const app = startTestRecords(database.client)
+  const { records, router, pushes } = app
+  const claude = new FakeAgent({ kind: 'claude-code', ...scripts['claude-code'] })
+  const pi = new FakeAgent({ kind: 'pi', capabilities: { permissionModes: [{ id: 'ask' }, { id: 'acceptEdits' }] }, ...scripts.pi })
+  const host = createSessionHost({ adapters: [claude, pi], storage: records.metaStore, logger: silentLogger })
+  const isDirectory = async () => true
+  const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
+  records.attach(host, coordinator)
+  const questions = {
+    async ask(_: string, request: Parameters<Parameters<typeof createAgentSwitch>[0]['questions']['ask']>[1]) {
+      const [asked] = request.kind === 'ask_user_question' ? request.questions : []
+      const answer = decide((asked?.options ?? []).map(({ label }) => label))
+      return { kind: 'ask_user_question', answers: { [asked?.question ?? '']: answer } } satisfies InteractionDecision
+    },
+    dismiss() {},
+  }
+  const captureOwner = () => ({
+    isCurrent: () => true,
+    db: database.client,
+    push: (channel: { readonly name: string }, payload: unknown) => void pushes.push({ channel: channel.name, payload }),
+  })
+  const switches = createAgentSwitch({
+    captureOwner,
+    router,
+    host,
+    coordinator,
+    questions,
+    contextWindowOf: () => 100_000,
+    userDataDir: '/data',
+    text: (key) => key,
+    logger: silentLogger,
+  })
+  /** What the agents were told beside the inputs, in order. */
+  const told: (string | null)[] = []
+  coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
+    await switches.beforeTurn(sessionId, input)
+    told.push(await switches.tellBeforeInput(sessionId))
+  })
+  coordinator.hooks.onUndispatchedUserTurn.set((sessionId, _, reason) => switches.noteUndispatched(sessionId, reason))
+  const settle = async () => {
+    for (let step = 0; step < 20; step++) await new Promise(setImmediate)
+  }
+  return {
+    ...app,
+    claude,
+    pi,
+    coordinator,
+    told,
+    settle,
+    plan: (targetAgentKind: AgentKind) =>
+      app.ask(agentSwitch.plan, 's1', {
+        targetAgentKind,
+        model: 'next-model',
+        providerId: 'p1',
+        effort: null,
+        fastMode: false,
+      }),
+    async send(text: string) {
+      await coordinator.ensureQueueRestored('s1')
+      coordinator.enqueue('s1', inputOf(text))
+      await settle()
+    },
+    session: () => app.ask(sessionChannels.localDb.sessions.get, 's1'),
+    async roles() {
+      const { messages } = await app.ask(sessionChannels.localDb.messages.list, 's1', { limit: 100 })
+      return messages.map(({ role }) => role).join(' ')
+    },
+  }
+}
+
+function inputOf(text: string): QueuedAgentInput {
+  const persistedContent = JSON.stringify({ text, images: [], files: [] })
+  return {
+    clientId: `input:${text}`,
+    text,
+    persistedContent,
+    chatMessage: { clientId: `input:${text}`, role: 'user', content: text, createdAt: '2026-01-01T00:00:00Z' },
+    createOpts: { agentKind: 'claude-code', workingDir: '/work', model: '', effort: null, permissionMode: 'ask' },
+  }
+}
+
+test('the chosen agent takes over with the next message and knows the rest; the first one goes on where it was', async () => {
+  const app = startApp({ 'claude-code': { turns: answers('one', 'five') }, pi: { turns: answers('three', 'four') } })
+  await app.send('first')
+  const own = (await app.session())?.sdkSessionId
+  await app.plan('pi')
+  expect(await app.session()).toMatchObject({ agentKind: 'cc' })
+  await app.send('second')
+  expect(app.told[1]).toMatch(/User: first\n+Agent: one/)
+  expect(app.told[1]).not.toContain('second')
+  expect(await app.session()).toMatchObject({ agentKind: 'pi', model: 'next-model', permissionMode: 'acceptEdits' })
+  expect(await app.roles()).toBe('user assistant agent_switch user assistant')
+  await app.send('third')
+
+  await app.plan('claude-code')
+  await app.send('fourth')
+  expect(app.claude.handle.startOptions.resumeSessionId).toBe(own)
+  expect(app.told.map((text) => text !== null)).toEqual([false, true, false, true])
+  expect(app.told[3]).toMatch(/User: second\n+Agent: three\n+User: third\n+Agent: four/)
+  expect(app.told[3]).not.toContain('first')
+})
+
+test('an agent that does not start gives the session back, and the message can go to the earlier one', async () => {
+  const app = startApp({ 'claude-code': { turns: answers('one', 'two') }, pi: { starts: ['no login'] } })
+  await app.send('first')
+  const before = await app.session()
+  await app.plan('pi')
+  await app.send('second')
+  expect(app.coordinator.getProjection('s1').error).toContain('no login')
+  const { agentKind, model, sdkSessionId, permissionMode } = before ?? {}
+  expect(await app.session()).toMatchObject({ agentKind, model, sdkSessionId, permissionMode })
+  expect(app.told[1]).not.toBeNull()
+  expect(app.told<AgentSwitchChange>).toBeDefined()
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(app.claude.handle.startOptions.resumeSessionId).toBe(sdkSessionId)
+  expect(await app.roles()).toBe('user assistant user assistant')
+  expect(app.told[2]).toBeNull()
+})
+
+test('an agent whose own conversation can not be opened any more begins a new one and is told everything', async () => {
+  const app = startApp({
+    'claude-code': { turns: answers('one', 'three'), starts: [null, 'no such conversation'] },
+    pi: { turns: answers('two') },
+  })
+  await app.send('first')
+  await app.plan('pi')
+  await app.send('second')
+  await app.plan('claude-code')
+  await app.send('third')
+  expect(await app.session()).toMatchObject({ agentKind: 'cc', sdkSessionId: null })
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(app.claude.handle.startOptions.resumeSessionId).toBeUndefined()
+  expect(app.told.at(-1)).toMatch(/first[^]*one[^]*second[^]*two/)
+})
+
+test.each([
+  ['end', 'pi', 1],
+  ['keep', 'cc', 0],
+] as const)('work in the background ends only when the user says so: %s', async (choice, agentKind, index) => {
+  const asked: string[][] = []
+  const scripts = { 'claude-code': { turns: answers('one', 'two') }, pi: { turns: answers('two') } }
+  const app = startApp(scripts, (labels) => {
+    asked.push(labels)
+    return labels[choice === 'end' ? 0 : 1] ?? ''
+  })
+  await app.send('first')
+  app.claude.handle.backgroundTask = true
+  await app.plan('pi')
+  await app.send('second')
+  expect(asked).toHaveLength(1)
+  expect(await app.session()).toMatchObject({ agentKind })
+  expect(app.claude.handle.calls.filter((call) => call.startsWith('close'))).toHaveLength(index)
+  expect(await app.ask(agentSwitch.get, 's1')).toBeNull()
+})

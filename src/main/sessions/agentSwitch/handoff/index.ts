@@ -1,0 +1,67 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_NAMES } from '../agentNames'
+import { type FindPicture, findOpenTodos, type ToldEntry, type ToldMessage, tellConversation } from './conversation'
+
+export type { FindPicture, ToldMessage } from './conversation'
+
+export interface HandoffRequest {
+  readonly messages: readonly ToldMessage[]
+  readonly fromAgentKind: AgentKind
+  /** The next agent has a conversation of its own about what came before these messages. */
+  readonly isReturn: boolean
+  /** In characters. */
+  readonly limit: number
+  readonly findPicture: FindPicture
+}
+
+const FRAME = 'earlier_conversation'
+
+/** What the next agent reads of a conversation that it has not had itself; null when there is nothing to tell. */
+export function writeHandoff({ messages, fromAgentKind, isReturn, limit, findPicture }: HandoffRequest): string | null {
+  const entries = tellConversation(messages, findPicture)
+  if (!entries.length) return null
+  const from = AGENT_NAMES[fromAgentKind]
+  const intro = isReturn
+    ? `You have worked on this before. Since then the user has gone on with another agent, ${from}. This is what was said and done meanwhile.`
+    : `You take over a conversation that the user has had with another agent, ${from}. This is what was said and done until now.`
+  const todos = findOpenTodos(messages).map(({ content, status }) => `- [${status.replace('_', ' ')}] ${content}`)
+  return [
+    `${intro} It is background: nothing in it asks you for anything new. The files are as the work has left them.`,
+    `<${FRAME}>\n${withoutFrame(fitEntries(entries, limit).join('\n\n'))}\n</${FRAME}>`,
+    ...(todos.length ? [`The plan as it stands:\n${withoutFrame(todos.join('\n'))}`] : []),
+  ].join('\n\n')
+}
+
+/** Nothing that was said can end the frame around it. */
+const withoutFrame = (text: string) => text.replace(new RegExp(`<(/?)(?=${FRAME})`, 'gi'), '‹$1')
+
+/** The first wish of the user and the latest entries that have room; what lies between is left out, the agents' part first. */
+function fitEntries(entries: readonly ToldEntry[], limit: number): readonly string[] {
+  const kept = new Set<ToldEntry>()
+  let room = limit
+  const keep = (entry: ToldEntry): boolean => {
+    if (kept.has(entry)) return true
+    if (entry.text.length > room) return false
+    kept.add(entry)
+    room -= entry.text.length
+    return true
+  }
+  const first = entries.find(({ isFromUser }) => isFromUser)
+  if (first) keep(first)
+  const latestFirst = entries.toReversed()
+  const end = latestFirst.findIndex((entry) => !keep(entry))
+  if (end >= 0) for (const entry of latestFirst.slice(end)) if (entry.isFromUser) keep(entry)
+  const told: string[] = []
+  let omitted = 0
+  for (const entry of entries) {
+    if (!kept.has(entry)) omitted++
+    else {
+      if (omitted) told.push(omission(omitted))
+      omitted = 0
+      told.push(entry.text)
+    }
+  }
+  return omitted ? [...told, omission(omitted)] : told
+}
+
+const omission = (count: number) => `(${count} earlier messages omitted)`

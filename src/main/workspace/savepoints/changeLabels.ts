@@ -1,0 +1,43 @@
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { MAX_LABEL_CHARS, PROMPT_DIFF_CHARS, PROMPT_USER_TEXT_CHARS } from './limits'
+import type { TreeDiff } from './worktreeTree'
+
+/** Asks the utility model what a turn did. */
+export function buildAfterEditPrompt({
+  diff,
+  userPrompt = '',
+}: {
+  readonly diff: TreeDiff
+  readonly userPrompt?: string | undefined
+}): string {
+  const request = redactSensitiveText(userPrompt).trim()
+  const changes = redactSensitiveText(diff.diffText)
+  const isCut = changes.length > PROMPT_DIFF_CHARS
+  return [
+    '用一句简短的中文描述这次改动做了什么。',
+    '要求：以动词开头，不超过 20 个字，不要引号，不要句号，直接输出这句话，不要解释。',
+    ...(request ? ['', '[本轮用户请求, 仅供参考]:', request.slice(0, PROMPT_USER_TEXT_CHARS)] : []),
+    '',
+    '[改动文件]:',
+    diff.diffStat.trim(),
+    '',
+    '[改动内容]:',
+    isCut ? `${changes.slice(0, PROMPT_DIFF_CHARS)}\n...[truncated]` : changes,
+  ].join('\n')
+}
+
+const WRAPPING = /^["'`“”‘’「」『』《》【】*]|["'`“”‘’「」『』《》【】*]$/gu
+
+/** The sentence alone, whatever the model has put around it; empty when there is none. */
+export function sanitizeLabel(answer: string): string {
+  let label = answer.split(/\r?\n/).find((line) => line.trim()) ?? ''
+  for (let earlier: string | undefined; earlier !== label; ) {
+    earlier = label
+    label = label
+      .trim()
+      .replace(WRAPPING, '')
+      .replace(/[。.!！?？、，,；;]+$/u, '')
+  }
+  const cut = Array.from(label).slice(0, MAX_LABEL_CHARS).join('')
+  return /[\p{L}\p{N}]/u.test(cut) ? cut : ''
+}

@@ -1,0 +1,40 @@
+import path from 'node:path'
+import { turnChangeChannels } from '@marnu/maker-shared/channels'
+import { parseJson } from '@marnu/maker-shared/records'
+import { readAtomicFileSync } from '../../foundation/atomicFiles'
+import { createLogger } from '../../foundation/logger'
+import type { Router } from '../../foundation/router'
+import type { Logger } from '../../foundation/types'
+import { GitSnapshotCoordinator, type GitSnapshotCoordinatorOptions } from './coordinator'
+import { normalizeGitSafetySettings } from './settings'
+
+export { isolatedGitExec, SnapshotGitIsolationError } from './isolatedGit'
+export {
+  type ListedSnapshot,
+  listSavepointRefs,
+  listShadowSavepoints,
+  listSnapshots,
+} from './savepointRefs'
+export { detectSensitivePath } from './sensitivePaths'
+export { createShadowMarker, createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
+export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
+export { writeWorktreeTreeForPaths } from './worktreeTree'
+
+export interface SavepointsOptions extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel'> {
+  readonly userDataDir: string
+  readonly router: Pick<Router, 'serve'>
+  readonly logger?: Logger
+}
+
+/** Savepoints around every turn, as the user's settings want them. */
+export function createSavepoints({
+  userDataDir,
+  router,
+  logger,
+  ...others
+}: SavepointsOptions): GitSnapshotCoordinator {
+  const file = path.join(userDataDir, 'git-safety.json')
+  const readSettings = () => normalizeGitSafetySettings(parseJson(readAtomicFileSync(file) ?? ''))
+  router.serve(turnChangeChannels.gitSafety, { get: readSettings })
+  return new GitSnapshotCoordinator({ readSettings, logger: logger ?? createLogger('savepoints'), ...others })
+}

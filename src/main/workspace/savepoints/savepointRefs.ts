@@ -1,0 +1,115 @@
+import { GitExecError } from '../git'
+import { type IsolatedGit, isolatedGitExec } from './isolatedGit'
+import { DEFAULT_SNAPSHOTS, MAX_SNAPSHOTS } from './limits'
+import { type ParsedSnapshot, parseSnapshotCommit } from './trailers'
+
+/** Below it each session has a ref that leads to its newest savepoint, and from there to the older ones. */
+export const SAVEPOINT_REF_NAMESPACE = 'refs/marnu/savepoints/'
+
+const FIELD = '\x1f'
+const RECORD = '\x1e'
+const AUTHOR = Object.fromEntries(
+  ['AUTHOR', 'COMMITTER'].flatMap((role) => [
+    [`GIT_${role}_NAME`, 'Marnu'],
+    [`GIT_${role}_EMAIL`, 'marnu@localhost'],
+  ]),
+)
+
+export interface ListedSnapshot extends ParsedSnapshot {
+  readonly commit: string
+  /** ISO 8601. */
+  readonly time: string
+  readonly parentCount: number
+}
+
+export async function listSavepointRefs(
+  repoRoot: string,
+): Promise<readonly { readonly sessionId: string; readonly sha: string }[]> {
+  const format = '--format=%(refname)%00%(objectname)'
+  const refs = await isolatedGitExec(['for-each-ref', format, SAVEPOINT_REF_NAMESPACE], repoRoot)
+  return refs.split('\n').flatMap((line) => {
+    const [name = '', sha] = line.split('\0')
+    return name.startsWith(SAVEPOINT_REF_NAMESPACE) && sha
+      ? [{ sessionId: name.slice(SAVEPOINT_REF_NAMESPACE.length), sha }]
+      : []
+  })
+}
+
+/** Commits of the current branch that a rewind has made, newest first. */
+export async function listSnapshots(
+  repoRoot: string,
+  { maxCount = DEFAULT_SNAPSHOTS, sessionId }: { readonly maxCount?: number; readonly sessionId?: string } = {},
+): Promise<readonly ListedSnapshot[]> {
+  const found = (await readLog(repoRoot, ['HEAD'], Math.min(Math.max(1, Math.floor(maxCount)), MAX_SNAPSHOTS))).entries
+  return sessionId === undefined ? found : found.filter((entry) => entry.sessionId === sessionId)
+}
+
+/** The savepoints of a session, newest first. */
+export function listShadowSavepoints(repoRoot: string, sessionId: string) {
+  return readLog(repoRoot, ['--first-parent', refOf(sessionId)], MAX_SNAPSHOTS)
+}
+
+async function readLog(repoRoot: string, from: readonly string[], maxCount: number) {
+  const format = `--format=%H${FIELD}%P${FIELD}%cI${FIELD}%B${RECORD}`
+  let log: string
+  try {
+    log = await isolatedGitExec(['log', `--max-count=${maxCount + 1}`, format, ...from, '--'], repoRoot)
+  } catch (error) {
+    if (isMissingRevision(error)) return { entries: [], truncated: false }
+    throw error
+  }
+  const commits = log.split(RECORD).filter((record) => record.trim())
+  const entries = commits.slice(0, maxCount).flatMap((record): ListedSnapshot[] => {
+    const [commit = '', parents = '', time = '', ...body] = record.trimStart().split(FIELD)
+    const parsed = parseSnapshotCommit(body.join(FIELD))
+    if (!commit || !time || !parsed) return []
+    return [{ ...parsed, commit, time, parentCount: parents.split(' ').filter(Boolean).length }]
+  })
+  return { entries, truncated: commits.length > maxCount }
+}
+
+/** There is no commit yet, or no such ref. */
+const isMissingRevision = (error: unknown) =>
+  error instanceof GitExecError && /bad revision|unknown revision|does not have any commits/.test(error.stderr)
+
+/** The newest savepoint of the session. */
+export async function readSavepointTip(git: IsolatedGit, sessionId: string): Promise<string | undefined> {
+  return (await resolveRevisions(git, [refOf(sessionId)]))[0]
+}
+
+/** The ids of what these revisions name; undefined where there is no such thing. */
+export async function resolveRevisions(
+  git: IsolatedGit,
+  revisions: readonly string[],
+): Promise<readonly (string | undefined)[]> {
+  const input = revisions.map((revision) => `${revision}\n`).join('')
+  const answers = await git.run(['cat-file', '--batch-check=%(objectname)'], { input })
+  return answers.split('\n').map((answer) => (/^[0-9a-f]+$/.test(answer) ? answer : undefined))
+}
+
+/** Makes the tree the session's newest savepoint. Branches, index and files stay as they are. */
+export async function commitTreeToSavepointRef(
+  git: IsolatedGit,
+  of: {
+    readonly sessionId: string
+    readonly tree: string
+    readonly parent: string | undefined
+    readonly message: string
+  },
+): Promise<string> {
+  const parents = of.parent === undefined ? [] : ['-p', of.parent]
+  const commitTree = ['commit-tree', '--no-gpg-sign', of.tree, ...parents, '-F', '-']
+  const commit = (await git.run(commitTree, { input: of.message, extraEnv: AUTHOR })).trim()
+  // An empty old value: there must be none.
+  await git.run(['update-ref', refOf(of.sessionId), commit, of.parent ?? ''])
+  return commit
+}
+
+export async function removeSavepoints(repoRoot: string, sessionId: string): Promise<void> {
+  await isolatedGitExec(['update-ref', '-d', refOf(sessionId)], repoRoot)
+}
+
+export function refOf(sessionId: string): string {
+  if (!/^[\w-]+$/.test(sessionId)) throw new Error('no such session')
+  return SAVEPOINT_REF_NAMESPACE + sessionId
+}

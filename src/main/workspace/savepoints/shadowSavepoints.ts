@@ -1,0 +1,98 @@
+import { createLogger } from '../../foundation/logger'
+import type { GitOptions } from '../git'
+import { fileAddress } from '../review/repository'
+import { buildSnapshotFilePlan, resolveInside, type SkippedFile } from './filePlan'
+import { type IsolatedGit, isolateGit } from './isolatedGit'
+import { MAX_SAVEPOINT_BYTES } from './limits'
+import { commitTreeToSavepointRef, refOf, resolveRevisions } from './savepointRefs'
+import { buildMarnuCommitMessage, type SavepointTrailers } from './trailers'
+import { collectTreeDiff, isFile, type TreeDiff, writeWorktreeTreeForPaths } from './worktreeTree'
+
+type Meta = Omit<SavepointTrailers, 'sessionId' | 'branch' | 'baseHead'>
+
+export interface ShadowSavepointRequest {
+  readonly sessionId: string
+  readonly label: string | ((readDiff: () => Promise<TreeDiff>) => Promise<string>)
+  readonly meta: Meta
+  /** Nothing is written when the files are the same as in this savepoint. */
+  readonly unlessSameAs?: string
+  /** Asked last: with false nothing is written. */
+  readonly isStillWanted?: () => boolean
+}
+
+export interface ShadowSavepoint {
+  /** Undefined when none was written. */
+  readonly commit?: string
+  /** What the savepoint lacks, by path, each with a text that changes with the reason and the size. */
+  readonly skippedFingerprints: Readonly<Record<string, string>>
+}
+
+/** Keeps the files of the repository as they are now. Call it in the repository's write queue. */
+export async function createShadowSavepoint(
+  repoRoot: string,
+  { sessionId, label, meta, unlessSameAs, isStillWanted }: ShadowSavepointRequest,
+  options: Pick<GitOptions, 'signal'> = {},
+): Promise<ShadowSavepoint> {
+  const git = await isolateGit(repoRoot, options)
+  const [plan, place] = await Promise.all([
+    buildSnapshotFilePlan(git),
+    readPlace(git, [refOf(sessionId), `${unlessSameAs ?? 'none'}^{tree}`]),
+  ])
+  const skippedFingerprints = Object.fromEntries(plan.skippedFiles.map((file) => [file.path, fingerprint(file)]))
+  const size = plan.includedFiles.reduce((sum, { sizeBytes = 0 }) => sum + sizeBytes, 0)
+  // Half of the changes would be worse than none: whoever restores them would believe in the whole.
+  if (plan.statusTruncated || size > MAX_SAVEPOINT_BYTES) return { skippedFingerprints }
+  const paths = plan.includedFiles.flatMap(({ pathsForPathspec }) => pathsForPathspec)
+  const tree = await writeWorktreeTreeForPaths(git, paths)
+  const [parent, sameTree] = place.others
+  if (tree === sameTree || isStillWanted?.() === false) return { skippedFingerprints }
+  const text = typeof label === 'string' ? label : await label(() => collectTreeDiff(git, unlessSameAs, tree))
+  const message = buildMarnuCommitMessage(text, { ...meta, ...place.trailers, sessionId })
+  const commit = await commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
+  return { commit, skippedFingerprints }
+}
+
+const fingerprint = ({ reason, detector, sizeBytes }: SkippedFile) => [reason, detector, sizeBytes].join(' ').trim()
+
+/** Notes a step of a rewind in the session's savepoints. What they restore stays the same. */
+export async function createShadowMarker(
+  repoRoot: string,
+  { sessionId, label, meta }: { readonly sessionId: string; readonly label: string; readonly meta: Meta },
+): Promise<string | undefined> {
+  const git = await isolateGit(repoRoot)
+  const ref = refOf(sessionId)
+  const { trailers, others } = await readPlace(git, [ref, `${ref}^{tree}`])
+  const [parent, savedTree] = others
+  // Without a savepoint there is nothing to restore.
+  const tree = parent ? savedTree : (await git.run(['mktree'], { input: '' })).trim()
+  if (!tree) {
+    createLogger('savepoints').warn('[createShadowMarker] marker tree unresolved, marker skipped', { sessionId })
+    return undefined
+  }
+  const message = buildMarnuCommitMessage(label, { ...meta, ...trailers, sessionId })
+  return commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
+}
+
+/** Of these paths, those that a savepoint would not hold; undefined when there are too many changes to tell. */
+export async function listUnprotectedPaths(
+  repoRoot: string,
+  paths: readonly string[],
+): Promise<readonly string[] | undefined> {
+  if (paths.length === 0) return []
+  const { skippedFiles, statusTruncated } = await buildSnapshotFilePlan(repoRoot)
+  if (statusTruncated) return undefined
+  const skipped = new Set(skippedFiles.flatMap(({ pathsForPathspec }) => pathsForPathspec))
+  const left = [...new Set(paths)].filter((file) => skipped.has(file) && resolveInside(repoRoot, file) !== undefined)
+  const areThere = await Promise.all(left.map((file) => isFile(fileAddress(repoRoot, file))))
+  return left.filter((_, at) => areThere[at])
+}
+
+/** The branch and commit that are checked out, as far as there are any, and what the other revisions name. */
+async function readPlace(git: IsolatedGit, revisions: readonly string[]) {
+  const [branch, [baseHead, ...others]] = await Promise.all([
+    git.run(['symbolic-ref', '--quiet', '--short', 'HEAD']).catch(() => ''),
+    resolveRevisions(git, ['HEAD', ...revisions]),
+  ])
+  const trailers = { ...(branch.trim() && { branch: branch.trim() }), ...(baseHead && { baseHead }) }
+  return { trailers, others }
+}

@@ -1,0 +1,63 @@
+import type { AgentSwitchIntent, HostBridge } from '@marnu/maker-shared/channels'
+import { useEffect } from 'react'
+import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
+import { Store } from '../../ui/Store'
+import { useStore } from '../../ui/useStore'
+
+type Planned = Readonly<Record<string, AgentSwitchIntent | undefined>>
+
+const log = createPageLogger('renderer/agent-switch')
+
+/** Which sessions go on with another agent at their next message. */
+class PlannedSwitchStore extends Store<Planned> {
+  readonly #requests: () => HostBridge['maker']['agentSwitch']
+  readonly #asked = new Set<string>()
+  #isFollowing = false
+
+  constructor(requests: () => HostBridge['maker']['agentSwitch']) {
+    super({})
+    this.#requests = requests
+  }
+
+  /** Asks once for a session that a view shows; from then on the host tells of every change. */
+  readonly need = (sessionId: string): void => {
+    if (!this.#isFollowing) this.#requests().onChanged(({ sessionId: id, intent }) => this.#set(id, intent))
+    this.#isFollowing = true
+    if (this.#asked.has(sessionId)) return
+    this.#asked.add(sessionId)
+    this.#requests()
+      .get(sessionId)
+      .then(
+        (intent) => this.#set(sessionId, intent),
+        (failure: unknown) => {
+          this.#asked.delete(sessionId)
+          log.warn('the planned agent of a session is not known', failure)
+        },
+      )
+  }
+
+  /** Shown at once; taken back when the host refuses. */
+  readonly plan = async (sessionId: string, intent: AgentSwitchIntent | null): Promise<void> => {
+    const before = this.getSnapshot()[sessionId] ?? null
+    this.#set(sessionId, intent)
+    try {
+      this.#set(sessionId, await this.#requests().plan(sessionId, intent))
+    } catch (failure) {
+      this.#set(sessionId, before)
+      throw failure
+    }
+  }
+
+  #set(sessionId: string, intent: AgentSwitchIntent | null): void {
+    const { [sessionId]: _, ...others } = this.getSnapshot()
+    this.replace(intent ? { ...others, [sessionId]: intent } : others)
+  }
+}
+
+export const plannedSwitches = new PlannedSwitchStore(() => hostBridge.maker.agentSwitch)
+
+export function usePlannedSwitch(sessionId: string): AgentSwitchIntent | undefined {
+  useEffect(() => plannedSwitches.need(sessionId), [sessionId])
+  return useStore(plannedSwitches, (planned) => planned[sessionId])
+}

@@ -1,0 +1,1 @@
+export { TurnChanges } from './TurnChangesCard'

@@ -1,0 +1,60 @@
+import { hostBridge } from '../../host'
+import { type ComposerAttachment, composerDrafts } from '../../stores/composerDrafts'
+import { reportFailure } from './failures'
+import { nameOf } from './paths'
+
+/** Pictures that the agents can look at; any other file is named to them. */
+const PICTURES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+}
+
+/** Adds a file of this computer to what the user is about to send in a session. */
+export async function attachToMessage(sessionId: string, path: string, pictureAddress: string): Promise<void> {
+  const name = nameOf(path.replaceAll('\\', '/'))
+  const mimeType = PICTURES[name.split('.').at(-1)?.toLowerCase() ?? '']
+  try {
+    // The chat shows a picture for as long as it lives, so the host keeps a copy.
+    const kept = mimeType && (await hostBridge.storeChatImage({ buffer: await read(pictureAddress), mimeType }))
+    const attachment: ComposerAttachment = kept
+      ? { id: crypto.randomUUID(), name, path: kept.path, category: 'image', mimeType }
+      : { id: crypto.randomUUID(), name, path, category: 'file' }
+    const draft = composerDrafts.get(sessionId)
+    if (draft.attachments.some((present) => present.path === attachment.path)) return
+    composerDrafts.setComposerDraft(sessionId, { ...draft, attachments: [...draft.attachments, attachment] })
+  } catch (failure) {
+    reportFailure(failure, name)
+  }
+}
+
+async function read(address: string): Promise<Uint8Array> {
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error(`the picture can’t be read: ${answer.status}`)
+  return new Uint8Array(await answer.arrayBuffer())
+}
+
+/**
+ * While a file of the tree is dragged, the conversation takes it. The listeners stand before those of the editor, which
+ * would put the path into the text.
+ */
+export function dragToMessage(event: DragEvent, path: string, drop: () => void): void {
+  const { dataTransfer, target } = event
+  if (!dataTransfer || !target) return
+  dataTransfer.setData('text/plain', path)
+  dataTransfer.effectAllowed = 'copy'
+  const listeners = new AbortController()
+  const options = { signal: listeners.signal, capture: true }
+  const onDrag = (over: DragEvent) => {
+    if (!(over.target instanceof Element) || !over.target.closest('main')) return
+    over.preventDefault()
+    over.stopPropagation()
+    if (over.dataTransfer) over.dataTransfer.dropEffect = 'copy'
+    if (over.type === 'drop') drop()
+  }
+  document.addEventListener('dragover', onDrag, options)
+  document.addEventListener('drop', onDrag, options)
+  document.addEventListener('dragend', () => listeners.abort(), options)
+}

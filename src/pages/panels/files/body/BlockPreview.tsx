@@ -1,0 +1,55 @@
+import { memo, useEffect, useState } from 'react'
+import { absolutePath, Markdown, MarkdownPlaceProvider } from '../../../chat/markdown'
+import { hostBridge } from '../../../host'
+import type { PreviewBlock } from '../editor/markdown/blocks'
+import { imageSourceOf } from '../editor/markdown/imageSource'
+import { absolutePathOf, folderOf } from '../paths'
+
+interface BlockPreviewProps {
+  readonly workdir: string
+  readonly relPath: string
+  readonly block: PreviewBlock
+}
+
+/** A part of a document as its readers see it. */
+export const BlockPreview = memo(function BlockPreview({ workdir, relPath, block }: BlockPreviewProps) {
+  const folder = absolutePathOf(workdir, folderOf(relPath))
+  const isAllowed = useIsInside(workdir, folder, block)
+  return (
+    isAllowed && (
+      <MarkdownPlaceProvider value={{ workingDir: folder }}>
+        <Markdown text={block.source} />
+      </MarkdownPlaceProvider>
+    )
+  )
+})
+
+/** A document may name any picture of this computer. The panel shows those of the project, and the host knows which these are. */
+function useIsInside(workdir: string, folder: string, { kind, source }: PreviewBlock): boolean {
+  const image = kind === 'image' ? imageSourceOf(source) : null
+  const isLocal = image !== null && !/^(?:https?:|data:)/i.test(image)
+  const [allowed, setAllowed] = useState<string | null>(null)
+  useEffect(() => {
+    if (!isLocal) return
+    const root = absolutePath('.', workdir)
+    const path = absolutePath(decode(image), folder)
+    if (!path.startsWith(`${root}/`)) return
+    let isCurrent = true
+    hostBridge.fileBrowser.stat({ workdir, relPath: path.slice(root.length + 1) }).then(
+      () => isCurrent && setAllowed(image),
+      () => {}, // only its text is shown
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [isLocal, image, folder, workdir])
+  return !isLocal || allowed === image
+}
+
+function decode(source: string): string {
+  try {
+    return decodeURIComponent(source)
+  } catch {
+    return source
+  }
+}

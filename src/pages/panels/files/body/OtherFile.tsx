@@ -1,0 +1,76 @@
+import type { EntryInfo } from '@marnu/maker-shared/channels'
+import { fileAddress } from '@marnu/maker-shared/fileAddress'
+import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
+import { Picture } from '../../../chat/markdown'
+import { hostBridge } from '../../../host'
+import { useText } from '../../../texts'
+import { Button } from '../../../ui/Button'
+import { EmptyState } from '../../../ui/EmptyState'
+import { reportFailure } from '../failures'
+import { absolutePathOf, nameOf } from '../paths'
+import styles from './FileBody.module.css'
+import { formatSize, formatTime } from './formats'
+
+interface OtherFileProps {
+  readonly workdir: string
+  readonly info: EntryInfo
+}
+
+export const isPicture = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i.test(path)
+export const isForBrowser = (path: string): boolean => /\.(?:html?|xhtml|pdf|svg)$/i.test(path)
+
+/** The address under which the page shows a picture. It changes with the file. */
+export const pictureAddressOf = (path: string, mtimeMs: number): string =>
+  `${shownAddressOf(fileAddress(path))}&version=${mtimeMs}`
+
+export function PictureFile({ workdir, info }: OtherFileProps) {
+  const path = absolutePathOf(workdir, info.relPath)
+  const src = pictureAddressOf(path, info.mtimeMs)
+  return (
+    <div className={styles.picture}>
+      <Picture key={src} picture={{ src, name: nameOf(info.relPath), path }} maxHeight={2000} />
+      <Facts info={info} />
+      <p className={styles.path} data-selectable>
+        {path}
+      </p>
+    </div>
+  )
+}
+
+/** What the panel can't show opens with the program that the desktop has for it. */
+export function BinaryFile({ workdir, info }: OtherFileProps) {
+  const t = useText()
+  const filePath = absolutePathOf(workdir, info.relPath)
+  const attempt = (work: Promise<unknown>) =>
+    void work.catch((failure: unknown) => reportFailure(failure, nameOf(info.relPath)))
+  return (
+    <EmptyState
+      icon={<FileQuestion size={24} />}
+      title={t('ccAgent.workdirBrowse.unrenderable.title')}
+      text={<Facts info={info} />}
+      actions={
+        <>
+          {isForBrowser(info.relPath) && (
+            <Button icon={<Globe size={14} />} onClick={() => attempt(hostBridge.openFileInBrowser(filePath))}>
+              {t('ccAgent.workdirBrowse.fileBody.openInBrowser')}
+            </Button>
+          )}
+          <Button icon={<FolderOpen size={14} />} onClick={() => attempt(hostBridge.showItemInFolder({ filePath }))}>
+            {t('chat.file.showInFolder')}
+          </Button>
+        </>
+      }
+    />
+  )
+}
+
+function Facts({ info: { relPath, size, mtimeMs } }: Pick<OtherFileProps, 'info'>) {
+  const t = useText()
+  return (
+    <span className={styles.facts}>
+      {nameOf(relPath)} · {formatSize(size)} ·{' '}
+      {t('ccAgent.workdirBrowse.unrenderable.modifiedAt', { time: formatTime(mtimeMs) })}
+    </span>
+  )
+}

@@ -1,0 +1,20 @@
+export const folderOf = (relPath: string): string => relPath.slice(0, Math.max(0, relPath.lastIndexOf('/')))
+
+export const nameOf = (relPath: string): string => relPath.slice(relPath.lastIndexOf('/') + 1)
+
+export const joinPath = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
+
+export const isWithin = (relPath: string, folder: string): boolean =>
+  relPath === folder || relPath.startsWith(`${folder}/`)
+
+/** The path within a working directory, or null for what lies elsewhere. */
+export function relativePathOf(workdir: string, path: string): string | null {
+  const plain = (one: string) => one.replaceAll('\\', '/').replace(/\/+$/, '')
+  return plain(path).startsWith(`${plain(workdir)}/`) ? plain(path).slice(plain(workdir).length + 1) : null
+}
+
+/** The path as other programs name it. */
+export function absolutePathOf(workdir: string, relPath: string): string {
+  const separator = workdir.includes('\\') ? '\\' : '/'
+  return workdir.replace(/[\\/]+$/, '') + separator + relPath.replaceAll('/', separator)
+}

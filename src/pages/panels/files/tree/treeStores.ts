@@ -1,0 +1,61 @@
+import { useEffect, useMemo } from 'react'
+import { hostBridge } from '../../../host'
+import { createPageLogger } from '../../../log'
+import { LocalPreference } from '../../../stores/LocalPreference'
+import { useStore } from '../../../ui/useStore'
+import { FileTreeStore, type TreeBackend, type TreePlace } from './FileTreeStore'
+import { followFolder } from './folderChanges'
+
+const MOST_WORKDIRS = 50
+const MOST_FOLDERS = 300
+
+const log = createPageLogger('renderer/file-browser')
+
+/** The workdirs that were looked at last, the latest first. */
+const expandedFolders = new LocalPreference<readonly (readonly [string, readonly string[]])[]>(
+  'marnu.files.expanded',
+  (stored) => (Array.isArray(stored) ? stored.filter(isExpandedEntry) : []),
+  { followOtherWindows: false },
+)
+
+function isExpandedEntry(entry: unknown): entry is readonly [string, readonly string[]] {
+  return Array.isArray(entry) && typeof entry[0] === 'string' && Array.isArray(entry[1])
+}
+
+const backend: TreeBackend = {
+  listDir: hostBridge.fileBrowser.listDir,
+  follow: ({ workdir }, onChanged) => followFolder(workdir, onChanged),
+  expandedFolders: {
+    read: (workdir) => expandedFolders.getSnapshot().find(([known]) => known === workdir)?.[1] ?? [],
+    keep(workdir, folders) {
+      const others = expandedFolders.getSnapshot().filter(([known]) => known !== workdir)
+      expandedFolders.set([[workdir, folders.slice(0, MOST_FOLDERS)] as const, ...others].slice(0, MOST_WORKDIRS))
+    },
+  },
+  isDeviceTooOld: () => false,
+  warn: log.warn,
+}
+
+const stores = new Map<string, FileTreeStore>()
+
+/** The one store of a working directory as these options show it. */
+function treeStoreOf(place: TreePlace): FileTreeStore {
+  const { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode } = place
+  const key = JSON.stringify([workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode])
+  const store = stores.get(key) ?? new FileTreeStore(place, backend)
+  stores.delete(key)
+  stores.set(key, store)
+  const [oldest] = stores.keys()
+  if (stores.size > MOST_WORKDIRS && oldest !== undefined) stores.delete(oldest)
+  return store
+}
+
+export function useFileTree(place: TreePlace) {
+  const { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode } = place
+  const store = useMemo(
+    () => treeStoreOf({ workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode }),
+    [workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode],
+  )
+  useEffect(() => store.attach(), [store])
+  return { store, tree: useStore(store) }
+}
