@@ -4,8 +4,8 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { freshHome, type RunningApp, startApp, until } from './support/app'
-import { bash, idle, say } from './support/conversation'
+import { freshHome, type RunningApp, startApp } from './support/app'
+import { idle, say } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
 
 const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
@@ -42,24 +42,27 @@ async function openSession({ page, home }: RunningApp, { url }: ModelServer): Pr
 
 async function choose(page: Page, agent: string): Promise<void> {
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()
-  await page.getByRole('radio', { name: agent }).check()
+  await page.getByRole('radio', { name: agent }).click()
   await page.keyboard.press('Escape')
 }
 
 /** As whoever works with it in the terminal has it. */
-function installPi(home: string): void {
+function installPi(home: string, { isBroken = false } = {}): void {
   const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
   const script = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
   const folder = path.join(home, '.local/bin')
   fs.mkdirSync(folder, { recursive: true })
-  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\nexec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
+  const refusal = isBroken ? '[ "$1" = --version ] || { echo "pi is out of order" >&2; exit 1; }\n' : ''
+  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\n${refusal}exec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
 }
 
-test('a session goes from one agent to the next; each knows what was said, and the first goes on where it was', async () => {
+test('a session goes from one agent to the next; each knows what was said, and goes on where it was when it comes back', async () => {
   const home = freshHome()
   installPi(home)
   const model = await modelServer([
     // Whoever takes over reads what the user has said before.
+    { user: /pi, once more/, answer: { text: 'pi is back.' } },
+    { user: /Codex, once more/, answer: { text: 'Codex is back.' } },
     { user: /Claude, which words/, answer: { text: 'Heron, otter and newt.' } },
     { user: /pi, add newt/, answer: { text: 'And newt.' } },
     { user: /Codex, add otter/, answer: { text: 'Otter, too.' } },
@@ -92,5 +95,68 @@ test('a session goes from one agent to the next; each knows what was said, and t
   // Its own part stands in its own conversation, and only there.
   expect(lastRequest().match(/Heron, noted\./g)).toHaveLength(1)
   expect(lastRequest()).toMatch(/Otter, too\..*And newt\./)
+  await idle(page)
+
+  for (const [agent, own] of [
+    ['Codex', /Otter, too\./g],
+    ['pi', /And newt\./g],
+  ] as const) {
+    await choose(page, agent)
+    await say(page, `${agent}, once more`)
+    await page.getByText(`${agent} is back.`).waitFor({ timeout: 40_000 })
+    expect(lastRequest().match(own)).toHaveLength(1)
+    expect(lastRequest()).toContain('Heron, otter and newt.')
+    await idle(page)
+  }
+  await model.close()
+})
+
+test('the agent changes between turns: one that can not start gives way, and work in the background ends only when told to', async () => {
+  const home = freshHome()
+  installPi(home, { isBroken: true })
+  const serve = { command: 'sleep 300', description: 'Serve the page', run_in_background: true }
+  const model = await modelServer([
+    { user: /and now/, answer: { text: 'pi is here.' } },
+    { user: /still there/, answer: { text: 'Claude is here.' } },
+    { user: /serve it/, answer: { toolCalls: [{ name: 'Bash', input: serve }] } },
+    { toolResult: /./, answer: { text: ['It ', 'is ', 'served.'], delayMs: 500 } },
+    { user: /begin/, answer: { text: 'Claude begins.' } },
+  ])
+  const app = await startApp({ home })
+  const { page } = app
+  await openSession(app, model)
+  await choose(page, 'pi')
+  await say(page, 'begin')
+  await page.getByText('pi could not be started, so Claude Code stays.').waitFor({ timeout: 40_000 })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Claude begins.').waitFor()
+  await idle(page)
+  installPi(home)
+
+  await say(page, 'serve it')
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
+  await choose(page, 'pi')
+  await page.getByText('pi continues with your next message.').waitFor()
+  await page.getByText('In the background: Serve the page').waitFor()
+
+  await say(page, 'still there?')
+  await page.getByText('Claude Code still works in the background.').waitFor()
+  await page.getByText('Stay with Claude Code').click()
+  await page.getByRole('button', { name: 'Answer' }).click()
+  await page.getByText('Claude is here.').waitFor()
+  await idle(page)
+
+  await choose(page, 'pi')
+  await say(page, 'and now?')
+  await page.getByText('End it and switch to pi').click()
+  await page.getByRole('button', { name: 'Answer' }).click()
+  await page.getByText('pi is here.').waitFor({ timeout: 40_000 })
+  await page.getByText('In the background: Serve the page').waitFor({ state: 'detached' })
+
+  // Nothing of it lies on this computer, and nothing can be fetched.
+  await choose(page, 'Codex')
+  await page.getByText('Codex isn’t installed on this computer yet.').waitFor()
+  await page.getByRole('button', { name: 'Install' }).click()
+  await page.getByRole('button', { name: 'Model: Scripted model' }).filter({ hasText: 'pi' }).waitFor()
   await model.close()
 })

@@ -29,6 +29,11 @@ test('a session is pinned, archived, found again by what was said in it, restore
 
   const list = page.getByRole('tree')
   await session(page, 'water the plants').click()
+  // Whoever clicks a session goes on typing in it; the keys of the list are for the keyboard.
+  await page.keyboard.type('p')
+  await page.getByRole('main').getByRole('textbox').getByText('p', { exact: true }).waitFor()
+  await page.keyboard.press('Backspace')
+  await list.press('ArrowRight')
   await list.press('p')
   const pinned = session(page, 'Pinned')
   // A click folds a group, which outlives the page; the right arrow unfolds it.
@@ -61,9 +66,11 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await page.getByText('Nothing archived').waitFor()
   await page.getByRole('button', { name: 'Archived' }).last().click()
   await session(page, 'water the plants').click()
+  await list.press('ArrowRight')
   await list.press('Delete')
   await page.getByRole('button', { name: 'Archived' }).click()
   await archived.waitFor()
+  await page.getByRole('listbox', { name: 'Archived' }).press('Home')
   await page.getByRole('listbox', { name: 'Archived' }).press('Delete')
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await page.getByText('Nothing archived').waitFor()
@@ -72,6 +79,15 @@ test('a session is pinned, archived, found again by what was said in it, restore
     return (await localDb.conversations.search({ query: 'plants', includeArchived: true })).results.length
   })
   expect(left).toBe(0)
+
+  // Whoever goes on from the archive sees the new session in the list, and may click beside it while writing.
+  await page.keyboard.press('Control+n')
+  await page.keyboard.type('sort the mail')
+  await page.getByRole('button', { name: 'Hide sidebar' }).click()
+  await page.getByRole('button', { name: 'Show sidebar' }).click()
+  await page.keyboard.type(' again')
+  await page.keyboard.press('Enter')
+  await session(page, 'sort the mail again').waitFor()
   await model.close()
 })
 

@@ -3,7 +3,6 @@ import {
   databaseChannels,
   draftChannels,
   fileChannels,
-  providerChannels,
   settingsChannels,
   windowChannels,
 } from '@marnu/maker-shared/channels'
@@ -24,7 +23,6 @@ const WITHOUT_DATABASE = [
   windowChannels,
   fileChannels,
   settingsChannels,
-  providerChannels,
   databaseChannels,
   draftChannels,
 ]

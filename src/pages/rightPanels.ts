@@ -1,5 +1,5 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { GitCompare, type LucideIcon } from 'lucide-react'
+import { Files, GitCompare, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 export interface RightPanel {
@@ -13,4 +13,5 @@ export interface RightPanel {
 /** The tabs that the right sidebar has for the open session, in their order. Without any there is no such sidebar. */
 export const RIGHT_PANELS: readonly RightPanel[] = [
   { id: 'review', title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
+  { id: 'files', title: 'rightSidebar.files', icon: Files, load: () => import('./panels/files') },
 ]

@@ -4,12 +4,15 @@ import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
 import type { Sessions } from './sessions'
+import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
-export function connectTurns(core: Core, { localDb }: Data, { providers }: Models, sessions: Sessions): void {
+export function connectTurns(core: Core, data: Data, { providers }: Models, sessions: Sessions): void {
+  const { localDb } = data
   const { coordinator, records, sessionHost } = sessions
   const { userDataDir, accounts, router, quit, readySteps } = core
   const turnChanges = createTurnChanges({ userDataDir, accounts, localDb, router, detectSensitivePath })
+  const worktrees = connectWorktrees(core, data, sessions)
   const savepoints = createSavepoints({
     userDataDir,
     router,
@@ -23,6 +26,7 @@ export function connectTurns(core: Core, { localDb }: Data, { providers }: Model
     const providerId = (await records.inputRecords.readCreateOptions(sessionId))?.providerId
     const outage = providerId && providers.findOutage(providerId)
     if (outage) throw new Error(outage)
+    await worktrees.prepare(sessionId)
     await turnChanges.begin(sessionId, input)
     await savepoints.onTurnStart(sessionId, input)
   })

@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { shippedCatalog } from '@marnu/model-providers/shippedCatalog'
@@ -37,6 +39,21 @@ describe('who may use the proxy', () => {
     release()
     expect(await askAs(own, {})).toBe(403)
     expect(upstream.received).toHaveLength(1)
+  })
+
+  it('holds no connection for a client that wants a socket and keeps its own end open', async () => {
+    const { proxy } = startProxy([provider('p', 'claude-code', { upstream: 'http://127.0.0.1:9' })])
+    await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+    const { hostname, port, host } = new URL(proxy.getClaudeEndpoint())
+    const client = net.connect({ host: hostname, port: Number(port), allowHalfOpen: true })
+    onTestFinished(() => void client.destroy())
+    client.write(`GET / HTTP/1.1\r\nHost: ${host}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`)
+    const [answer] = await once(client, 'data')
+    expect(String(answer)).toMatch(/^HTTP\/1.1 403 /)
+    const isRefused = once(client, 'error')
+    const writing = setInterval(() => client.write('more'), 10)
+    onTestFinished(() => clearInterval(writing))
+    await isRefused
   })
 
   it('lets a pi subagent use its own provider only', async () => {

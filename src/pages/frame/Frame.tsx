@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Outlet, useLocation } from 'react-router'
+import { useLocation } from 'react-router'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
-import { ViewBoundary } from '../common/ViewBoundary'
 import { RIGHT_PANELS } from '../rightPanels'
 import { useStore } from '../ui/useStore'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
@@ -10,7 +9,9 @@ import styles from './Frame.module.css'
 import { frameState } from './frameState'
 import { LeftSidebar } from './LeftSidebar'
 import { RightSidebar } from './RightSidebar'
-import { RouteFade } from './RouteFade'
+import { SessionPanes } from './panes/SessionPanes'
+import { sessionPanes } from './panes/SessionPaneStore'
+import { fitsInto, minimumSize } from './sessionSplitGeometry'
 import { useSearchShortcut } from './sidebar/SearchField'
 import { useOpenSessionId } from './sidebar/useOpenSessionId'
 import { useRouteSelectionSync } from './useRouteSelectionSync'
@@ -20,6 +21,8 @@ import { Workspace } from './Workspace'
 export function Frame() {
   const { isSidebarShown, isSidebarOver, rightSidebarOpen } = useStore(frameState)
   const sessionId = useOpenSessionId()
+  const panes = sessionPanes()
+  const paneTree = useStore(panes, ({ root }) => root)
   const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
   const rightSidebar = sessionId !== null && RIGHT_PANELS.length > 0 ? (rightSidebarOpen ? 'open' : 'closed') : 'none'
 
@@ -46,15 +49,11 @@ export function Frame() {
         <ContentHeader sessionId={sessionId} slotRef={setHeaderSlot} rightSidebar={rightSidebar} />
         <HeaderSlotContext value={headerSlot}>
           <Workspace
+            chatMinWidthIn={(room) => (paneTree && fitsInto(paneTree, room) ? minimumSize(paneTree).width : 0)}
+            onResize={panes.setRoom}
             isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar === 'open')}
             panels={{
-              'chat-main': (
-                <RouteFade>
-                  <ViewBoundary>
-                    <Outlet />
-                  </ViewBoundary>
-                </RouteFade>
-              ),
+              'chat-main': <SessionPanes />,
               'right-tabs': sessionId && <RightSidebar sessionId={sessionId} />,
             }}
           />

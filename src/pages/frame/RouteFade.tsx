@@ -1,12 +1,16 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
-import { useLocation } from 'react-router'
 import styles from './RouteFade.module.css'
 
 const fade = 'opacity 220ms cubic-bezier(0.16, 1, 0.3, 1)'
 
+interface RouteFadeProps {
+  /** The address of what is shown. */
+  readonly path: string
+  readonly children: ReactNode
+}
+
 /** Fades a newly shown route in. */
-export function RouteFade({ children }: { readonly children: ReactNode }) {
-  const { pathname } = useLocation()
+export function RouteFade({ path, children }: RouteFadeProps) {
   const element = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new path fades in.
   useLayoutEffect(() => {
@@ -15,7 +19,7 @@ export function RouteFade({ children }: { readonly children: ReactNode }) {
     Object.assign(style, { opacity: '0', transition: 'none', willChange: 'opacity' })
     const frame = requestAnimationFrame(() => Object.assign(style, { opacity: '1', transition: fade }))
     return () => cancelAnimationFrame(frame)
-  }, [pathname])
+  }, [path])
   return (
     <div
       ref={element}

@@ -1,11 +1,25 @@
 import { transferSplitFraction } from '@marnu/maker-shared/layoutOperations'
-import type { LayoutNode, SplitNode } from '@marnu/maker-shared/workspaceLayout'
-import { Fragment, type ReactNode, useRef } from 'react'
+import {
+  CHAT_PANE_MIN_WIDTH,
+  DEFAULT_PANE_MIN_WIDTH,
+  type LayoutNode,
+  type SplitNode,
+} from '@marnu/maker-shared/workspaceLayout'
+import { Fragment, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useText } from '../texts'
 import { classNames } from '../ui/classNames'
 import { SplitHandle } from '../ui/SplitHandle'
 import { useStore } from '../ui/useStore'
-import { type IsPanelVisible, isVisible, moveRootHandle, panelWidthStyles, visibleRootShares } from './panelWidths'
+import {
+  type IsPanelVisible,
+  isVisible,
+  moveRootHandle,
+  panelWidthStyles,
+  visibleRootShares,
+  withChatMinimum,
+} from './panelWidths'
+import { useSize } from './panes/useSize'
+import type { Size } from './sessionSplitGeometry'
 import styles from './Workspace.module.css'
 import { workspaceLayout } from './workspaceLayoutStore'
 
@@ -13,24 +27,34 @@ interface WorkspaceProps {
   readonly isPanelVisible: IsPanelVisible
   /** What each kind of panel shows. */
   readonly panels: Readonly<Record<string, ReactNode>>
+  /** What the conversations that stand side by side in this room need. */
+  readonly chatMinWidthIn: (room: Size) => number
+  readonly onResize: (size: Size) => void
 }
 
 /** The panes of the window's layout, side by side, with handles between them. */
-export function Workspace({ isPanelVisible, panels }: WorkspaceProps) {
+export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: WorkspaceProps) {
   const t = useText()
-  const layout = useStore(workspaceLayout)
+  const stored = useStore(workspaceLayout)
   const container = useRef<HTMLDivElement>(null)
+  const size = useSize(container)
+  useLayoutEffect(() => onResize(size), [size, onResize])
+  const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size))
+  const layout = withChatMinimum(stored, chatMinWidth)
+  // Where a conversation would get too narrow, what stands beside it lies over it.
+  const isTight = size.width < chatMinWidth + DEFAULT_PANE_MIN_WIDTH
   const shares = visibleRootShares(layout, isPanelVisible)
   const { panelWidths, splitWidths } = panelWidthStyles(layout, {}, isPanelVisible)
 
   const move = (index: number, pixels: number) => {
     const width = container.current?.clientWidth ?? 0
-    workspaceLayout.preview(moveRootHandle(workspaceLayout.getSnapshot(), width, index, pixels, isPanelVisible))
+    const moved = moveRootHandle(layout, width, index, pixels, isPanelVisible)
+    workspaceLayout.preview(withChatMinimum(moved, CHAT_PANE_MIN_WIDTH))
   }
   const widthOf = (node: LayoutNode) => (node.type === 'pane' ? panelWidths[node.panelKind] : splitWidths[node.id])
 
   return (
-    <div ref={container} className={styles.workspace}>
+    <div ref={container} className={styles.workspace} data-tight={isTight || undefined}>
       {shares.length === 0 && <Pane node={layout.content} panels={panels} isPanelVisible={isPanelVisible} />}
       {shares.map(({ child: { node }, share }, index) => (
         <Fragment key={node.id}>
@@ -51,7 +75,7 @@ export function Workspace({ isPanelVisible, panels }: WorkspaceProps) {
   )
 }
 
-interface PaneProps extends WorkspaceProps {
+interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   readonly node: LayoutNode
   /** Without a width the pane takes what is left. */
   readonly width?: string
@@ -72,7 +96,7 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1 }: PaneProps) {
 }
 
 /** A split inside the root: its children share the room by their fractions. */
-function InnerSplit({ split, panels, isPanelVisible }: WorkspaceProps & { readonly split: SplitNode }) {
+function InnerSplit({ split, panels, isPanelVisible }: Omit<PaneProps, 'node'> & { readonly split: SplitNode }) {
   const t = useText()
   const container = useRef<HTMLDivElement>(null)
   const shown = split.children.flatMap((child, index) =>

@@ -1,2 +1,4 @@
 /** What a screen puts into the header above it. */
 export { HeaderContent } from './ContentHeader'
+/** What a view needs to know when others stand beside it. */
+export { PaneMain, usePaneInUse } from './panes/PaneUse'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type DropIntent, dropPreviewRect, type PaneDrag, resolveDropIntent } from './paneDrop'
-import { type LaidOutPane, layoutSessionSplit, type SessionSplitNode } from './sessionSplitGeometry'
+import type { PaneTree } from './panes/paneTree'
+import { type LaidOutPane, layoutSessionSplit } from './sessionSplitGeometry'
 
 const rect = { left: 100, top: 0, width: 200, height: 100 }
 const drag = (change: Partial<PaneDrag>): PaneDrag => ({
@@ -35,11 +36,11 @@ test('the preview fills the half that the drop would take', () => {
 })
 
 test.each([
-  ['its share', 401, [200, 200]],
-  ['its minimum first', 201, [150, 50]],
-  ['all there is', 101, [100, 0]],
+  ['its share', 1001, [500, 500]],
+  ['its minimum first', 501, [360, 140]],
+  ['all there is', 301, [300, 0]],
 ])('the first of two sessions gets %s', (_, width, expected) => {
-  const pane = (sessionId: string): SessionSplitNode => ({ type: 'pane', sessionId, minWidth: 150, minHeight: 0 })
+  const pane = (sessionId: string): PaneTree => ({ type: 'pane', key: sessionId, sessionId })
   const panes: LaidOutPane[] = []
   layoutSessionSplit(
     { type: 'split', key: 'k', direction: 'row', fraction: 0.5, first: pane('a'), second: pane('b') },

@@ -116,6 +116,16 @@ export function panelWidthStyles(
   return { panelWidths, splitWidths }
 }
 
+/** The same layout for a chat pane that needs another width. */
+export function withChatMinimum(layout: WorkspaceLayout, minWidth: number): WorkspaceLayout {
+  const root = layout.content
+  if (root.type !== 'split') return layout
+  const children = root.children.map((child) =>
+    child.node.type === 'pane' && isChatPane(child.node) ? { ...child, node: { ...child.node, minWidth } } : child,
+  )
+  return withChildren(layout, root.id, children)
+}
+
 /** A split is in sight while any panel within it is. */
 export function isVisible(node: LayoutNode, isPanelVisible: IsPanelVisible): boolean {
   return node.type === 'pane'

@@ -1,42 +1,25 @@
 import type { Rect } from './paneDrop'
-
-/** What the geometry needs of the tree of sessions shown side by side in the chat pane. */
-interface SessionSplitPane {
-  readonly type: 'pane'
-  readonly sessionId: string
-  readonly minWidth: number
-  readonly minHeight: number
-}
-
-interface SessionSplitBranch {
-  readonly type: 'split'
-  readonly key: string
-  readonly direction: 'row' | 'column'
-  /** The share of the first child. */
-  readonly fraction: number
-  readonly first: SessionSplitNode
-  readonly second: SessionSplitNode
-}
-
-export type SessionSplitNode = SessionSplitPane | SessionSplitBranch
+import type { PaneSplit, PaneTree, SessionPane } from './panes/paneTree'
 
 export interface LaidOutPane {
-  readonly pane: SessionSplitPane
+  readonly pane: SessionPane
   readonly rect: Rect
 }
 
 export interface LaidOutBranch {
-  readonly branch: SessionSplitBranch
+  readonly branch: PaneSplit
   readonly rect: Rect
   readonly firstAxisSize: number
   readonly displayedFraction: number
 }
 
 const SESSION_SPLIT_DIVIDER = 1
+/** What a conversation needs to be read and answered. */
+const SESSION_PANE_MIN = { width: 360, height: 300 } as const
 
 /** Fills the two lists with the places of all panes and branches below a node. */
 export function layoutSessionSplit(
-  node: SessionSplitNode,
+  node: PaneTree,
   rect: Rect,
   dragOverride: { readonly key: string; readonly fraction: number } | undefined,
   panesOut: LaidOutPane[],
@@ -50,8 +33,9 @@ export function layoutSessionSplit(
   const isRow = direction === 'row'
   const available = Math.max(0, (isRow ? rect.width : rect.height) - SESSION_SPLIT_DIVIDER)
   const fraction = dragOverride?.key === node.key ? dragOverride.fraction : node.fraction
-  const widest = available - minimumSize(second, direction)
-  const wanted = Math.max(minimumSize(first, direction), Math.min(available * fraction, widest))
+  const axis = isRow ? 'width' : 'height'
+  const widest = available - minimumSize(second)[axis]
+  const wanted = Math.max(minimumSize(first)[axis], Math.min(available * fraction, widest))
   const firstAxisSize = Math.min(Math.max(0, wanted), available)
   const rest = available - firstAxisSize
   const start = firstAxisSize + SESSION_SPLIT_DIVIDER
@@ -70,8 +54,26 @@ export function layoutSessionSplit(
   layoutSessionSplit(second, secondRect, dragOverride, panesOut, branchesOut)
 }
 
-function minimumSize(node: SessionSplitNode, axis: 'row' | 'column'): number {
-  if (node.type === 'pane') return axis === 'row' ? node.minWidth : node.minHeight
-  const [first, second] = [minimumSize(node.first, axis), minimumSize(node.second, axis)]
-  return node.direction === axis ? first + second + SESSION_SPLIT_DIVIDER : Math.max(first, second)
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+export function minimumSize(node: PaneTree): Size {
+  if (node.type === 'pane') return SESSION_PANE_MIN
+  const [first, second] = [minimumSize(node.first), minimumSize(node.second)]
+  return node.direction === 'row'
+    ? {
+        width: first.width + second.width + SESSION_SPLIT_DIVIDER,
+        height: Math.max(first.height, second.height),
+      }
+    : {
+        width: Math.max(first.width, second.width),
+        height: first.height + second.height + SESSION_SPLIT_DIVIDER,
+      }
+}
+
+export const fitsInto = (node: PaneTree, room: Size): boolean => {
+  const { width, height } = minimumSize(node)
+  return width <= room.width && height <= room.height
 }

@@ -11,6 +11,7 @@ import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { AgentVersionRow } from './AgentVersionRow'
+import { FolderTrustSettings } from './FolderTrustSettings'
 
 const priorities = ['normal', 'low', 'lowest'] as const
 const compactionSteps = [50, 60, 70, 80, 90, 95]
@@ -42,6 +43,7 @@ export function AgentSettings() {
     <>
       <ClaudeCodeSettings />
       <ResourceSettings />
+      <FolderTrustSettings />
     </>
   )
 }

@@ -7,6 +7,7 @@ import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
 import { githubChannels } from './github'
+import { historyChannels } from './history'
 import { pastSessionChannels } from './pastSessions'
 import { piPackageChannels } from './piPackages'
 import { providerChannels } from './providers'
@@ -29,6 +30,7 @@ export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
 export * from './github'
+export * from './history'
 export * from './pastSessions'
 export * from './piPackages'
 export * from './providers'
@@ -64,6 +66,7 @@ const families = [
   piPackageChannels,
   subagentChannels,
   agentSwitchChannels,
+  historyChannels,
 ] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]

@@ -18,8 +18,12 @@ export interface PastSession {
   readonly hasNews: boolean
 }
 
+/** A part of the list: the whole of it at once would hold up everybody. */
 export interface PastSessionScan {
+  /** Newest first. */
   readonly candidates: readonly PastSession[]
+  /** Where the next part begins, or null. */
+  readonly next: number | null
   /** How many records were left out: those without a conversation of the user, and what began in this app. */
   readonly rejected: Readonly<Record<'claude' | 'codex' | 'pi' | 'existing', number>>
 }
@@ -57,7 +61,8 @@ export interface PastSessionImportResult {
 /** Conversations that the agents' own programs have kept, listed and imported. */
 export const pastSessionChannels = {
   pastSessions: {
-    scan: request<() => PastSessionScan>('past-sessions:scan'),
+    /** From 0 it looks at the agents' records anew. */
+    scan: request<(from: number) => PastSessionScan>('past-sessions:scan'),
     /** Ends with the last of them. One import runs at a time. */
     importSessions: request<(request: PastSessionImportRequest) => PastSessionImportResult>(
       'past-sessions:import-sessions',

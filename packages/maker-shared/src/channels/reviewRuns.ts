@@ -6,7 +6,8 @@ export const REVIEW_RUN_ROLE = 'review_run'
 
 /** The input that brings the findings to the working agent, by its run. */
 export const reviewFollowUpId = (runId: string) => `review-follow-up:${runId}`
-export const isReviewFollowUp = ({ clientId }: { readonly clientId: string }) => clientId.startsWith(reviewFollowUpId(''))
+export const isReviewFollowUp = ({ clientId }: { readonly clientId: string }) =>
+  clientId.startsWith(reviewFollowUpId(''))
 
 /** How a review ended that has no result. */
 export const REVIEW_FAILURES = [
@@ -67,7 +68,8 @@ export function readReviewRunOwner(value: unknown): ReviewRunOwner | null {
 
 export function readReviewRunMeta(value: unknown): ReviewRunMeta | null {
   if (!isRecord(value)) return null
-  const { version, runId, sourceSessionId, status, targetKind, startedAt, reviewerSessionId, owner, failureCode } = value
+  const { version, runId, sourceSessionId, status, targetKind, startedAt, reviewerSessionId, owner, failureCode } =
+    value
   const isSound =
     version === 1 &&
     typeof runId === 'string' &&

@@ -56,10 +56,10 @@ export type CreateWorktreeAnswer =
 export type WorktreeReadiness = 'none' | 'ready' | 'restored' | 'missing'
 
 /**
- * "busy": the agent works. "changes": the main folder has changes of its own. "files-in-the-way": untracked files there
+ * "busy": the agent works. "shared": another session works in the same worktree. "changes": the main folder has changes of its own. "files-in-the-way": untracked files there
  * would be overwritten. "no-branch": no branch is checked out in the worktree.
  */
-export type HandOverFailure = 'no-worktree' | 'busy' | 'changes' | 'files-in-the-way' | 'no-branch'
+export type HandOverFailure = 'no-worktree' | 'busy' | 'shared' | 'changes' | 'files-in-the-way' | 'no-branch'
 export type HandOverAnswer =
   { readonly ok: true; readonly workingDir: string } | { readonly ok: false; readonly reason: HandOverFailure }
 

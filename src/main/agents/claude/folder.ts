@@ -8,10 +8,10 @@ import type {
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { Environment } from '../environment'
+import { realPath } from '../shared/folderRoots'
 import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
 import { allowRule, type FolderBelongings, readFolder } from './folderPrograms'
 import { homeOf, readTerminalTrust, trustInTerminal } from './terminalTrust'
-import { realPath } from './workspaceSettings'
 
 export interface ClaudeFolderOptions {
   readonly workingDir: string

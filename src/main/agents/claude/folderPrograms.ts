@@ -3,9 +3,10 @@ import path from 'node:path'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseJsonc } from 'jsonc-parser'
+import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
 import { readFrontMatter } from './frontMatter'
 import { foldersUpTo, outsideImports } from './outsideImports'
-import { findCanonicalGitRoot, realPath, workspaceSettingsFiles } from './workspaceSettings'
+import { workspaceSettingsFiles } from './workspaceSettings'
 
 // What Claude Code would start or allow for a folder because the folder itself asks for it.
 

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { findCanonicalGitRoot } from './workspaceSettings'
+import { findCanonicalGitRoot } from '../shared/folderRoots'
 
 const MAX_DEPTH = 5
 

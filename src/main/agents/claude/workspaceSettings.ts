@@ -3,6 +3,7 @@ import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
 import { type ParseError, parse } from 'jsonc-parser'
 import { errorCode } from '../../foundation/errorCode'
+import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
 
 // Settings that come with a workspace may not decide where the user's Claude login is sent.
 
@@ -68,27 +69,4 @@ function findSettingsFileOverride(file: string): WorkspaceOverride | undefined {
 export function workspaceSettingsOverrideMessage({ file, key }: WorkspaceOverride): string {
   const what = key === undefined ? `${file} cannot be parsed` : `${file} sets ${key}`
   return `[CLAUDE_SUBSCRIPTION_WORKSPACE_OVERRIDE] ${what}, which could change where the Claude subscription sends requests or how it authenticates. Remove it from the workspace settings (or move it to ~/.claude/settings.json), or choose a gateway or API-key model for this task.`
-}
-
-export function findCanonicalGitRoot(folder: string): string | undefined {
-  for (let at = folder; ; at = path.dirname(at)) {
-    const entry = path.join(at, '.git')
-    try {
-      if (!fs.statSync(entry).isFile()) return at
-      const linked = /^gitdir:\s*(.+)$/m.exec(fs.readFileSync(entry, 'utf8'))?.[1]?.trim()
-      const worktrees = linked && path.dirname(path.resolve(at, linked))
-      return worktrees && path.basename(worktrees) === 'worktrees' ? path.resolve(worktrees, '../..') : at
-    } catch {
-      // Not here: further up.
-    }
-    if (path.dirname(at) === at) return undefined
-  }
-}
-
-export function realPath(folder: string): string {
-  try {
-    return fs.realpathSync(folder)
-  } catch {
-    return folder
-  }
 }

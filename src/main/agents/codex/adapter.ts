@@ -3,6 +3,7 @@ import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError
 import { errorText } from '../../foundation/errorCode'
 import { createMakerLogger } from '../../foundation/logger'
 import type { FolderTrust } from '../shared/folderTrust'
+import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
 import type { OpenThreadDeps } from './openThread'
 import { CodexSession } from './session'
@@ -15,10 +16,21 @@ export interface CodexAdapterOptions extends OpenThreadDeps {
   readonly availableModels: () => AgentCapabilities['availableModels']
 }
 
+export interface ArchiveRequest {
+  /** Codex' own id of the conversation. */
+  readonly sdkSessionId: string
+  readonly isArchived: boolean
+}
+
+export interface CodexAdapter extends AgentAdapter {
+  /** The user finds it in the same place in a terminal. False when Codex doesn't know it. */
+  archiveConversation(request: ArchiveRequest): Promise<boolean>
+}
+
 const supported = { supported: true } as const
 
 /** The adapter that runs Codex. One process serves many conversations. */
-export function createCodexAdapter(deps: CodexAdapterOptions): AgentAdapter {
+export function createCodexAdapter(deps: CodexAdapterOptions): CodexAdapter {
   const sessions = new Set<CodexSession>()
   return {
     kind: 'codex',
@@ -50,6 +62,8 @@ export function createCodexAdapter(deps: CodexAdapterOptions): AgentAdapter {
     },
 
     forkConversation: (request) => forkThread(deps, request),
+
+    archiveConversation: (request) => archiveThread(deps.hosts, request),
 
     listAgentSkills: (query) => listCodexSkills(deps.hosts, query),
 

@@ -2,14 +2,12 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
-import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
-import { freshHome, until } from '../../../../e2e/support/app'
+import { until } from '../../../../e2e/support/app'
 import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
-import { type Answer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
-import type { AgentStartOptions } from '../../engine/types'
-import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
-import { codexTestStart, startTestCodex, withToolGroups } from './testing'
+import type { Answer } from '../../../../e2e/support/modelServer'
+import { dataOf, readText } from '../testing/conversation'
+import { answering, begin, codexTestStart } from './testing'
 
 const png =
   'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAIAAACQkWg2AAAAFklEQVR42mP4z8BAEmIY1TCqYfhqAACQ+f8B8u7oVwAAAABJRU5ErkJggg=='
@@ -17,33 +15,6 @@ const png =
 const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
 const command = (cmd: string) => call('exec_command', { cmd })
 const escalated = (cmd: string) => call('exec_command', { cmd, sandbox_permissions: 'require_escalated' })
-
-async function begin(rules: readonly Rule[], { hasToolGroups = false } = {}) {
-  const home = freshHome()
-  const workingDir = path.join(home, 'work')
-  fs.mkdirSync(workingDir)
-  const scripted = await modelServer(rules)
-  const server = hasToolGroups ? await withToolGroups(scripted) : scripted
-  const { adapter, pids } = startTestCodex(home, server)
-  closeAfterTest(async () => {
-    await adapter.dispose?.()
-    await server.close()
-  })
-  const converse = async (more: Partial<AgentStartOptions> = {}) =>
-    new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
-  const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
-  return { home, workingDir, server, adapter, pids, converse, lastRequest }
-}
-
-/** Answers everything in turn, and keeps what was asked. */
-function answering({ session }: ReadConversation, ...answers: readonly InteractionDecision[]): InteractionRequest[] {
-  const asked: InteractionRequest[] = []
-  session.setInteractionResolver(async (request) => {
-    asked.push(request)
-    return answers[asked.length - 1] ?? { kind: 'permission', behavior: 'deny' }
-  })
-  return asked
-}
 
 const endsOf = (events: readonly AgentEvent[]) => events.filter(isTerminalTurnEvent)
 

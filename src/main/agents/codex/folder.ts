@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
-import { findCanonicalGitRoot, realPath } from '../claude/workspaceSettings'
+import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
 import type { FolderTrust } from '../shared/folderTrust'
 import { readFolderPrograms } from './folderPrograms'
 
@@ -17,20 +17,22 @@ export interface FolderAccess {
 export class CodexFolder {
   readonly #workingDir: string
   readonly #trust: FolderTrust
+  readonly #userHome: () => Promise<string>
 
-  constructor(workingDir: string, trust: FolderTrust) {
+  constructor(workingDir: string, trust: FolderTrust, userHome: () => Promise<string>) {
     this.#workingDir = workingDir
     this.#trust = trust
+    this.#userHome = userHome
   }
 
   /** Nothing may start here before the user has answered. */
-  mustAsk(): boolean {
-    return this.#judge().verdict === 'unknown'
+  async mustAsk(): Promise<boolean> {
+    return (await this.#judge()).verdict === 'unknown'
   }
 
   /** Asks the user where that is needed. A question that nobody answers is asked again for the next thread. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
-    const { roots, root, programs, verdict, wasAllowedBefore: hasChanged } = this.#judge()
+    const { roots, root, programs, verdict, wasAllowedBefore: hasChanged } = await this.#judge()
     // Where there is nothing to trust now, nothing that comes later is trusted.
     if (verdict !== 'unknown') return { roots, isTrusted: verdict === 'allowed' && programs.length > 0 }
     const requestId = randomUUID()
@@ -41,10 +43,10 @@ export class CodexFolder {
     return { roots, isTrusted }
   }
 
-  #judge() {
+  async #judge() {
     const folder = realPath(path.resolve(this.#workingDir))
     const root = findCanonicalGitRoot(folder) ?? folder
-    const programs = readFolderPrograms(folder, root)
+    const programs = readFolderPrograms(folder, root, await this.#userHome())
     return { roots: [...new Set([root, folder])], root, programs, ...this.#trust.judge(root, programs) }
   }
 }

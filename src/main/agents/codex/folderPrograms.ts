@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
+import { realPath } from '../shared/folderRoots'
 
 const MAX_FILES = 200
 const MAX_FILE_BYTES = 256 * 1024
@@ -16,9 +17,11 @@ const FOLLOWED: readonly { readonly name: string; readonly kind: FolderProgram['
 ]
 
 /** What Codex would start or allow for a folder because the folder itself asks for it. */
-export function readFolderPrograms(folder: string, root: string): readonly FolderProgram[] {
+export function readFolderPrograms(folder: string, root: string, userHome: string): readonly FolderProgram[] {
   return foldersBetween(folder, root).flatMap((at) => {
     const settings = path.join(at, '.codex')
+    // What lies there the user has put there.
+    if (realPath(settings) === realPath(userHome)) return []
     const nameOf = (file: string) => path.relative(folder, file)
     return [
       ...settingsPrograms(path.join(settings, 'config.toml'), nameOf),

@@ -1,18 +1,46 @@
+import { mkdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import type { JsonRecord } from '@marnu/maker-shared/records'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
 import type { Environment } from '../environment'
+import { bringUserFiles } from './userHome/files'
+import { readUserSettings } from './userHome/settings'
 
 /** Where Codex keeps its settings, logins and conversations. */
 export interface CodexHomes {
   /** The app's own, without any login: for the models that the proxy serves. */
-  forModels(): string
+  readonly forModels: string
   /** The user's, where their login with Codex lies. */
-  ownLogin(environment: Environment): string
+  ofUser(environment: Environment): string
+  /** Brings what the user has set up for Codex into the app's home, and answers the settings that a thread there is told. */
+  prepareForModels(environment: Environment): Promise<JsonRecord>
 }
 
-export function createCodexHomes(userDataDir: string): CodexHomes {
+export const userCodexHome = (environment: Environment): string =>
+  environment.CODEX_HOME || path.join(environment.HOME || environment.USERPROFILE || os.homedir(), '.codex')
+
+export function createCodexHomes(userDataDir: string, log: Pick<Logger, 'warn'>): CodexHomes {
+  const forModels = path.join(userDataDir, 'codex-home')
+  let bringing: Promise<void> = Promise.resolve()
+
   return {
-    forModels: () => path.join(userDataDir, 'codex-home'),
-    ownLogin: (environment) => environment.CODEX_HOME || path.join(environment.HOME || os.homedir(), '.codex'),
+    forModels,
+    ofUser: userCodexHome,
+    async prepareForModels(environment) {
+      const from = userCodexHome(environment)
+      await mkdir(forModels, { recursive: true, mode: 0o700 })
+      // Two at a time would take each other's copies for somebody else's.
+      bringing = bringing
+        .then(() => bringUserFiles(from, forModels))
+        .catch((error) => log.warn('what the user has set up for Codex could not be read', { error: errorText(error) }))
+      const settings = readUserSettings(from, forModels).catch((error) => {
+        log.warn("the user's settings for Codex could not be read", { error: errorText(error) })
+        return {}
+      })
+      await bringing
+      return settings
+    },
   }
 }

@@ -12,16 +12,17 @@ export function createCodexAgent(deps: AgentDeps): Agent {
   const hosts = createCodexHosts({
     ...deps,
     binary: () => binaries.ensure('codex'),
-    homes: createCodexHomes(deps.userDataDir),
-    onAuthInvalidated: () => providers.noteLogin('openai', null),
+    homes: createCodexHomes(deps.userDataDir, log),
+    onAuthInvalidated: () => void login.noteRefused(),
     log,
   })
-  const { readLogin, ...loginProgram } = createCodexLogin({
+  const login = createCodexLogin({
     ...deps,
     hosts,
     log,
     onAccount: (account) => providers.noteLogin('openai', account),
   })
+  const { readLogin, noteRefused, ...loginProgram } = login
   return {
     kind: 'codex',
     adapter: createCodexAdapter({

@@ -8,9 +8,11 @@ import type { LoginProgram } from '../../providers'
 import { type LoginProgramDeps, runLoginProgram } from '../shared/loginProgram'
 import type { CodexHosts } from './appServer/hosts'
 import { type AuthStatus, listCodexModels, readAuthStatus } from './appServer/queries'
+import { createRefusedCredentials } from './credentials'
 
 export interface CodexLoginDeps extends LoginProgramDeps {
   readonly hosts: CodexHosts
+  readonly userDataDir: string
   readonly log: Logger
   readonly onAccount: (account: SubscriptionAccount | null) => void
 }
@@ -18,6 +20,8 @@ export interface CodexLoginDeps extends LoginProgramDeps {
 export interface CodexLogin extends LoginProgram {
   /** Never fails. */
   readLogin(): Promise<AgentStatus['login']>
+  /** OpenAI takes the stored login no more. Nobody is logged in until there is another one. */
+  noteRefused(): Promise<void>
 }
 
 interface AccountAnswer {
@@ -29,7 +33,8 @@ const NOBODY: AuthStatus = { authMethod: null }
 
 /** The user's ChatGPT login, which Codex keeps. */
 export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
-  const { hosts, log, onAccount } = deps
+  const { hosts, log, onAccount, userDataDir } = deps
+  const refused = createRefusedCredentials(userDataDir)
 
   async function ask<Result>(method: string, params: unknown): Promise<Result> {
     const { host, release } = await hosts.lease('own-login')
@@ -44,7 +49,7 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
   async function readAccount(): Promise<SubscriptionAccount | null> {
     // Who has never used Codex gets no home for it just because somebody looks.
     const { authMethod } = (await hosts.hasHome('own-login')) ? await readAuthStatus(ask) : NOBODY
-    if (!authMethod?.startsWith('chatgpt')) return note(null)
+    if (!authMethod?.startsWith('chatgpt') || refused.areIn(await hosts.userHome())) return note(null)
     const { account } = await ask<AccountAnswer>('account/read', { refreshToken: false }).catch((error) => {
       log.info('the account behind the login is not known', { error: errorText(error) })
       return { account: null }
@@ -73,6 +78,11 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
           return 'unknown'
         },
       ),
+    async noteRefused() {
+      log.warn('OpenAI takes the login of Codex no more')
+      refused.note(await hosts.userHome())
+      note(null)
+    },
     signIn: (watch) => run(['login'], watch),
     signOut: () => run(['logout']),
     async renew() {

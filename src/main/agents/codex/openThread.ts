@@ -1,10 +1,11 @@
-import type { JsonRecord } from '@marnu/maker-shared/records'
+import { setTimeout as wait } from 'node:timers/promises'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
 import { AppServerError, AppServerRequestTimeoutError } from './appServer/client'
 import type { ThreadHandlers } from './appServer/host'
-import type { CodexHosts, HostKey, HostLease } from './appServer/hosts'
+import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appServer/hosts'
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
 import type { CodexConversation } from './conversation'
@@ -35,6 +36,8 @@ type Access = Awaited<ReturnType<ModelProxy['prepareCodex']>>
 
 /** A hanging thread would hold everything that waits for it. */
 const OPEN_LIMIT_MS = 60_000
+const HANDOVER_LIMIT_MS = 3000
+const HANDOVER_INTERVAL_MS = 100
 
 /** Connects a conversation with Codex: with its own thread, or with a new one. */
 export async function openThread(deps: OpenThreadDeps, request: OpenThreadRequest): Promise<OpenCodex> {
@@ -57,7 +60,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     return {
       connection,
       usesOwnLogin: access.usesOwnLogin,
-      isOutdated: () => false,
+      isOutdated: lease.isOutdated,
       setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
     }
   } catch (error) {
@@ -80,7 +83,7 @@ interface Place {
 
 async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
   const { conversation, onRestarted } = request
-  const params = threadParams(deps, request, place.access)
+  const params = threadParams(deps, request, place)
   const { threadId } = conversation
   if (threadId) {
     conversation.claim(threadId)
@@ -110,7 +113,8 @@ class MissingThreadError extends Error {
 }
 
 /** False when Codex doesn't know the thread. */
-async function resume({ lease }: Place, params: JsonRecord): Promise<boolean> {
+async function resume(place: Place, params: JsonRecord, startedAt = Date.now()): Promise<boolean> {
+  const { lease } = place
   try {
     await lease.host.request('thread/resume', { ...params, excludeTurns: true }, { timeoutMs: OPEN_LIMIT_MS })
     return true
@@ -119,7 +123,17 @@ async function resume({ lease }: Place, params: JsonRecord): Promise<boolean> {
     if (error instanceof AppServerRequestTimeoutError) lease.retire('it did not answer any more')
     if (!(error instanceof AppServerError)) throw error
     if (/no rollout found|thread not found|no thread found/i.test(error.reason)) return false
+    const { threadId } = params
+    // Whoever goes on with a conversation has taken it out of the archive.
+    if (/is archived/i.test(error.reason) && (await lease.host.request('thread/unarchive', { threadId }))) {
+      return resume(place, params, startedAt)
+    }
     if (!/already has an active writer/i.test(error.reason)) throw error
+    // A process that has just left it holds it for a moment.
+    if (Date.now() < startedAt + HANDOVER_LIMIT_MS) {
+      await wait(HANDOVER_INTERVAL_MS)
+      return resume(place, params, startedAt)
+    }
     throw new Error('This conversation is open in another Codex. Close it there and send the message again.')
   }
 }
@@ -135,7 +149,7 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
   }
 }
 
-function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: Access) {
+function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease }: Place) {
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
@@ -152,9 +166,14 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: 
     sandbox,
     ...(start.userPrompt && !start.reviewMode && { developerInstructions: start.userPrompt }),
     config: {
+      ...lease.userSettings,
       ...access.config,
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
-      'tools.update_plan': { enabled: true },
+      // A table replaces the one before it.
+      tools: { ...tableOf(lease.userSettings.tools), update_plan: { enabled: true } },
+      features: { ...tableOf(lease.userSettings.features), ...FEATURES },
+      // Another process may need it at once.
+      thread_unload_delay_secs: 0,
       // Otherwise Codex takes a folder for trusted as soon as it works there, and starts what the folder asks for.
       projects: Object.fromEntries(
         folder.roots.map((root) => [root, { trust_level: folder.isTrusted ? 'trusted' : 'untrusted' }]),
@@ -162,3 +181,5 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, access: 
     },
   }
 }
+
+const tableOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

@@ -20,6 +20,7 @@ import { AgentTurns } from '../shared/turns'
 import type { CodexItem } from './appServer/protocol'
 import { BackgroundCommands } from './commands'
 import { CodexConversation } from './conversation'
+import { DeniedActions } from './deniedActions'
 import { CodexFolder } from './folder'
 import { CodexItems } from './items'
 import { type OpenThreadDeps, openThread } from './openThread'
@@ -68,6 +69,7 @@ export class CodexSession implements AgentSessionHandle {
   readonly #events: TurnEvents
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
+  readonly #deniedActions: DeniedActions
   #isCompacting = false
 
   readonly #emit: Emit = (type, data, agentMeta) => {
@@ -89,7 +91,7 @@ export class CodexSession implements AgentSessionHandle {
       this.#noteClosed = resolve
     })
     this.#link = new ProcessLink((isCurrent) => this.#openThread(isCurrent))
-    this.#folder = new CodexFolder(start.workingDir, folderTrust)
+    this.#folder = new CodexFolder(start.workingDir, folderTrust, options.hosts.userHome)
     this.#conversation = new CodexConversation(start, log)
     const onDismissed = (dismissal: AgentEventData['interaction_dismissed']) =>
       this.#emit('interaction_dismissed', dismissal)
@@ -140,6 +142,12 @@ export class CodexSession implements AgentSessionHandle {
       send: (text) => this.#sendBeside(text),
       leavePlanMode: () => this.#settings.setPlanMode(false),
     })
+    this.#deniedActions = new DeniedActions({
+      turns: this.#turns,
+      interactions: this.#interactions,
+      send: (text) => this.#sendBeside(text),
+      approve: async (threadId, event) => this.#link.current?.connection.approveDenied(threadId, event),
+    })
     this.#events = new TurnEvents({
       emit: this.#emit,
       log,
@@ -155,7 +163,9 @@ export class CodexSession implements AgentSessionHandle {
       },
       onRequestResolved: (id) => this.#requests.withdraw(id),
       onItem: (item, isComplete) => this.#onItem(item, isComplete),
-      continues: () => this.#planReview.begin(),
+      continues: () => this.#planReview.begin() || this.#deniedActions.hold(),
+      onDenied: (params) => void this.#deniedActions.ask(params),
+      onLoginRefused: (reason) => this.#link.current?.connection.noteLoginRefused(reason),
       onReviewerFailed: () => this.#settings.noteReviewerFailed(),
     })
     this.#requests = new ServerRequests({
@@ -200,7 +210,7 @@ export class CodexSession implements AgentSessionHandle {
 
   /** Opens the thread before its first message, unless the user has to be asked first. */
   async prepare(): Promise<void> {
-    if (!this.#folder.mustAsk()) await this.#link.connect()
+    if (!(await this.#folder.mustAsk())) await this.#link.connect()
   }
 
   // Turns

@@ -1,15 +1,18 @@
+import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { text as readText } from 'node:stream/consumers'
 import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
-import { closedEnvironment } from '../../../../e2e/support/app'
-import type { ModelServer } from '../../../../e2e/support/modelServer'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { closedEnvironment, freshHome } from '../../../../e2e/support/app'
+import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { createLogger } from '../../foundation/logger'
 import { programPath, thisMachine } from '../binaries/pins'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
+import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
 import { createCodexHomes } from './homes'
@@ -34,7 +37,8 @@ export function startTestCodex(
     environment: async () => closedEnvironment(home),
     networkEnvironment: async () => ({}),
     registerProcess: processes.register,
-    homes: createCodexHomes(path.join(home, 'data')),
+    homes: createCodexHomes(path.join(home, 'data'), createLogger('codex')),
+    onAuthInvalidated: () => void login.noteRefused(),
     log: createLogger('codex'),
   })
   const provider = { name: 'Scripted', base_url: `${server.url}/v1`, wire_api: 'responses', supports_websockets: false }
@@ -65,6 +69,7 @@ export function startTestCodex(
     environment: async () => closedEnvironment(home),
     networkEnvironment: async () => ({}),
     hosts,
+    userDataDir: path.join(home, 'data'),
     log: createLogger('codex'),
     onAccount,
   })
@@ -105,4 +110,32 @@ export async function withToolGroups(server: ModelServer): Promise<ModelServer> 
       await server.close()
     },
   }
+}
+
+/** A home folder with a folder to work in, a scripted model, and conversations with Codex. */
+export async function begin(rules: readonly Rule[], { hasToolGroups = false } = {}) {
+  const home = freshHome()
+  const workingDir = path.join(home, 'work')
+  fs.mkdirSync(workingDir)
+  const scripted = await modelServer(rules)
+  const server = hasToolGroups ? await withToolGroups(scripted) : scripted
+  const { adapter, pids } = startTestCodex(home, server)
+  closeAfterTest(async () => {
+    await adapter.dispose?.()
+    await server.close()
+  })
+  const converse = async (more: Partial<AgentStartOptions> = {}) =>
+    new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
+  const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
+  return { home, workingDir, server, adapter, pids, converse, lastRequest }
+}
+
+/** Answers everything in turn, and keeps what was asked. */
+export function answering({ session }: ReadConversation, ...answers: readonly InteractionDecision[]): InteractionRequest[] {
+  const asked: InteractionRequest[] = []
+  session.setInteractionResolver(async (request) => {
+    asked.push(request)
+    return answers[asked.length - 1] ?? { kind: 'permission', behavior: 'deny' }
+  })
+  return asked
 }

@@ -91,6 +91,17 @@ export class CodexThread implements AgentConnection<CodexInput> {
     await this.host.request('turn/settings/update', { threadId: this.id, turnId: this.turnId, approvalsReviewer })
   }
 
+  /** The user allows what Codex' own reviewer has denied. Without this Codex would take a second try for a way around. */
+  async approveDenied(threadId: string, event: unknown): Promise<void> {
+    await this.host.request('thread/approveGuardianDeniedAction', { threadId, event }).catch((error) => {
+      this.#options.log.warn('Codex did not take the permission', { error: errorText(error) })
+    })
+  }
+
+  noteLoginRefused(reason: string): void {
+    this.#options.lease.noteLoginRefused(reason)
+  }
+
   /** Ends a command that runs beside the turns. */
   async endCommand(itemId: string): Promise<void> {
     const { id: threadId } = this

@@ -49,9 +49,15 @@ export function retryNotice(error: CodexTurnError): AgentErrorData {
 
 /** A refused key or an unknown model is refused again, however often Codex tries. */
 export function isRefusal(error: CodexTurnError): boolean {
+  // Codex asks over a web socket first, which few gateways know, and then as everybody does.
+  if (/, url: wss?:/.test(error.additionalDetails ?? '')) return false
   const { status = 0 } = readInfo(error.codexErrorInfo)
   return status >= 400 && status < 500 && ![408, 409, 425, 429].includes(status)
 }
+
+/** Who is logged in may not ask. */
+export const isUnauthorized = (error: CodexTurnError | null | undefined): boolean =>
+  readInfo(error?.codexErrorInfo).name === 'unauthorized'
 
 function readInfo(info: unknown): { readonly name: string; readonly status?: number } {
   if (typeof info === 'string') return { name: info }

@@ -9,7 +9,7 @@ import type { CodexItems } from './items'
 import type { CodexSubagents } from './subagents'
 import type { CodexInput, CodexThread, OpenCodex } from './thread'
 import { statusTextForItem } from './toolCalls'
-import { isRefusal, retryNotice, turnError } from './turnErrors'
+import { isRefusal, isUnauthorized, retryNotice, turnError } from './turnErrors'
 import { CodexUsage } from './usage'
 
 export interface TurnEventsOptions {
@@ -29,6 +29,9 @@ export interface TurnEventsOptions {
   readonly continues: () => boolean
   /** Codex' own reviewer could not judge a request, and so refused it. */
   readonly onReviewerFailed: () => void
+  /** It has judged a request, and refused it. */
+  readonly onDenied: (params: JsonRecord) => void
+  readonly onLoginRefused: (reason: string) => void
 }
 
 /** What a message is about. */
@@ -91,7 +94,7 @@ export class TurnEvents {
     'item/reasoning/summaryTextDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
-    'item/autoApprovalReview/completed': ({ review }) => this.#onReview(review as Review),
+    'item/autoApprovalReview/completed': (params) => this.#onReview(params),
     'serverRequest/resolved': ({ requestId }) => this.#options.onRequestResolved(requestId),
     'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
@@ -227,17 +230,20 @@ export class TurnEvents {
     }, SILENT_END_MS).unref()
   }
 
-  #onReview({ status, rationale }: Review): void {
+  #onReview(params: JsonRecord): void {
+    const { status, rationale } = params.review as Review
     const hasFailed = status === 'timedOut' || /^Automatic approval review (?:failed|timed out)/.test(rationale ?? '')
     if (hasFailed) this.#options.onReviewerFailed()
     else if (status === 'denied') {
       this.#options.log.info('Codex automatic approval review denied action', { rationale })
+      this.#options.onDenied(params)
     }
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
-    const { turns, continues, onThreadWritten } = this.#options
+    const { turns, continues, onThreadWritten, onLoginRefused } = this.#options
     onThreadWritten('complete')
+    if (status === 'failed' && isUnauthorized(error)) onLoginRefused(error?.message ?? '')
     if (connection.turnId === id) connection.turnId = undefined
     const turn = turns.current
     if (!turn) return

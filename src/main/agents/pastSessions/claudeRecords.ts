@@ -57,7 +57,6 @@ export function summarizeClaudeRecord(file: string): RecordSummary | null {
     workingDir: textOf(first.cwd) ?? '',
     updatedAt: lastTime(end) ?? readTime(first.timestamp) ?? 0,
     isArchived: false,
-    isDialogue: false,
   }
 }
 

@@ -51,7 +51,6 @@ export function summarizeCodexRecord(file: string): RecordSummary | null {
     workingDir: textOf(cwd) ?? '',
     updatedAt: lastTime(readLastRecords(file)) ?? startOf(header),
     isArchived: file.split(path.sep).includes('archived_sessions'),
-    isDialogue: false,
   }
 }
 

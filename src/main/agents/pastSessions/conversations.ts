@@ -1,39 +1,33 @@
 import path from 'node:path'
-import type { PastSessionScan } from '@marnu/maker-shared/channels'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { groupBy } from '@marnu/maker-shared/groupBy'
-import { keyOf, type StoredSessions } from './storedSessions'
-import type { RecordFile, RecordSummary } from './types'
+import type { Conversation, RecordFile } from './types'
 
-/** A conversation of the user that can be imported. */
-export interface Conversation extends RecordSummary, Pick<RecordFile, 'agent' | 'id' | 'file'> {
-  readonly key: string
-}
+/** By its key a conversation is known again; the id of its session begins with it. */
+export const keyOf = (agent: AgentKind, id: string) => `${agent === 'claude-code' ? 'claude' : agent}-${id}`
 
-interface Found {
-  /** Newest first. */
-  readonly conversations: readonly Conversation[]
-  readonly rejected: PastSessionScan['rejected']
-}
-
-/** What the files hold: one conversation may have several. */
-export function findConversations(files: readonly RecordFile[], { agentSessionIds, imported }: StoredSessions): Found {
-  const rejected = { claude: 0, codex: 0, pi: 0, existing: 0 }
-  const conversations: Conversation[] = []
-  for (const [key, parts] of groupBy(files, ({ agent, id }) => keyOf(agent, id))) {
-    const inOrder = [...parts].sort(byAge)
+/** What the files hold, the newest first: one conversation may have several. */
+export function findConversations(files: readonly RecordFile[]): readonly Omit<Conversation, 'isDialogue'>[] {
+  const conversations = [...groupBy(files, ({ agent, id }) => keyOf(agent, id))].flatMap(([key, parts]) => {
+    const inOrder = parts.toSorted(byAge)
     const summaries = inOrder.flatMap(({ summary }) => summary ?? [])
     const [first, newest, latest] = [summaries[0], inOrder.at(-1), summaries.at(-1)]
-    if (!first || !latest || !newest || first.origin === 'agent') {
-      const agent = parts[0]?.agent ?? 'pi'
-      rejected[agent === 'claude-code' ? 'claude' : agent]++
-    } else if (!imported.has(key) && (first.origin === 'app' || agentSessionIds.has(newest.id))) rejected.existing++
-    else {
-      const { agent, id, file } = newest
-      conversations.push({ ...latest, title: first.title, key, agent, id, file })
-    }
-  }
-  return { conversations: conversations.sort((a, b) => b.updatedAt - a.updatedAt), rejected }
+    if (!newest) return []
+    const { agent, id, file } = newest
+    // Nobody says anything in it, or only another agent.
+    if (!first || !latest || first.origin === 'agent') return { ...NOTHING, key, agent, id, file }
+    return { ...latest, origin: first.origin, title: first.title, key, agent, id, file }
+  })
+  return conversations.sort((a, b) => b.updatedAt - a.updatedAt)
 }
+
+const NOTHING = {
+  origin: 'agent',
+  title: '',
+  workingDir: '',
+  updatedAt: 0,
+  isArchived: false,
+} as const
 
 /** The names of Codex' files begin with the time. Of two copies of a record the one counts that was written last. */
 function byAge(a: RecordFile, b: RecordFile): number {

@@ -6,11 +6,10 @@ import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserCon
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss, runAsBackgroundDbWork } from '../../localDb'
-import type { Conversation } from './conversations'
 import { copyPiRecord } from './piRecords'
 import { freeSessionId, removeMessages, type StoredSession } from './storedSessions'
 import { titleOf } from './texts'
-import type { ImportedPicture, ImportedRow, Reader } from './types'
+import type { Conversation, ImportedPicture, ImportedRow, Reader } from './types'
 
 const { messages: messageChannels, sessionsPush } = sessionChannels.localDb
 const CLIENT_ID_PREFIX = 'import:'

@@ -10,23 +10,23 @@ import {
   pastSessionChannels,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { requireObject, requireString } from '../../foundation/arguments'
+import { requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import { createUserEnvironment, type Environment } from '../environment'
-import { type Conversation, findConversations } from './conversations'
 import { findHomes } from './homes'
 import { type ImportTools, importSession } from './importSession'
 import { createReader } from './reader'
 import { readStoredSessions, removeUnfinished, type StoredSessions } from './storedSessions'
-import type { Reader, RecordFile } from './types'
+import type { Conversation, Reader, ScannedPart } from './types'
 
 /** An agent stamps its last line a moment before the app stamps the end of the turn, or after. */
 const NEWS_AFTER_MS = 10_000
 const PROGRESS_EVERY_MS = 100
+const LISTED_AT_ONCE = 250
 const MAX_KEYS = 20_000
 
 const { onProgress } = pastSessionChannels.pastSessions
@@ -50,7 +50,13 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   const reader = options.reader ?? createReader(workersDir)
   const ended = new AbortController()
   const tools: ImportTools = { reader, storePicture, piSessionsDir: path.join(userDataDir, 'pi', 'sessions') }
-  let known: ReadonlyMap<string, RecordFile> = new Map()
+  let memory: Uint8Array | null = null
+  let known: readonly Conversation[] = []
+  let listed: {
+    readonly stored: StoredSessions
+    readonly offered: readonly Conversation[]
+    readonly rejected: Rejected
+  }
   let scanning: Promise<void> | undefined
   let running:
     | { readonly cancel: AbortController; readonly done: Promise<unknown>; progress: PastSessionProgress }
@@ -65,33 +71,39 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   }
 
   async function scan(): Promise<void> {
-    const found = new Map<string, RecordFile>()
-    const note = (files: readonly RecordFile[]) => {
-      for (const file of files) found.set(file.file, file)
+    const found: Conversation[] = []
+    const note = (part: ScannedPart) => {
+      found.push(...part.conversations)
+      memory = part.memory ?? memory
     }
-    await reader.scan({ homes: findHomes(await environment()), known: JSON.stringify([...known.values()]) }, note, ended.signal)
+    await reader.scan({ homes: findHomes(await environment()), memory }, note, ended.signal)
     known = found
   }
 
-  async function list(): Promise<PastSessionScan> {
-    const owner = captureOwner()
-    if (!running) await removeUnfinished(owner.db)
-    await readFiles()
-    const stored = await readStoredSessions(owner.db)
-    const { conversations, rejected } = findConversations([...known.values()], stored)
-    return { candidates: conversations.map((conversation) => toPastSession(conversation, stored)), rejected }
+  async function list(from: number): Promise<PastSessionScan> {
+    if (from === 0) {
+      const owner = captureOwner()
+      if (!running) await removeUnfinished(owner.db)
+      await readFiles()
+      const stored = await readStoredSessions(owner.db)
+      listed = { stored, ...sortOut(known, stored) }
+    }
+    const { stored, offered, rejected } = listed
+    const to = from + LISTED_AT_ONCE
+    const candidates = offered.slice(from, to).map((conversation) => toPastSession(conversation, stored))
+    return { candidates, rejected, next: to < offered.length ? to : null }
   }
 
   async function importAll(owner: OwnerWork, request: PastSessionImportRequest, cancel: AbortController) {
     const result = { inserted: 0, updated: 0, failed: [] as string[], isCancelled: false }
     const { signal } = cancel
     const homes = findHomes(await environment())
-    if (!known.size) await readFiles()
+    if (!known.length) await readFiles()
     await removeUnfinished(owner.db)
     const stored = await readStoredSessions(owner.db)
-    const { conversations } = findConversations([...known.values()], stored)
-    const byKey = new Map(conversations.map((conversation) => [conversation.key, conversation]))
-    const keys = [...new Set(request.keys)]
+    const { offered } = sortOut(known, stored)
+    const keys = new Set(request.keys)
+    const chosen = new Map(offered.flatMap((one) => (keys.has(one.key) ? [[one.key, one]] : [])))
     let toldAt = 0
     const tell = (progress: PastSessionProgress) => {
       if (!running) return
@@ -100,15 +112,15 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
       toldAt = Date.now()
       owner.push(onProgress, progress)
     }
-    for (const [done, key] of keys.entries()) {
+    for (const [done, key] of [...keys].entries()) {
       if (signal.aborted) break
-      const conversation = byKey.get(key)
+      const conversation = chosen.get(key)
       const model = conversation && request.models[conversation.agent]
       const session = stored.imported.get(key)
       try {
         if (!conversation) throw new Error('its record has gone')
         const { title, agent } = conversation
-        const progress = { total: keys.length, done, title }
+        const progress = { total: keys.size, done, title }
         tell({ ...progress, part: 0 })
         await importSession(tools, owner, {
           conversation,
@@ -147,7 +159,7 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
 
   const stop = router.serve(pastSessionChannels, {
     pastSessions: {
-      scan: list,
+      scan: (_caller, from) => list(requireInteger(from, 'from', { min: 0 })),
       importSessions: (_caller, request) => startImport(readRequest(request)),
       cancelImport: () => running?.cancel.abort(),
       readProgress: () => running?.progress ?? null,
@@ -159,8 +171,24 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
       ended.abort()
       running?.cancel.abort()
       await running?.done.catch(() => {})
+      reader.dispose()
     },
   }
+}
+
+type Rejected = PastSessionScan['rejected']
+
+/** What can be imported, and how much else there is. */
+function sortOut(known: readonly Conversation[], { agentSessionIds, imported }: StoredSessions) {
+  const rejected = { claude: 0, codex: 0, pi: 0, existing: 0 }
+  const offered = known.filter(({ key, agent, id, origin }) => {
+    if (imported.has(key)) return true
+    if (origin === 'agent') rejected[agent === 'claude-code' ? 'claude' : agent]++
+    else if (origin === 'app' || agentSessionIds.has(id)) rejected.existing++
+    else return true
+    return false
+  })
+  return { offered, rejected }
 }
 
 /** The user chooses one before the agent goes on. */

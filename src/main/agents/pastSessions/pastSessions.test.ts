@@ -33,7 +33,7 @@ afterEach(async () => {
 /** Reads in the same thread, so that a test can stop in the middle. */
 const reader: Reader = {
   async scan(task, take) {
-    for (const files of scanRecords({ kind: 'scan', ...task })) take(files)
+    for (const part of scanRecords({ kind: 'scan', ...task })) take(part)
   },
   async read(task, take, signal) {
     for (const part of readConversation({ kind: 'read', ...task })) {
@@ -41,6 +41,7 @@ const reader: Reader = {
       await take(part)
     }
   },
+  dispose() {},
 }
 
 function start() {
@@ -70,7 +71,7 @@ function start() {
     dispose,
     pushes,
     storePicture,
-    scan: async () => (await ask(channels.scan)) as Awaited<ReturnType<typeof scanType>>,
+    scan: async () => (await ask(channels.scan, 0)) as Awaited<ReturnType<typeof scanType>>,
     import: async (keys: readonly string[], models: PastSessionImportRequest['models'] = {}) =>
       ask(channels.importSessions, { keys, models }),
     cancel: () => ask(channels.cancelImport),

@@ -38,7 +38,6 @@ export function summarizePiRecord(file: string): RecordSummary | null {
     workingDir: textOf(header.cwd) ?? '',
     updatedAt: lastTime(end) ?? readTime(header.timestamp) ?? 0,
     isArchived: false,
-    isDialogue: false,
   }
 }
 

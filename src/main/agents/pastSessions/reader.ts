@@ -1,37 +1,72 @@
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
-import type { Reader, ReaderTask } from './types'
+import type { Reader, ReaderReply, ReaderTask } from './types'
 
-/** Gives each task a thread of its own: a record may have hundreds of megabytes, and lines that take long to read. */
+/** For as long a thread waits for the next task. */
+const IDLE_MS = 20_000
+
+/** Reads in a thread of its own: a record may have hundreds of megabytes, and lines that take long to read. */
 export function createReader(workersDir: string): Reader {
+  let idle: { readonly worker: Worker; readonly timer: NodeJS.Timeout } | undefined
+
+  function takeWorker(): Worker {
+    const kept = idle
+    idle = undefined
+    clearTimeout(kept?.timer)
+    if (kept) return kept.worker
+    const worker = new Worker(path.join(workersDir, 'pastSessions.js'))
+    worker.unref()
+    return worker
+  }
+
+  function keep(worker: Worker): void {
+    end()
+    idle = { worker, timer: setTimeout(end, IDLE_MS).unref() }
+  }
+
+  function end(): void {
+    clearTimeout(idle?.timer)
+    void idle?.worker.terminate()
+    idle = undefined
+  }
+
   async function run<Part>(
-    workerData: ReaderTask,
+    task: ReaderTask,
     take: (part: Part) => void | Promise<void>,
     signal: AbortSignal,
   ): Promise<void> {
     signal.throwIfAborted()
-    const worker = new Worker(path.join(workersDir, 'pastSessions.js'), { workerData })
-    worker.unref()
+    const worker = takeWorker()
     let stop = () => {}
     try {
-      await new Promise<void>((resolve, reject) => {
+      const { error } = await new Promise<{ readonly error?: string }>((resolve, reject) => {
         stop = () => reject(signal.reason)
         signal.addEventListener('abort', stop, { once: true })
         worker.on('error', reject)
         worker.on('exit', () => reject(new Error('the reader of past sessions ended too early')))
-        worker.on('message', (part: Part | null) => {
-          if (part === null) return resolve()
-          Promise.resolve(take(part)).then(() => worker.postMessage('next'), reject)
+        worker.on('message', (reply: ReaderReply) => {
+          if (reply.kind === 'end') resolve(reply)
+          else Promise.resolve(take(reply.part as Part)).then(() => worker.postMessage('go-on'), reject)
         })
+        worker.postMessage(task)
       })
+      worker.removeAllListeners()
+      keep(worker)
+      if (error) throw new Error(error)
+    } catch (error) {
+      // In the middle of a task it is of no more use.
+      worker.removeAllListeners()
+      worker.on('error', () => {})
+      if (idle?.worker !== worker) await worker.terminate()
+      throw error
     } finally {
       signal.removeEventListener('abort', stop)
-      worker.removeAllListeners('exit')
-      await worker.terminate()
     }
   }
+
   return {
     scan: (task, take, signal) => run({ kind: 'scan', ...task }, take, signal),
     read: (task, take, signal) => run({ kind: 'read', ...task }, take, signal),
+    dispose: end,
   }
 }

@@ -1,5 +1,6 @@
-import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type DbClient, runAsBackgroundDbWork } from '../../localDb'
+import { keyOf } from './conversations'
 
 const ROWS_AT_ONCE = 500
 
@@ -14,9 +15,6 @@ export interface StoredSessions {
   /** The agents' ids of the conversations that sessions go on with. */
   readonly agentSessionIds: ReadonlySet<string>
 }
-
-/** By its key a conversation is known again; its session's id begins with it. */
-export const keyOf = (agent: AgentKind, id: string) => `${agent === 'claude-code' ? 'claude' : agent}-${id}`
 
 const KEY = /^(?:claude|codex|pi)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/
 

@@ -9,18 +9,19 @@ import {
   readThreadNames,
   summarizeCodexRecord,
 } from './codexRecords'
+import { findConversations } from './conversations'
 import { type Line, readRecords } from './lines'
 import { listPiRecords, readPiLine, summarizePiRecord } from './piRecords'
-import type { ImportedRow, ReadRows, ReadTask, RecordFile, RecordSummary, ScanTask } from './types'
+import type { ImportedRow, ReadRows, ReadTask, RecordFile, RecordSummary, ScannedPart, ScanTask } from './types'
 
 // What is done in a thread of its own. Each part of the outcome is small enough to be taken over at once.
 
-const FILES_AT_ONCE = 250
-const ROWS_AT_ONCE = 100
+const CONVERSATIONS_AT_ONCE = 100
+const ROWS_AT_ONCE = 40
 /** Of texts and pictures together. */
-const SIZE_AT_ONCE = 256 * 1024
+const SIZE_AT_ONCE = 128 * 1024
 /** The agents themselves shorten what a tool wrote to far less. */
-const MAX_RESULT_CHARACTERS = 500_000
+const MAX_RESULT_CHARACTERS = 250_000
 /** For the progress, where a record holds nothing to show for long. */
 const BYTES_AT_ONCE = 8 * 1024 * 1024
 
@@ -35,26 +36,34 @@ const FORMATS: Readonly<Record<AgentKind, Format>> = {
   pi: { list: listPiRecords, summarize: summarizePiRecord },
 }
 
-export function* scanRecords({ homes, known }: ScanTask): Generator<readonly RecordFile[]> {
-  const before = new Map((JSON.parse(known) as readonly RecordFile[]).map((record) => [record.file, record]))
+export function* scanRecords({ homes, memory }: ScanTask): Generator<ScannedPart> {
+  const before = new Map(recall(memory).map((record) => [record.file, record]))
   const names = readThreadNames(homes.codex)
   const projectless = readProjectless(homes.codex)
-  let found: RecordFile[] = []
-  for (const agent of Object.keys(FORMATS) as AgentKind[]) {
-    for (const { id, file } of FORMATS[agent].list(homes[agent])) {
-      const read = readFile(agent, id, file, before.get(file))
-      if (!read) continue
-      const { summary } = read
-      const name = agent === 'codex' ? names.get(id) : undefined
-      const isDialogue = !summary?.workingDir || summary.workingDir === homes.user || projectless.has(id)
-      found.push({ ...read, summary: summary && { ...summary, isDialogue, ...(name && { title: name }) } })
-      if (found.length < FILES_AT_ONCE) continue
-      yield found
-      found = []
-    }
+  const files = (Object.keys(FORMATS) as AgentKind[]).flatMap((agent) =>
+    FORMATS[agent].list(homes[agent]).flatMap(({ id, file }) => readFile(agent, id, file, before.get(file)) ?? []),
+  )
+  const conversations = findConversations(files).map((conversation) => {
+    const { agent, id, workingDir } = conversation
+    const name = agent === 'codex' && names.get(id)
+    const isDialogue = !workingDir || workingDir === homes.user || projectless.has(id)
+    return { ...conversation, isDialogue, ...(name && { title: name }) }
+  })
+  for (let from = 0; from < conversations.length; from += CONVERSATIONS_AT_ONCE) {
+    yield { conversations: conversations.slice(from, from + CONVERSATIONS_AT_ONCE) }
   }
-  yield found
+  yield { conversations: [], memory: memorize(files) }
 }
+
+function memorize(files: readonly RecordFile[]): Uint8Array {
+  const text = Buffer.from(JSON.stringify(files))
+  const memory = new Uint8Array(new SharedArrayBuffer(text.length))
+  memory.set(text)
+  return memory
+}
+
+const recall = (memory: Uint8Array | null): readonly RecordFile[] =>
+  memory ? JSON.parse(Buffer.from(memory).toString('utf8')) : []
 
 function readFile(agent: AgentKind, id: string, file: string, known: RecordFile | undefined): RecordFile | undefined {
   try {

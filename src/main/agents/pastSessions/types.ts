@@ -25,8 +25,6 @@ export interface RecordSummary {
   readonly workingDir: string
   readonly updatedAt: number
   readonly isArchived: boolean
-  /** It belongs to no project. */
-  readonly isDialogue: boolean
 }
 
 /** What a step of a conversation becomes in a session. */
@@ -52,11 +50,21 @@ export type ReaderTask = ScanTask | ReadTask
 export interface ScanTask {
   readonly kind: 'scan'
   readonly homes: AgentHomes
-  /**
-   * The files of an earlier scan, as JSON: those that have not changed are not read again. A text goes to the thread in
-   * far less time than so many records.
-   */
-  readonly known: string
+  /** The memory of an earlier scan: files that have not changed are not read again. */
+  readonly memory: Uint8Array | null
+}
+
+/** A conversation with an agent. What the user has no part in says that another agent led it. */
+export interface Conversation extends RecordSummary, Pick<RecordFile, 'agent' | 'id' | 'file'> {
+  readonly key: string
+  /** It belongs to no project. */
+  readonly isDialogue: boolean
+}
+
+export interface ScannedPart {
+  readonly conversations: readonly Conversation[]
+  /** Comes with the last part. The threads share it: copying thousands of records would hold up the host. */
+  readonly memory?: Uint8Array
 }
 
 export interface ReadTask {
@@ -74,8 +82,12 @@ export interface ReadRows {
   readonly progress: number
 }
 
+export type ReaderReply =
+  { readonly kind: 'part'; readonly part: ReadRows | ScannedPart } | { readonly kind: 'end'; readonly error?: string }
+
 /** Does a task beside the host and hands over each part of the outcome before it goes on to the next. */
 export interface Reader {
-  scan(task: Omit<ScanTask, 'kind'>, take: (files: readonly RecordFile[]) => void, signal: AbortSignal): Promise<void>
+  scan(task: Omit<ScanTask, 'kind'>, take: (part: ScannedPart) => void, signal: AbortSignal): Promise<void>
   read(task: Omit<ReadTask, 'kind'>, take: (part: ReadRows) => Promise<void>, signal: AbortSignal): Promise<void>
+  dispose(): void
 }

@@ -59,7 +59,7 @@ export async function startPiProcess(
     const settings = settingsOf(deps, running)
     const files = {
       'settings.json': mergePiUserSettingsPassthrough(settings, readPiUserSettings(environment)),
-      'models.json': modelsFileOf(access),
+      'models.json': JSON.stringify(access.modelsFile),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
@@ -186,20 +186,6 @@ async function argumentsOf(
 }
 
 export const sessionsFolder = (runtimeRoot: string) => path.join(runtimeRoot, 'sessions')
-
-/**
- * pi takes the value of a variable only where a "$" stands before its name. It would leave pictures out for a model that
- * sees none; the proxy puts them into words.
- */
-function modelsFileOf({ modelsFile, env }: PiAccess): string {
-  const refer = (headers: Readonly<Record<string, string>>) =>
-    Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, value in env ? `$${value}` : value]))
-  const providers = Object.entries(modelsFile.providers).map(([name, provider]) => {
-    const models = provider.models.map((model) => ({ ...model, input: ['text', 'image'] }))
-    return [name, { ...provider, headers: refer(provider.headers), models }]
-  })
-  return JSON.stringify({ providers: Object.fromEntries(providers) })
-}
 
 /** They would lead pi to the user's own configuration. */
 const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>

@@ -4,12 +4,7 @@ import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 import { createId } from '@paralleldrive/cuid2'
 import type { TurnOutcome } from '../contracts'
 import { isInterruptedTurnError } from '../interruptedTurn'
-import {
-  MAX_RESUMES_OF_A_TURN,
-  MAX_USAGE_LIMIT_WAIT_MS,
-  RESUME_DELAYS_MS,
-  USAGE_LIMIT_MARGIN_MS,
-} from '../limits'
+import { MAX_RESUMES_OF_A_TURN, MAX_USAGE_LIMIT_WAIT_MS, RESUME_DELAYS_MS, USAGE_LIMIT_MARGIN_MS } from '../limits'
 import type { ActiveInputTurn } from './state'
 
 const CONTINUE_AFTER_ERROR_PROMPT =

@@ -1,9 +1,4 @@
-import type {
-  AutoResume,
-  InputQueueProjection,
-  QueuedAgentInput,
-  QueuedContent,
-} from '@marnu/maker-shared/inputQueue'
+import type { AutoResume, InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { LiveSession, TurnOutcome } from '../contracts'
@@ -185,8 +180,13 @@ export class SessionQueue {
     } catch (error) {
       if (!(error instanceof SteerRefusedError)) {
         this.#deps.log.warn('an input may not have joined the turn', { sessionId: state.sessionId, error })
-        const asDoubtful = (other: QueueEntry) => (other === entry ? { ...entry, mayHaveArrived: true } : other)
-        state.pendingQueue = state.pendingQueue.map(asDoubtful)
+        // What the agent may know belongs to the history, whatever the user does with it now.
+        const isPersisted = await this.#deps.records.persistSteeredInput(state.sessionId, entry.item).then(
+          () => true,
+          () => false,
+        )
+        const doubtful = { ...entry, isPersisted, mayHaveArrived: true }
+        state.pendingQueue = state.pendingQueue.map((other) => (other === entry ? doubtful : other))
       }
     }
     state.steering.delete(clientId)

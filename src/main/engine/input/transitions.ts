@@ -105,7 +105,8 @@ export function installStoredQueue(state: AgentInputState, stored: readonly Stor
     const entry = {
       item,
       isRestored: true,
-      isPersisted: delivery === 'unknown' || delivery === 'failed',
+      // One that was joining a turn has no row before it has.
+      isPersisted: delivery === 'failed',
       mayHaveArrived: delivery === 'unknown',
       isStopped: delivery === 'stopped',
     }

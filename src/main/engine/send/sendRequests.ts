@@ -76,7 +76,9 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
             return { updated, projection: coordinator.getProjection(id) }
           },
           move: (_, sessionId, clientId, position) =>
-            change(sessionId, (id) => coordinator.move(id, requireString(clientId, 'clientId'), requireIndex(position))),
+            change(sessionId, (id) =>
+              coordinator.move(id, requireString(clientId, 'clientId'), requireIndex(position)),
+            ),
           setHeld: (_, sessionId, clientId, isHeld) =>
             change(sessionId, (id) => coordinator.setHeld(id, requireString(clientId, 'clientId'), isHeld === true)),
           setEditLock: (_, sessionId, clientId, isLocked) =>

@@ -22,7 +22,8 @@ export class UnreadSteers {
     const late = [...this.#giveUps]
     if (!late.length) return
     this.#clock.setTimer(() => {
-      for (const giveUp of late) giveUp(new Error('The turn ended, and the agent did not say whether it read the message'))
+      for (const giveUp of late)
+        giveUp(new Error('The turn ended, and the agent did not say whether it read the message'))
     }, STEER_DECISION_LIMIT_MS)
   }
 

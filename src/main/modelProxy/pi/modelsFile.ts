@@ -13,7 +13,7 @@ import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { PI_SESSION_ID_HEADER, PI_SESSION_TOKEN_HEADER, piAddress } from '../callers'
 import { providerRoutingForModel } from '../routes/providerRouting'
 
-/** pi reads the values of its proxy headers from these variables. */
+/** pi reads the values of its proxy headers from these variables, named with a "$" before them. */
 export const PI_SESSION_ID_ENV = 'MARNU_PI_SESSION_ID'
 export const PI_SESSION_TOKEN_ENV = 'MARNU_PI_SESSION_TOKEN'
 
@@ -58,7 +58,10 @@ export function buildPiModelsFile(catalog: ModelCatalog, endpoint: string): PiMo
       name: provider.name || provider.id,
       baseUrl: piAddress(endpoint, provider.id, routing.upstream),
       apiKey: profileOf(routing.upstream)?.piApi === CHATGPT_API ? PLACEHOLDER_LOGIN : 'marnu',
-      headers: { [PI_SESSION_ID_HEADER]: PI_SESSION_ID_ENV, [PI_SESSION_TOKEN_HEADER]: PI_SESSION_TOKEN_ENV },
+      headers: {
+        [PI_SESSION_ID_HEADER]: `$${PI_SESSION_ID_ENV}`,
+        [PI_SESSION_TOKEN_HEADER]: `$${PI_SESSION_TOKEN_ENV}`,
+      },
       models,
     }
     return [[piProviderName(provider.id), entry] as const]
@@ -95,7 +98,8 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
     baseUrl: piAddress(endpoint, provider.id, upstream),
     reasoning: efforts.length > 0,
     ...(efforts.length ? { thinkingLevelMap: (isKnownRoute && thinkingLevelMap) || levelsOf(efforts) } : {}),
-    input: model.supportsImageInput === false ? ['text'] : ['text', 'image'],
+    // pi would leave pictures out for a model that sees none; the proxy puts them into words.
+    input: ['text', 'image'],
     cost: {
       input: cost?.input ?? 0,
       output: cost?.output ?? 0,

@@ -19,7 +19,12 @@ beforeAll(() => import('../rows/markdownText'))
 let database: TestDatabase
 beforeEach(async () => {
   database = await createTestDatabase()
-  addSession(database.connection, 's1', { title: '', working_dir: '/work', model: 'fake-model', permission_mode: 'auto' })
+  addSession(database.connection, 's1', {
+    title: '',
+    working_dir: '/work',
+    model: 'fake-model',
+    permission_mode: 'auto',
+  })
 })
 afterEach(() => database.close())
 
@@ -30,7 +35,11 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
   const app = startTestRecords(database.client)
   const { records, router, pushes } = app
   const claude = new FakeAgent({ kind: 'claude-code', ...scripts['claude-code'] })
-  const pi = new FakeAgent({ kind: 'pi', capabilities: { permissionModes: [{ id: 'ask' }, { id: 'acceptEdits' }] }, ...scripts.pi })
+  const pi = new FakeAgent({
+    kind: 'pi',
+    capabilities: { permissionModes: [{ id: 'ask' }, { id: 'acceptEdits' }] },
+    ...scripts.pi,
+  })
   const host = createSessionHost({ adapters: [claude, pi], storage: records.metaStore, logger: silentLogger })
   const isDirectory = async () => true
   const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
@@ -46,7 +55,8 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
   const captureOwner = () => ({
     isCurrent: () => true,
     db: database.client,
-    push: (channel: { readonly name: string }, payload: unknown) => void pushes.push({ channel: channel.name, payload }),
+    push: (channel: { readonly name: string }, payload: unknown) =>
+      void pushes.push({ channel: channel.name, payload }),
   })
   const switches = createAgentSwitch({
     captureOwner,
@@ -54,7 +64,7 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
     host,
     coordinator,
     questions,
-    contextWindowOf: () => 100_000,
+    contextWindowOf: (_, model) => (model === 'small-model' ? 100_000 : 200_000),
     userDataDir: '/data',
     text: (key) => key,
     logger: silentLogger,
@@ -75,6 +85,7 @@ function startApp(scripts: Partial<Record<AgentKind, FakeAgentScript>> = {}, dec
     pi,
     coordinator,
     told,
+    changes: () => app.told<AgentSwitchChange>(agentSwitch.onChanged.name),
     settle,
     plan: (targetAgentKind: AgentKind) =>
       app.ask(agentSwitch.plan, 's1', {
@@ -139,7 +150,8 @@ test('an agent that does not start gives the session back, and the message can g
   const { agentKind, model, sdkSessionId, permissionMode } = before ?? {}
   expect(await app.session()).toMatchObject({ agentKind, model, sdkSessionId, permissionMode })
   expect(app.told[1]).not.toBeNull()
-  expect(app.told<AgentSwitchChange>).toBeDefined()
+  const changes = app.changes()
+  expect(changes.at(-1)).toMatchObject({ intent: null, failure: { agentKind: 'pi', staysWith: 'claude-code' } })
   app.coordinator.retryLastError('s1')
   await app.settle()
   expect(app.claude.handle.startOptions.resumeSessionId).toBe(sdkSessionId)
@@ -161,7 +173,7 @@ test('an agent whose own conversation can not be opened any more begins a new on
   app.coordinator.retryLastError('s1')
   await app.settle()
   expect(app.claude.handle.startOptions.resumeSessionId).toBeUndefined()
-  expect(app.told.at(-1)).toMatch(/first[^]*one[^]*second[^]*two/)
+  expect(app.told.at(-1)).toMatch(/first.*one.*second.*two/s)
 })
 
 test.each([
@@ -182,4 +194,23 @@ test.each([
   expect(await app.session()).toMatchObject({ agentKind })
   expect(app.claude.handle.calls.filter((call) => call.startsWith('close'))).toHaveLength(index)
   expect(await app.ask(agentSwitch.get, 's1')).toBeNull()
+})
+
+test('a conversation that has outgrown a smaller model goes on in a new one that is told what came before', async () => {
+  const app = startApp({ 'claude-code': { turns: answers('one', 'two', 'three') } })
+  await app.send('first')
+  const own = (await app.session())?.sdkSessionId
+  database.connection.exec('UPDATE sessions SET context_tokens = 60000')
+  await app.ask(sessionChannels.maker.setSessionSettings, 's1', { model: 'small-model' })
+  await app.send('second')
+  expect(app.claude.handles).toHaveLength(1)
+  await app.ask(sessionChannels.maker.setSessionSettings, 's1', { model: 'fake-model' })
+  await app.send('third')
+  database.connection.exec('UPDATE sessions SET context_tokens = 95000')
+  await app.ask(sessionChannels.maker.setSessionSettings, 's1', { model: 'small-model' })
+  await app.send('fourth')
+  expect(app.claude.handle.startOptions).not.toMatchObject({ resumeSessionId: own })
+  expect(app.told.map((text) => text !== null)).toEqual([false, false, false, true])
+  expect(app.told[3]).toMatch(/no longer fits.*first.*one.*third.*three/s)
+  expect(await app.roles()).toMatch(/assistant compact_boundary user$/)
 })

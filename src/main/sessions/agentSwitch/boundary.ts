@@ -1,8 +1,17 @@
 import { type AgentKind, parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 
-/** The line of a conversation at which it went from one agent to another. */
-export interface AgentSwitchBoundary {
+/** What an agent reads before its first message in a conversation whose earlier part it has not had itself. */
+export interface Account {
+  readonly handoff: string | null
+  /** The agent has answered to it. */
+  readonly consumed: boolean
+  /** The conversation that the agent goes on with: then the account tells only what it has missed. */
+  readonly resumedSdkSessionId: string | null
+}
+
+/** The line at which a conversation went from one agent to another. */
+export interface AgentSwitchBoundary extends Account {
   readonly fromAgentKind: AgentKind
   readonly toAgentKind: AgentKind | null
   readonly fromModel: string | null
@@ -11,12 +20,16 @@ export interface AgentSwitchBoundary {
   readonly toProviderId: string | null
   /** The conversation that the earlier agent can go on with, as it knows it. */
   readonly fromSdkSessionId: string | null
-  /** The one that the next agent goes on with: `handoff` then tells only what it has missed. */
-  readonly resumedSdkSessionId: string | null
-  /** What the next agent reads before its first message. */
-  readonly handoff: string | null
-  /** It has answered to that. */
-  readonly consumed: boolean
+  /** How much that one fills. */
+  readonly fromContextTokens: number
+}
+
+export function parseAccount(content: JsonRecord): Account {
+  return {
+    handoff: textOf(content.handoff) ?? null,
+    consumed: content.consumed === true,
+    resumedSdkSessionId: textOf(content.resumedSdkSessionId) ?? null,
+  }
 }
 
 export function parseAgentSwitchBoundary(content: string): AgentSwitchBoundary | null {
@@ -25,6 +38,7 @@ export function parseAgentSwitchBoundary(content: string): AgentSwitchBoundary |
   if (!fromAgentKind) return null
   const text = (name: string) => textOf(record[name]) ?? null
   return {
+    ...parseAccount(record),
     fromAgentKind,
     toAgentKind: parseAgentKind(record.toAgentKind),
     fromModel: text('fromModel'),
@@ -32,9 +46,7 @@ export function parseAgentSwitchBoundary(content: string): AgentSwitchBoundary |
     fromProviderId: text('fromProviderId'),
     toProviderId: text('toProviderId'),
     fromSdkSessionId: text('fromSdkSessionId'),
-    resumedSdkSessionId: text('resumedSdkSessionId'),
-    handoff: text('handoff'),
-    consumed: record.consumed === true,
+    fromContextTokens: typeof record.fromContextTokens === 'number' ? record.fromContextTokens : 0,
   }
 }
 

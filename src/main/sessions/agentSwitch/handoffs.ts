@@ -5,15 +5,15 @@ import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { MEDIA_STORE_FOLDERS, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
-import { formatAgentSwitchBoundary } from './boundary'
 import { writeHandoff } from './handoff'
 import { ACCOUNT_CHARS_PER_TOKEN, MIN_ACCOUNT_CHARS, USUAL_ACCOUNT_CHARS } from './limits'
 import { readRoute } from './route'
-import { findBeginning, listBoundaries, readToldMessages, type StoredBoundary, updateBoundary } from './switchRows'
+import { findLatestAccount, readToldMessages, type StoredAccount, updateAccount } from './switchRows'
 import type { AgentSwitchOptions } from './types'
 
 interface HandoffStretch {
-  readonly fromAgentKind: AgentKind
+  readonly from: AgentKind
+  readonly to: AgentKind
   /** Of the model that reads it, in tokens; zero when it is not known. */
   readonly contextWindow: number
   /** When the next agent left the conversation; -1 when it was never part of it. */
@@ -21,21 +21,22 @@ interface HandoffStretch {
   readonly until: number
 }
 
-/** What new agents are told of their conversations, and whether they have heard it. */
+/** What agents are told of conversations that they have not had themselves, and whether they have heard it. */
 export class Handoffs {
   readonly #userDataDir: string
-  /** By session: the switch whose account went out with the last input. */
-  readonly #told = new Map<string, StoredBoundary>()
+  /** By session: the account that went out with the last input. */
+  readonly #told = new Map<string, StoredAccount>()
 
   constructor({ userDataDir }: Pick<AgentSwitchOptions, 'userDataDir'>) {
     this.#userDataDir = userDataDir
   }
 
   async write(owner: OwnerWork, sessionId: string, stretch: HandoffStretch): Promise<string | null> {
-    const { fromAgentKind, contextWindow, after } = stretch
+    const { from, to, contextWindow, after } = stretch
     return writeHandoff({
       messages: await readToldMessages(owner, sessionId, stretch),
-      fromAgentKind,
+      from,
+      to,
       isReturn: after >= 0,
       limit: contextWindow
         ? Math.max(MIN_ACCOUNT_CHARS, Math.floor(contextWindow * ACCOUNT_CHARS_PER_TOKEN))
@@ -46,66 +47,58 @@ export class Handoffs {
 
   /** What the session's agent still has to hear. It is told again until the agent has answered to it. */
   async tell(owner: OwnerWork, sessionId: string): Promise<string | null> {
-    const open = await this.#findOpen(owner, sessionId)
-    if (!open) return null
-    const { resumedSdkSessionId } = open.boundary
-    const isLost = resumedSdkSessionId && (await readRoute(owner, sessionId))?.route.sdkSessionId !== resumedSdkSessionId
-    const told = isLost ? await this.#tellAll(owner, sessionId, open) : open
+    const latest = await findLatestAccount(owner, sessionId)
+    if (!latest || !isOpen(latest)) return null
+    const route = (await readRoute(owner, sessionId))?.route
+    // The app may have ended between the line and the switch.
+    if (route?.agentKind !== latest.toAgentKind) return null
+    const { resumedSdkSessionId } = latest.account
+    const isLost = resumedSdkSessionId !== null && route?.sdkSessionId !== resumedSdkSessionId
+    const told = isLost ? await this.#withWholeAccount(owner, sessionId, latest) : latest
+    if (isLost) await updateAccount(owner, sessionId, told)
     this.#told.set(sessionId, told)
-    return told.boundary.handoff
+    return told.account.handoff
   }
 
   /** The agent has lost the conversation that it was to go on with: what it has missed is not enough. */
   async tellAll(owner: OwnerWork, sessionId: string): Promise<void> {
-    const [latest] = await listBoundaries(owner, sessionId, 1)
-    if (!latest?.boundary.resumedSdkSessionId) return
-    await this.#tellAll(owner, sessionId, latest)
+    const latest = await findLatestAccount(owner, sessionId)
+    if (!latest?.account.resumedSdkSessionId) return
+    await updateAccount(owner, sessionId, await this.#withWholeAccount(owner, sessionId, latest))
   }
 
   /** The conversation to go on with can't be opened: the next try begins a new one that is told everything. */
-  async beginAnew(owner: OwnerWork, sessionId: string, boundaryClientId: string): Promise<void> {
-    const stored = (await listBoundaries(owner, sessionId)).find(({ clientId }) => clientId === boundaryClientId)
-    if (!stored) return
-    const { boundary } = await this.#withWholeAccount(owner, sessionId, stored)
-    const boundaryContent = formatAgentSwitchBoundary(boundary)
-    const updatedAt = Date.now()
-    await repeatAfterLoss(() =>
-      owner.db.tx('session.agentSwitchFallback', { sessionId, boundaryClientId, boundaryContent, updatedAt }),
-    )
+  async beginAnew(owner: OwnerWork, sessionId: string): Promise<void> {
+    const latest = await findLatestAccount(owner, sessionId)
+    if (!latest) return
+    const { clientId, content, account } = await this.#withWholeAccount(owner, sessionId, latest)
+    const fallback = {
+      sessionId,
+      boundaryClientId: clientId,
+      boundaryContent: JSON.stringify({ ...content, ...account }),
+      updatedAt: Date.now(),
+    }
+    await repeatAfterLoss(() => owner.db.tx('session.agentSwitchFallback', fallback))
     owner.push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { sdkSessionId: null } })
   }
 
   /** The account that the agent has just answered to. */
-  takeTold(sessionId: string): StoredBoundary | undefined {
+  takeTold(sessionId: string): StoredAccount | undefined {
     const told = this.#told.get(sessionId)
     this.#told.delete(sessionId)
     return told
   }
 
-  noteAnswered(owner: OwnerWork, sessionId: string, told: StoredBoundary): Promise<void> {
-    return updateBoundary(owner, sessionId, { ...told, boundary: { ...told.boundary, consumed: true } })
+  noteAnswered(owner: OwnerWork, sessionId: string, told: StoredAccount): Promise<void> {
+    return updateAccount(owner, sessionId, { ...told, account: { ...told.account, consumed: true } })
   }
 
-  async #findOpen(owner: OwnerWork, sessionId: string): Promise<StoredBoundary | null> {
-    const [latest] = await listBoundaries(owner, sessionId, 1)
-    if (!latest || latest.boundary.consumed || latest.createdAt <= (await findBeginning(owner, sessionId))) return null
-    // The app may have ended between the line and the switch.
-    const isInForce = (await readRoute(owner, sessionId))?.route.agentKind === latest.boundary.toAgentKind
-    return isInForce ? latest : null
-  }
-
-  async #tellAll(owner: OwnerWork, sessionId: string, stored: StoredBoundary): Promise<StoredBoundary> {
-    const whole = await this.#withWholeAccount(owner, sessionId, stored)
-    await updateBoundary(owner, sessionId, whole)
-    return whole
-  }
-
-  async #withWholeAccount(owner: OwnerWork, sessionId: string, stored: StoredBoundary): Promise<StoredBoundary> {
-    const { boundary, createdAt: until } = stored
-    const { fromAgentKind } = boundary
+  async #withWholeAccount(owner: OwnerWork, sessionId: string, stored: StoredAccount): Promise<StoredAccount> {
+    const { fromAgentKind: from, toAgentKind: to, createdAt: until } = stored
     const contextWindow = (await readRoute(owner, sessionId))?.route.contextWindow ?? 0
-    const handoff = await this.write(owner, sessionId, { fromAgentKind, contextWindow, after: -1, until })
-    return { ...stored, boundary: { ...boundary, handoff, resumedSdkSessionId: null, consumed: false } }
+    const handoff =
+      from && to && (await this.write(owner, sessionId, { from, to, contextWindow, after: -1, until }))
+    return { ...stored, account: { handoff, resumedSdkSessionId: null, consumed: false } }
   }
 
   #findPicture(address: string): string | undefined {
@@ -115,3 +108,7 @@ export class Handoffs {
     return path.join(this.#userDataDir, ...MEDIA_STORE_FOLDERS, hash.slice(0, 2), hash + ext)
   }
 }
+
+/** Somebody still has to be told it. Who only goes on with an own conversation may have lost that. */
+export const isOpen = ({ account }: StoredAccount): boolean =>
+  !account.consumed && (account.handoff !== null || account.resumedSdkSessionId !== null)

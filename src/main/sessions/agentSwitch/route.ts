@@ -1,4 +1,9 @@
-import { type AgentKind, fromStoredAgentKind, type StoredAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import {
+  type AgentKind,
+  fromStoredAgentKind,
+  type StoredAgentKind,
+  toStoredAgentKind,
+} from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'

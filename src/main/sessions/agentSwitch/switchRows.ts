@@ -1,15 +1,22 @@
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentKind, parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
+import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
-import { type AgentSwitchBoundary, formatAgentSwitchBoundary, parseAgentSwitchBoundary } from './boundary'
+import { type Account, parseAccount, parseAgentSwitchBoundary } from './boundary'
 import type { ToldMessage } from './handoff'
-import { ACCOUNT_MESSAGES, RESULT_CHAR_CAP } from './limits'
+import { ACCOUNT_MESSAGES, KNOWN_SWITCHES, RESULT_CHAR_CAP } from './limits'
 
-export interface StoredBoundary {
+/** The latest line of a conversation below which an agent may have to be told what came before. */
+export interface StoredAccount {
   readonly clientId: string
   readonly createdAt: number
-  readonly boundary: AgentSwitchBoundary
+  /** Who had the conversation before, and who has it since. */
+  readonly fromAgentKind: AgentKind | null
+  readonly toAgentKind: AgentKind | null
+  readonly account: Account
+  /** All that its row says. */
+  readonly content: JsonRecord
 }
 
 /** Before this the user has made the agent forget everything. */
@@ -25,18 +32,25 @@ export async function findBeginning({ db }: OwnerWork, sessionId: string): Promi
   return row?.clearedAt ?? -1
 }
 
-/** The switches that still count, the latest first. */
-export async function listBoundaries(owner: OwnerWork, sessionId: string, limit = 50): Promise<StoredBoundary[]> {
-  const rows = await owner.db.query<{ clientId: string; createdAt: number; content: string }>(
+export async function findLatestAccount(owner: OwnerWork, sessionId: string): Promise<StoredAccount | null> {
+  const row = await owner.db.queryOne<{ clientId: string; createdAt: number; content: string }>(
     `SELECT client_id AS clientId, created_at AS createdAt, content FROM messages
-     WHERE session_id = ? AND role = 'agent_switch' AND rewind_at IS NULL
-     ORDER BY created_at DESC, rowid DESC LIMIT ?`,
-    [sessionId, limit],
+     WHERE session_id = ? AND role IN ('agent_switch', 'context_rebuild') AND rewind_at IS NULL
+     ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    [sessionId],
   )
-  return rows.flatMap(({ content, ...row }) => {
-    const boundary = parseAgentSwitchBoundary(content)
-    return boundary ? [{ ...row, boundary }] : []
-  })
+  const content = parseJsonRecord(row?.content)
+  if (!row || !content || row.createdAt <= (await findBeginning(owner, sessionId))) return null
+  const { clientId, createdAt } = row
+  const rebuiltKind = parseAgentKind(content.sourceAgentKind)
+  return {
+    clientId,
+    createdAt,
+    fromAgentKind: parseAgentKind(content.fromAgentKind) ?? rebuiltKind,
+    toAgentKind: parseAgentKind(content.toAgentKind) ?? rebuiltKind,
+    account: parseAccount(content),
+    content,
+  }
 }
 
 /** Where the agent left a conversation of its own that still fits what the user sees. */
@@ -44,17 +58,24 @@ export async function findOwnConversation(
   owner: OwnerWork,
   sessionId: string,
   agentKind: AgentKind,
-): Promise<{ readonly sdkSessionId: string; readonly leftAt: number } | null> {
-  const left = (await listBoundaries(owner, sessionId)).find(
-    ({ boundary }) => boundary.fromAgentKind === agentKind && boundary.fromSdkSessionId,
+): Promise<{ readonly sdkSessionId: string; readonly leftAt: number; readonly contextTokens: number } | null> {
+  const rows = await owner.db.query<{ createdAt: number; content: string }>(
+    `SELECT created_at AS createdAt, content FROM messages
+     WHERE session_id = ? AND role = 'agent_switch' AND rewind_at IS NULL AND created_at > ?
+     ORDER BY created_at DESC, rowid DESC LIMIT ${KNOWN_SWITCHES}`,
+    [sessionId, await findBeginning(owner, sessionId)],
   )
-  const sdkSessionId = left?.boundary.fromSdkSessionId
-  if (!left || !sdkSessionId || left.createdAt <= (await findBeginning(owner, sessionId))) return null
-  const takenBack = await owner.db.queryOne(
-    'SELECT 1 FROM messages WHERE session_id = ? AND created_at <= ? AND rewind_at > ? LIMIT 1',
-    [sessionId, left.createdAt, left.createdAt],
-  )
-  return takenBack ? null : { sdkSessionId, leftAt: left.createdAt }
+  for (const { createdAt: leftAt, content } of rows) {
+    const boundary = parseAgentSwitchBoundary(content)
+    if (boundary?.fromAgentKind !== agentKind || !boundary.fromSdkSessionId) continue
+    const takenBack = await owner.db.queryOne(
+      'SELECT 1 FROM messages WHERE session_id = ? AND created_at <= ? AND rewind_at > ? LIMIT 1',
+      [sessionId, leftAt, leftAt],
+    )
+    const { fromSdkSessionId: sdkSessionId, fromContextTokens: contextTokens } = boundary
+    return takenBack ? null : { sdkSessionId, leftAt, contextTokens }
+  }
+  return null
 }
 
 /** The messages in this stretch of time, the oldest first; long results of tools come with their beginning. */
@@ -86,10 +107,13 @@ export async function findSwitchTime(owner: OwnerWork, sessionId: string, inputC
   return row?.inputAt && latest < row.inputAt ? row.inputAt - 1 : Math.max(Date.now(), latest)
 }
 
-export async function updateBoundary(owner: OwnerWork, sessionId: string, stored: StoredBoundary): Promise<void> {
-  const { clientId, boundary } = stored
-  const content = formatAgentSwitchBoundary(boundary)
-  await repeatAfterLoss(() => owner.db.tx('message.updateContent', { sessionId, clientId, content }))
+export async function updateAccount(
+  owner: OwnerWork,
+  sessionId: string,
+  { clientId, content, account }: StoredAccount,
+): Promise<void> {
+  const update = { sessionId, clientId, content: JSON.stringify({ ...content, ...account }) }
+  await repeatAfterLoss(() => owner.db.tx('message.updateContent', update))
 }
 
 /** The switch did not happen after all. */

@@ -7,12 +7,13 @@ import { storeMessage } from '../persister/storeMessage'
 import { createChangeOrder } from '../requests/sessionSettings'
 import { askToEndBackgroundWork } from './backgroundWork'
 import { type AgentSwitchBoundary, formatAgentSwitchBoundary } from './boundary'
-import { Handoffs } from './handoffs'
+import { Handoffs, isOpen } from './handoffs'
 import { fitPermissionMode } from './permissionMode'
 import type { PlannedSwitches } from './plannedSwitches'
 import { readRoute, type SessionRoute, writeRoute } from './route'
-import { findOwnConversation, findSwitchTime, listBoundaries, removeBoundary } from './switchRows'
+import { findOwnConversation, findLatestAccount, findSwitchTime, removeBoundary } from './switchRows'
 import type { AgentSwitchOptions } from './types'
+import { fitsWindow, WindowRebuild } from './windowRebuild'
 
 /** A switch whose new agent has not answered yet. */
 interface FreshSwitch {
@@ -30,6 +31,7 @@ export class SwitchRun {
   readonly #options: AgentSwitchOptions
   readonly #planned: PlannedSwitches
   readonly #handoffs: Handoffs
+  readonly #rebuild: WindowRebuild
   readonly #logger: Logger
   readonly #fresh = new Map<string, FreshSwitch>()
   readonly #inOrder = createChangeOrder()
@@ -38,14 +40,15 @@ export class SwitchRun {
     this.#options = options
     this.#planned = planned
     this.#handoffs = new Handoffs(options)
+    this.#rebuild = new WindowRebuild(options, this.#handoffs)
     this.#logger = logger
   }
 
   beforeTurn(sessionId: string, inputClientId: string): Promise<void> {
     // A switch that is being taken back comes first.
     return this.#inOrder(sessionId, async () => {
-      if (!this.#planned.get(sessionId)) return
       const owner = this.#options.captureOwner()
+      if (!this.#planned.get(sessionId)) return this.#rebuild.beforeTurn(owner, sessionId, inputClientId)
       if (await this.#mayEndWork(owner, sessionId, inputClientId)) await this.#switch(owner, sessionId, inputClientId)
     })
   }
@@ -76,7 +79,7 @@ export class SwitchRun {
     this.#fresh.delete(sessionId)
     if (reason === 'REHYDRATE_FAILED' && boundaryClientId && after.sdkSessionId) {
       this.#fresh.set(sessionId, { ...fresh, after: { ...after, sdkSessionId: null } })
-      this.#inBackground(sessionId, () => this.#handoffs.beginAnew(owner, sessionId, boundaryClientId))
+      this.#inBackground(sessionId, () => this.#handoffs.beginAnew(owner, sessionId))
     } else this.#inBackground(sessionId, () => this.#giveBack(sessionId, fresh))
   }
 
@@ -110,7 +113,9 @@ export class SwitchRun {
     const before = (await readRoute(owner, sessionId))?.route
     if (!before) return
     const { model, providerId, effort, fastMode } = intent
-    const own = await findOwnConversation(owner, sessionId, to)
+    const contextWindow = contextWindowOf(to, model, providerId) ?? 0
+    const left = await findOwnConversation(owner, sessionId, to)
+    const own = left && fitsWindow(left.contextTokens, contextWindow) ? left : null
     const after: SessionRoute = {
       agentKind: to,
       model,
@@ -119,8 +124,8 @@ export class SwitchRun {
       fastMode,
       permissionMode: fitPermissionMode(before.permissionMode, host.getCapabilities(to)),
       sdkSessionId: own?.sdkSessionId ?? null,
-      contextTokens: 0,
-      contextWindow: contextWindowOf(to, model, providerId) ?? 0,
+      contextTokens: own?.contextTokens ?? 0,
+      contextWindow,
     }
     const boundaryClientId = await this.#drawLine(owner, sessionId, { before, after, inputClientId, own })
     try {
@@ -129,6 +134,7 @@ export class SwitchRun {
       if (boundaryClientId) await removeBoundary(owner, sessionId, boundaryClientId)
       throw error
     }
+    this.#rebuild.noteWindow(sessionId, contextWindow)
     this.#fresh.set(sessionId, { owner, before, after, boundaryClientId })
     this.#planned.settle(owner, sessionId, intent)
     this.#logger.info('another agent goes on with the session', { sessionId, from: before.agentKind, to })
@@ -147,12 +153,17 @@ export class SwitchRun {
   ): Promise<string | null> {
     const { before, after, inputClientId, own } = change
     const createdAt = await findSwitchTime(owner, sessionId, inputClientId)
-    const request = { fromAgentKind: before.agentKind, contextWindow: after.contextWindow }
-    const handoff = await this.#handoffs.write(owner, sessionId, { ...request, after: own?.leftAt ?? -1, until: createdAt })
+    const handoff = await this.#handoffs.write(owner, sessionId, {
+      from: before.agentKind,
+      to: after.agentKind,
+      contextWindow: after.contextWindow,
+      after: own?.leftAt ?? -1,
+      until: createdAt,
+    })
     if (!handoff && !own) return null
-    const [latest] = await listBoundaries(owner, sessionId, 1)
+    const latest = await findLatestAccount(owner, sessionId)
     // Who was never told what came before has no conversation worth going on with.
-    const isInformed = !latest || latest.boundary.consumed || !latest.boundary.handoff
+    const isInformed = !latest || !isOpen(latest) || latest.account.handoff === null
     const boundary: AgentSwitchBoundary = {
       fromAgentKind: before.agentKind,
       toAgentKind: after.agentKind,
@@ -161,6 +172,7 @@ export class SwitchRun {
       fromProviderId: before.providerId,
       toProviderId: after.providerId,
       fromSdkSessionId: isInformed ? before.sdkSessionId : null,
+      fromContextTokens: before.contextTokens,
       resumedSdkSessionId: after.sdkSessionId,
       handoff,
       consumed: false,

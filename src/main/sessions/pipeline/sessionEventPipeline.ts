@@ -71,8 +71,7 @@ export class SessionEventPipeline {
     const isLasting = event.type === 'error' && !event.data.willRetry
     const ended = isTerminal ? turnOutcomeOf(event, session) : undefined
     const willResume = ended !== undefined && coordinator.willResume(sessionId, ended)
-    const persist = () =>
-      isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event)
+    const persist = () => (isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event))
     const persisted = willResume ? {} : persist()
     if (!ended) {
       delivery.deliver(owner, { sessionId, event, ...persisted })

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Caller } from '../../foundation/router'
@@ -44,7 +45,7 @@ export async function createStoredSession(
     giveBack()
     throw error
   }
-  if (workspaceKind === 'project') await rememberWorkdir(owner, workingDir, now)
+  if (workspaceKind === 'project') await rememberWorkdir(owner, projectFolderOf(workingDir), now)
   const session = await selectSession(owner.db, id)
   if (session) owner.push(sessionChannels.localDb.sessionsPush.onCreated, { sessionId: id, session })
   return { sessionId: id }

@@ -3,6 +3,7 @@ import type { ReviewFailure, ReviewStep } from '@marnu/maker-shared/channels'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import type { LiveSession, SessionHost, SessionHostCreateOptions } from '../../engine'
+import { errorText } from '../../foundation/errorCode'
 
 /** A session that can only read, whatever its permission mode says. */
 export type ReviewerOptions = SessionHostCreateOptions & { readonly reviewMode: true }
@@ -18,7 +19,16 @@ export class ReviewFailedError extends Error {
 }
 
 /** Has the agent review, and answers what it says last. Whoever aborts closes the session, too. */
-export async function askReviewer(
+export async function askReviewer(...asked: Parameters<typeof ask>): Promise<string> {
+  try {
+    return await ask(...asked)
+  } catch (error) {
+    if (error instanceof ReviewFailedError) throw error
+    throw new ReviewFailedError('agent-failed', errorText(error))
+  }
+}
+
+async function ask(
   host: Pick<SessionHost, 'createSession'>,
   options: ReviewerOptions,
   prompt: string,

@@ -1,4 +1,5 @@
 import { toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, repeatAfterLoss } from '../../localDb'
 import type { ReviewerOptions } from './reviewer'
 
@@ -46,4 +47,8 @@ export function listOpenReviews(db: DbClient): Promise<OpenReview[]> {
 export async function removeReviewerSession(db: DbClient, reviewerSessionId: string): Promise<void> {
   await repeatAfterLoss(() => db.exec("DELETE FROM sessions WHERE id = ? AND source = 'review'", [reviewerSessionId]))
   await repeatAfterLoss(() => db.exec('DELETE FROM messages WHERE session_id = ?', [reviewerSessionId]))
+}
+
+export async function hasOpenReviews({ db }: OwnerWork): Promise<boolean> {
+  return (await db.queryOne("SELECT 1 FROM sessions WHERE source = 'review' LIMIT 1")) !== undefined
 }

@@ -52,7 +52,7 @@ export class WorktreeManager {
     this.#deps = deps
     this.#now = deps.now ?? Date.now
     this.#startedAt = this.#now()
-    this.#recycler = new WorktreeRecycler({ ...deps, isInUse: deps.sessions.isInUse })
+    this.#recycler = new WorktreeRecycler({ ...deps, isInUse: (folder) => deps.sessions.isInUse(folder) })
   }
 
   /** One after another in a repository: each needs a name that nobody else has. */
@@ -122,6 +122,7 @@ export class WorktreeManager {
     const worktree = (await registry.getAll()).find((other) => path.resolve(other.path) === root)
     if (!root || !worktree) throw new HandOverError('no-worktree')
     if (!(await restSession(sessionId))) throw new HandOverError('busy')
+    if (await sessions.isInUse(root, sessionId)) throw new HandOverError('shared')
     const target = projectFolderOf(folder)
     await withWorktreeResourceLock(root, async () => {
       await handOverToBase(worktree)

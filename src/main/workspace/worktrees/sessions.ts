@@ -7,7 +7,8 @@ import { isWithin } from './recycler'
 export interface SessionFacts {
   /** Where the session works; undefined when there is no such session. */
   readonly folderOf: (sessionId: string) => Promise<string | undefined>
-  readonly isInUse: (folder: string) => Promise<boolean>
+  /** Whether a session other than this one works in the folder, or may want to. */
+  readonly isInUse: (folder: string, except?: string) => Promise<boolean>
   readonly listDeleted: () => Promise<ReadonlySet<string>>
   readonly moveTo: (sessionId: string, folder: string) => Promise<void>
 }
@@ -23,11 +24,11 @@ export function readSessionFacts(
       const sql = 'SELECT working_dir AS folder FROM sessions WHERE id = ?'
       return (await captureOwner().db.queryOne<{ folder: string | null }>(sql, [sessionId]))?.folder ?? undefined
     },
-    async isInUse(folder) {
+    async isInUse(folder, except) {
       if (liveFolders().some((live) => isWithin(live, folder))) return true
       return (await references()).some(
-        ({ status, workingDir }) =>
-          status !== 'archived' && status !== 'deleted' && isWithin(workingDir ?? '/', folder),
+        ({ id, status, workingDir }) =>
+          id !== except && status !== 'archived' && status !== 'deleted' && isWithin(workingDir ?? '/', folder),
       )
     },
     async listDeleted() {

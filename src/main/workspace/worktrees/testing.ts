@@ -36,7 +36,8 @@ export async function startManager(
     archives: new Archives(path.join(data, 'put-away'), encryption, runArchiveOperation),
     sessions: {
       folderOf: async (id) => folders.get(id),
-      isInUse: async (root) => [...folders].some(([id, folder]) => !putAway.has(id) && isWithin(folder, root)),
+      isInUse: async (root, except) =>
+        [...folders].some(([id, folder]) => id !== except && !putAway.has(id) && isWithin(folder, root)),
       listDeleted: async () => new Set(),
       moveTo: async (id, folder) => void folders.set(id, folder),
     },

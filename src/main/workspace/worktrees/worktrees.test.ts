@@ -263,6 +263,9 @@ describe('a session goes on in the main folder', () => {
 
   test('or stays where it is when something is in the way there', async () => {
     const worktree = await create()
+    folders.set('fork', worktree)
+    await expect(manager.handOver('s1')).rejects.toMatchObject({ reason: 'shared' })
+    folders.delete('fork')
     write(worktree, 'new.txt', 'mine')
     write(repo, 'new.txt', 'yours')
     await expect(manager.handOver('s1')).rejects.toMatchObject({ reason: 'files-in-the-way' })

@@ -2,18 +2,23 @@ import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
-import { areShortcutsBlocked } from '../../common/shortcuts'
+import { comboLabel } from '../../common/shortcutLabels'
+import { appShortcuts, areShortcutsBlocked } from '../../common/shortcuts'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
+import { useStore } from '../../ui/useStore'
 import { ContextMeter } from '../contextMeter'
 import { ModelControls, PermissionControl, type SessionSettings } from '../modelSelector'
 import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
+import { ContinuationNotice } from './ContinuationNotice'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
 import { WaitingInputs } from './WaitingInputs'
+
+const SEND_NOW = { code: 'Enter', meta: false, ctrl: false, alt: false, shift: false }
 
 interface ComposerProps {
   readonly sessionId: string
@@ -53,7 +58,10 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     const { agent: agentKind, ...options } = settings
     const input = createQueuedInput(message, { agentKind, workingDir: row.workingDir, ...options })
     leaves({ sessionId, clientId: input.clientId })
-    return sendInput(t, sessionId, input)
+    const problem = await sendInput(t, sessionId, input)
+    // Without a running turn it is on its way already.
+    if (!problem && message.isUrgent) await sessionStore.sendQueuedNow(sessionId, input.clientId)
+    return problem
   }
   const stop = () => {
     sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
@@ -64,14 +72,24 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     else if (isRunning) stop()
   })
 
+  const canSteer = useSession(sessionId, (state) => state.canSteer)
+  const { platform } = useStore(appShortcuts)
+  const sendNow = comboLabel({ ...SEND_NOW, [platform === 'darwin' ? 'meta' : 'ctrl']: true }, platform)
+  const placeholder = !isRunning
+    ? t('composer.placeholder')
+    : canSteer
+      ? t('composer.placeholderSteering', { keys: sendNow })
+      : t('composer.placeholderRunning')
+
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
+      <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <WaitingInputs sessionId={sessionId} focusText={() => box.current?.focus()} />
       <ComposerBox
         ref={box}
         draftId={sessionId}
-        placeholder={t(isRunning ? 'composer.placeholderRunning' : 'composer.placeholder')}
+        placeholder={placeholder}
         workingDir={row?.workingDir ?? ''}
         isLoading={!row}
         onSend={send}

@@ -106,7 +106,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   useStrayInput(() => editor.current, attach)
   const now = useRef(props)
   now.current = props
-  const send = async () => {
+  const send = async (isUrgent = false) => {
     const { visit } = now.current
     await attaching.current // what was pasted a moment ago belongs to the message
     const current = composerDrafts.get(draftId)
@@ -119,7 +119,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     const { isLoading, blockedBy, onSend } = now.current
     const problem = isLoading
       ? t('chat.error.notReady')
-      : (blockedBy ?? (await onSend(message, leaves, visit).catch(describeFailure)))
+      : (blockedBy ?? (await onSend({ ...message, isUrgent }, leaves, visit).catch(describeFailure)))
     if (!problem) keepStagedFiles(current.attachments)
     end(problem)
   }
@@ -141,11 +141,14 @@ export function ComposerBox(props: ComposerBoxProps) {
       setTrigger(next)
       if (!next) setDismissed(undefined)
     },
-    onSubmit: () => void send(),
+    onSubmit: (isUrgent: boolean) => void send(isUrgent),
     onFiles: attach,
     onHistoryKey: bringBack,
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
-    labelPastedText: (text: string) => t('composer.pasted', { lines: text.split('\n').length }),
+    labelPastedText: (text: string) => {
+      const lines = text.split('\n').length
+      return lines === 1 ? t('composer.pastedLine') : t('composer.pasted', { lines })
+    },
   }
   const latest = useRef(events)
   latest.current = events

@@ -1,13 +1,13 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
-import { Pencil } from 'lucide-react'
-import { composerDrafts, isEmptyDraft, joinDrafts } from '../../stores/composerDrafts'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
-import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { draftOf } from './queuedInput'
+import { WaitingInput } from './WaitingInput'
+import { WaitingInputEditor } from './WaitingInputEditor'
 import styles from './WaitingInputs.module.css'
 
 interface WaitingInputsProps {
@@ -16,31 +16,66 @@ interface WaitingInputsProps {
   readonly focusText: () => void
 }
 
+const DRAG_TYPE = 'application/x-marnu-waiting-message'
+
 /** The messages that wait for the agent, in their order. */
 export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const t = useText()
   const waiting = useSession(sessionId, ({ pendingQueue }) => pendingQueue)
   const isPaused = useSession(sessionId, ({ queuePaused }) => queuePaused)
+  const [editedId, setEditedId] = useState<string>()
+  const [dropPlace, setDropPlace] = useState<number>()
+  const [news, setNews] = useState('')
+  const keepFocus = useKeptFocus(waiting)
   if (!waiting.length) return null
 
-  const drop = async (input: QueuedAgentInput) => {
+  const attempt = (change: Promise<unknown>) => {
+    change.catch((failure: unknown) => notices.error(describeFailure(failure)))
+  }
+  /** Says so when the agent has the message already. */
+  const unlessTooLate = async (change: Promise<boolean>): Promise<boolean> => {
+    const isDone = await change
+    if (!isDone) notices.info(t('composer.waiting.tooLate'))
+    return isDone
+  }
+  const move = (clientId: string, position: number) => {
+    const from = waiting.findIndex((input) => input.clientId === clientId)
+    const to = from < position ? position - 1 : position
+    if (from < 0 || to === from || to < 0 || to >= waiting.length) return
+    keepFocus()
+    setNews(t('composer.waiting.moved', { place: to + 1, count: waiting.length }))
+    attempt(sessionStore.moveQueued(sessionId, clientId, position))
+  }
+  const remove = async (input: QueuedAgentInput) => {
     focusText()
-    try {
-      const dropped = await sessionStore.dropQueued(sessionId, input.clientId)
-      if (!dropped) return notices.info(t('composer.waiting.tooLate'))
-      const putBack = () => {
-        const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input)])
-        composerDrafts.setComposerDraft(sessionId, back)
-      }
-      if (isEmptyDraft(composerDrafts.get(sessionId))) putBack()
-      else notices.info(t('composer.waiting.removed'), { label: t('composer.waiting.putBack'), onSelect: putBack })
-    } catch (failure) {
-      notices.error(describeFailure(failure))
+    if (!(await unlessTooLate(sessionStore.dropQueued(sessionId, input.clientId)))) return
+    const putBack = () => {
+      const back = joinDrafts([composerDrafts.get(sessionId), draftOf(input)])
+      composerDrafts.setComposerDraft(sessionId, back)
     }
+    notices.info(t('composer.waiting.removed'), { label: t('composer.waiting.putBack'), onSelect: putBack })
+  }
+  const hold = (input: QueuedAgentInput) => {
+    setNews(t(input.isHeld ? 'composer.waiting.released' : 'composer.waiting.held'))
+    attempt(sessionStore.holdQueued(sessionId, input.clientId, !input.isHeld))
+  }
+  const sendNow = (input: QueuedAgentInput) => {
+    focusText()
+    attempt(unlessTooLate(sessionStore.sendQueuedNow(sessionId, input.clientId)))
   }
   const resume = () => {
     focusText()
-    sessionStore.resumeQueue(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
+    attempt(sessionStore.resumeQueue(sessionId))
+  }
+  const onKeyDown = (event: KeyboardEvent, index: number, clientId: string) => {
+    if (!event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+    event.preventDefault()
+    move(clientId, event.key === 'ArrowUp' ? index - 1 : index + 2)
+  }
+  const endEditing = () => {
+    setEditedId(undefined)
+    focusText()
   }
 
   return (
@@ -54,25 +89,74 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
         )}
       </header>
       <ol className={styles.list}>
-        {waiting.map((input) => (
-          <li key={input.clientId} className={styles.row}>
-            <span className={styles.text}>{previewOf(input)}</span>
-            <IconButton
-              className={styles.drop}
-              label={t('composer.waiting.drop')}
-              tooltipSide="top"
-              icon={<Pencil size={13} />}
-              onClick={() => void drop(input)}
-            />
+        {waiting.map((input, index) => (
+          <li
+            key={input.clientId}
+            className={styles.row}
+            data-drop={
+              dropPlace === index
+                ? 'before'
+                : dropPlace === waiting.length && index + 1 === dropPlace
+                  ? 'after'
+                  : undefined
+            }
+            draggable={editedId !== input.clientId}
+            onKeyDown={(event) => editedId !== input.clientId && onKeyDown(event, index, input.clientId)}
+            onDragStart={({ dataTransfer }) => {
+              dataTransfer.setData(DRAG_TYPE, input.clientId)
+              dataTransfer.effectAllowed = 'move'
+            }}
+            onDragEnd={() => setDropPlace(undefined)}
+            onDragOver={(event) => {
+              if (!event.dataTransfer.types.includes(DRAG_TYPE)) return
+              event.preventDefault()
+              const { top, height } = event.currentTarget.getBoundingClientRect()
+              setDropPlace(event.clientY < top + height / 2 ? index : index + 1)
+            }}
+            onDrop={(event) => {
+              const clientId = event.dataTransfer.getData(DRAG_TYPE)
+              if (!clientId || dropPlace === undefined) return
+              event.preventDefault()
+              setDropPlace(undefined)
+              move(clientId, dropPlace)
+            }}
+          >
+            {editedId === input.clientId ? (
+              <WaitingInputEditor sessionId={sessionId} input={input} onEnd={endEditing} />
+            ) : (
+              <WaitingInput
+                sessionId={sessionId}
+                input={input}
+                isFirst={index === 0}
+                isLast={index + 1 === waiting.length}
+                onEdit={() => setEditedId(input.clientId)}
+                onSendNow={() => sendNow(input)}
+                onHold={() => hold(input)}
+                onMoveUp={() => move(input.clientId, index - 1)}
+                onMoveDown={() => move(input.clientId, index + 2)}
+                onRemove={() => attempt(remove(input))}
+              />
+            )}
           </li>
         ))}
       </ol>
+      <p role="status" className={styles.news}>
+        {news}
+      </p>
     </section>
   )
 }
 
-function previewOf({ text, persistedContent }: QueuedAgentInput): string {
-  const { images = [], files = [] } = readPersistedUserContent(persistedContent) ?? {}
-  const names = [...images, ...files].map(({ name }) => name ?? '')
-  return [text.slice(0, 300).replace(/\s+/g, ' '), ...names].filter(Boolean).join(' · ')
+/** A row that moves takes the focus along. */
+function useKeptFocus(waiting: readonly QueuedAgentInput[]): () => void {
+  const focused = useRef<HTMLElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rows move with the list.
+  useLayoutEffect(() => {
+    const element = focused.current
+    focused.current = null
+    if (element?.isConnected && document.activeElement !== element) element.focus()
+  }, [waiting])
+  return () => {
+    focused.current = document.activeElement instanceof HTMLElement ? document.activeElement : null
+  }
 }

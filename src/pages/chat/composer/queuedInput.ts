@@ -11,6 +11,8 @@ export interface ComposerMessage extends DocumentText {
   readonly document: ComposerDocument | undefined
   readonly attachments: readonly ComposerAttachment[]
   readonly clientId?: string
+  /** The agent is to read it while it works. */
+  readonly isUrgent?: boolean
 }
 
 /**
@@ -29,7 +31,7 @@ export function messageOf({ text, attachments, clientId }: ComposerDraft): Compo
 
 /** The input as it goes to the host. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
-  const { attachments, document, clientId = createId(), ...written } = message
+  const { attachments, document, clientId = createId(), isUrgent: _, ...written } = message
   if (document) rememberDocument(clientId, document)
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { usesMouse } from '../../common/mouseUse'
 import { areShortcutsBlocked } from '../../common/shortcuts'
 import type { ComposerEditor } from './editor/ComposerEditor'
 
@@ -39,10 +40,12 @@ export function useStrayInput(
   }, [])
 }
 
-const OWN_USE = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]'
+const FIELDS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]'
 
-/** Nothing has the focus, or something of the conversation that has no use for letters. */
+/** Nothing has the focus, something of the conversation that has no use for letters, or what was only clicked beside it. */
 function isStray(target: EventTarget | null): boolean {
-  if (!(target instanceof Element) || areShortcutsBlocked()) return false
-  return target === document.body || (target.closest('main') !== null && !target.closest(OWN_USE))
+  if (!(target instanceof Element) || areShortcutsBlocked() || target.closest(FIELDS)) return false
+  if (target === document.body) return true
+  if (target.closest('main')) return !target.closest('[role="listbox"]')
+  return usesMouse() && target.closest('nav, header') !== null && !target.closest('aside')
 }

@@ -1,6 +1,7 @@
 import type { FolderProgram, FolderTrustRequest } from '@marnu/maker-shared/interactions'
 import { FolderKey } from 'lucide-react'
 import { useId } from 'react'
+import { programName } from '../../common/programNames'
 import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -41,12 +42,13 @@ export function FolderTrustCard({ request, answer }: Omit<RequestCardProps<Folde
   )
 }
 
-function Program({ program: { kind, name, command, source } }: { readonly program: FolderProgram }) {
+function Program({ program }: { readonly program: FolderProgram }) {
   const t = useText()
+  const { kind, command, source } = program
   return (
     <li>
       <div className={styles.programName}>
-        <span>{t(`chat.folderTrust.${kind}`, { name: visibleText(name) })}</span>
+        <span>{programName(t, program)}</span>
         <span className={styles.programSource}>{t('chat.folderTrust.source', { file: visibleText(source) })}</span>
       </div>
       <ExactText text={command} language={kind === 'hook' || kind === 'helper' || kind === 'mcp_server' ? 'sh' : ''} />

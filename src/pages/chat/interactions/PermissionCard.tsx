@@ -27,7 +27,8 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
   const isSeen = useRef(false)
   const { reason } = draft
   const closeReason = () => onDraft({ reason: undefined })
-  const { updates, words, isForSession } = grantsOf(t, request)
+  const { workingDir } = useMarkdownPlace()
+  const { updates, words, isForSession } = grantsOf(t, request, workingDir)
   const alwaysText = t(isForSession ? 'chat.permission.allowSession' : 'chat.permission.allowAlways')
   const allow = () => void send({ kind: 'permission', behavior: 'allow' })
   const allowAlways = () => void send({ kind: 'permission', behavior: 'allow', permissionUpdates: updates })

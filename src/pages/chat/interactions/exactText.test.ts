@@ -30,10 +30,11 @@ test('only what can be said in words is granted for longer than once', () => {
       { toolName: 'Read', ruleContent: '//var/log/**' },
     ],
   }
-  const folders = { type: 'addDirectories', directories: ['/etc'], destination: 'localSettings' }
+  const folders = { type: 'addDirectories', directories: ['/work/', '/etc'], destination: 'localSettings' }
+  const own = { ...folders, directories: ['/work'] }
   const mode = { type: 'setMode', mode: 'bypassPermissions', destination: 'session' }
   const request = { kind: 'permission', requestId: 'a', toolName: 'Bash', input: {} } as const
-  expect(grantsOf(t, { ...request, suggestions: [named, folders, mode] })).toEqual({
+  expect(grantsOf(t, { ...request, suggestions: [named, own, folders, mode] }, '/work')).toEqual({
     updates: [named, folders],
     words: [
       'npm run *',

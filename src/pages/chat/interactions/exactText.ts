@@ -36,13 +36,14 @@ export function shownParts(text: string): ShownPart[] {
 export function grantsOf(
   t: Translate,
   { suggestions = [], metadata }: PermissionRequest,
+  workingDir: string | null,
 ): {
   readonly updates: readonly PermissionUpdate[]
   readonly words: readonly string[]
   readonly isForSession: boolean
 } {
   const told =
-    metadata?.supportsAlways === false ? [] : suggestions.map((update) => [update, wordsOf(t, update)] as const)
+    metadata?.supportsAlways === false ? [] : suggestions.map((update) => [update, wordsOf(t, update, workingDir)] as const)
   const granted = told.filter(([, words]) => words.length > 0)
   return {
     updates: granted.map(([update]) => update),
@@ -51,9 +52,15 @@ export function grantsOf(
   }
 }
 
-function wordsOf(t: Translate, { type, rules = [], behavior, directories }: PermissionUpdate): readonly string[] {
+function wordsOf(
+  t: Translate,
+  { type, rules = [], behavior, directories }: PermissionUpdate,
+  workingDir: string | null,
+): readonly string[] {
   if (type === 'addDirectories' && Array.isArray(directories)) {
-    return directories.map((folder) => t('chat.permission.wholeFolder', { folder: String(folder) }))
+    // The agent works in its own folder without being allowed to.
+    const others = directories.filter((folder) => withoutSlash(String(folder)) !== withoutSlash(workingDir ?? ''))
+    return others.map((folder) => t('chat.permission.wholeFolder', { folder: String(folder) }))
   }
   if (type !== 'addRules' || behavior !== 'allow') return []
   return rules.map(({ toolName, ruleContent }) => {
@@ -63,3 +70,5 @@ function wordsOf(t: Translate, { type, rules = [], behavior, directories }: Perm
     return toolName === 'Bash' ? ruleContent : `${toolName} ${ruleContent}`
   })
 }
+
+const withoutSlash = (folder: string) => folder.replace(/(?<=.)[\\/]+$/, '')

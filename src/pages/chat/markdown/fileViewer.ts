@@ -1,5 +1,6 @@
 import { createHook } from '@marnu/maker-shared/hook'
 import { hostBridge } from '../../host'
+import { showInFilePanel } from '../../panels/files/requestedFile'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { Store } from '../../ui/Store'
@@ -35,6 +36,7 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
 
 /** Where files open. A panel that shows files beside the chat takes its place here. */
 const openFileHook = createHook(async (path: string, { line, heading }: PathLocation): Promise<void> => {
+  if (!heading && showInFilePanel(path, line)) return
   const picture = pictureFile(path)
   if (line || heading) await openAsText(path, line, heading)
   else if (picture) openPicture(picture)

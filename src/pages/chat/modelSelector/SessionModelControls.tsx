@@ -65,7 +65,8 @@ function offerInstallation(t: Translate, sessionId: string, intent: AgentSwitchI
       return progress.update({ tone: 'error', text: describeFailure(failure) })
     }
     const { binaryReady, error } = agentStore.getSnapshot().status[agent] ?? {}
-    if (!binaryReady) return progress.update({ tone: 'error', text: error ?? t('newSession.program.missing', { name }) })
+    if (!binaryReady)
+      return progress.update({ tone: 'error', text: error ?? t('newSession.program.missing', { name }) })
     progress.dismiss()
     await plan(t, sessionId, intent, true)
   }

@@ -60,7 +60,10 @@ function withoutMarks(markdown: string): string {
 function describeRequest(request: InteractionRequest, t: Translate): string {
   if (request.kind === 'ask_user_question') return request.questions[0]?.question ?? ''
   if (request.kind === 'plan_review') return t('chat.planReview.title')
-  if (request.kind === 'folder_trust') return request.folder
+  if (request.kind === 'folder_trust') {
+    const title = t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')
+    return `${title}: ${request.folder}`
+  }
   const descriptor = classifyToolDescriptor(request.toolName, request.input)
   if (descriptor.kind === 'command') return `${t('chat.permission.command')} ${descriptor.command.slice(0, 300)}`
   if (descriptor.kind !== 'file') return t('chat.permission.tool', { target: request.toolName })

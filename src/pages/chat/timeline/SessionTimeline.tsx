@@ -181,7 +181,7 @@ const RowContent = memo(function RowContent({
   if (row.type === 'working') return <Working sessionId={sessionId} />
   if (row.type === 'background') return <BackgroundWork sessionId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />
-  const { item, isFinal, endedTurn } = row
+  const { item, isFinal, endedTurn, isStopped } = row
   return (
     <>
       {item.type === 'message' ? (
@@ -189,10 +189,16 @@ const RowContent = memo(function RowContent({
       ) : (
         <WorkItem item={item} running={false} />
       )}
+      {isStopped && <StoppedMark />}
       {endedTurn !== undefined && <TurnChanges sessionId={sessionId} anchorClientId={endedTurn} />}
     </>
   )
 })
+
+function StoppedMark() {
+  const t = useText()
+  return <p className={styles.stopped}>{t('chat.stoppedHere')}</p>
+}
 
 function Working({ sessionId }: { readonly sessionId: string }) {
   const status = useSession(sessionId, (state) => state.status)

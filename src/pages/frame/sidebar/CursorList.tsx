@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { usesMouse } from '../../common/mouseUse'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import styles from './SessionList.module.css'
 
@@ -36,7 +37,7 @@ export interface CursorListProps<Item extends ListItem> {
   readonly children: (item: Item) => ReactNode
   readonly onOpen: (item: Item) => void
   readonly onDoubleClick?: (item: Item) => void
-  /** What other keys do, by their name. The second argument moves the cursor. */
+  /** What other keys do for who walks the list by keyboard, by their name. The second argument moves the cursor. */
   readonly keys?: (item: Item, moveTo: (key: string | undefined) => void) => Readonly<Record<string, () => void>>
   readonly menu: (item: Item) => readonly MenuEntry[]
   readonly onPointerInside?: (isInside: boolean) => void
@@ -81,7 +82,7 @@ export function CursorList<Item extends ListItem>(props: CursorListProps<Item>) 
       Home: () => moveTo(items[0]?.key),
       End: () => moveTo(items.at(-1)?.key),
       Enter: () => onOpen(cursor),
-      ...props.keys?.(cursor, moveTo),
+      ...(!usesMouse() && props.keys?.(cursor, moveTo)),
     }[event.key]
     if (!act) return
     event.preventDefault()

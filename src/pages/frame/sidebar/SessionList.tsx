@@ -1,9 +1,9 @@
 import { Archive } from 'lucide-react'
-import { type RefObject, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { hostBridge } from '../../host'
 import { ConversationSearch } from '../../stores/sessions/ConversationSearch'
-import { sessionList } from '../../stores/sessions/sessionList'
+import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ArchivedSessions } from './ArchivedSessions'
@@ -14,6 +14,7 @@ import { SearchResults } from './SearchResults'
 import styles from './SessionList.module.css'
 import { SessionTree } from './SessionTree'
 import { useOpenMessage } from './useOpenMessage'
+import { useOpenSessionId } from './useOpenSessionId'
 
 /** The sessions of this computer: those the user works with, the archived ones, or what a search has found. */
 export function SessionList() {
@@ -25,6 +26,12 @@ export function SessionList() {
   const list = useRef<CursorListHandle>(null)
   const archiveButton = useRef<HTMLButtonElement>(null)
   const openMessage = useOpenMessage()
+  const openId = useOpenSessionId()
+  // Whoever goes on to another session wants to see it in the list.
+  useEffect(() => {
+    const isArchived = archivedSessions.getSnapshot().rows.some(({ id }) => id === openId)
+    if (openId && !isArchived) setArchiveShown(false)
+  }, [openId])
 
   const endSearch = () => {
     setQuery('')

@@ -1,4 +1,5 @@
 import type { ScreenPlace } from '@marnu/maker-shared/channels'
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { DragEvent } from 'react'
 import { hostBridge } from '../../host'
@@ -14,8 +15,18 @@ export function openInNewWindow(sessionId: string): void {
   hostBridge.maker.openSessionInNewWindow(sessionId, place).catch((failure) => notices.error(describeFailure(failure)))
 }
 
-/** Makes an element the handle by which a session can be dragged out of the window, into one of its own. */
-export function sessionDragHandle({ id }: SessionRow) {
+export const isSessionDrag = ({ types }: DataTransfer): boolean => types.includes(SESSION_TYPE)
+
+/** Readable only once the session has been dropped. */
+export function draggedSession(dragged: DataTransfer): string | undefined {
+  return textOf(parseJsonRecord(dragged.getData(SESSION_TYPE))?.sessionId)
+}
+
+/**
+ * Makes an element the handle by which a session can be dragged: beside another one, or out of the window into one of its
+ * own.
+ */
+export function sessionDragHandle({ id }: Pick<SessionRow, 'id'>) {
   return {
     draggable: true,
     onDragStart({ dataTransfer }: DragEvent) {

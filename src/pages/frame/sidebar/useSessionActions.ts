@@ -1,3 +1,4 @@
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
@@ -8,6 +9,7 @@ import { archivedSessions, sessionList } from '../../stores/sessions/sessionList
 import { describeFailure, translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
+import { sessionPanes } from '../panes/SessionPaneStore'
 
 export function sessionPath(sessionId: string): string {
   return `/cc-agent/${encodeURIComponent(sessionId)}`
@@ -40,7 +42,9 @@ export function useSessionActions(): SessionActions {
       if (!(await isSureToStop(row))) return
       const selection = chatSelection.getSnapshot()
       const isOpen = selection?.kind === 'session' && selection.sessionId === row.id
-      const next = sessionAfterDeletion(order, row.id, new Set([row.id]))
+      // Beside others, the session leaves its room to them.
+      const neighbour = sessionPanes().close(row.id)
+      const next = neighbour ?? sessionAfterDeletion(order, row.id, new Set([row.id]))
       if (isOpen) void navigate(next ? sessionPath(next) : '/cc-agent/new')
       try {
         await sessionList.setStatus(row, 'archived')
@@ -50,7 +54,7 @@ export function useSessionActions(): SessionActions {
       notices.success(translate('sessionList.archived', { title: row.title || translate('sessionList.untitled') }), {
         label: translate('sessionList.undo'),
         onSelect: () => {
-          if (isOpen) open(row.id)
+          if (isOpen && !neighbour) open(row.id)
           sessionList.setStatus(row, 'active').catch(showFailure)
         },
       })
@@ -64,6 +68,7 @@ export function useSessionActions(): SessionActions {
 const HAND_OVER_PROBLEMS = {
   'no-worktree': 'sessionList.handOver.noWorktree',
   busy: 'sessionList.handOver.busy',
+  shared: 'sessionList.handOver.shared',
   changes: 'sessionList.handOver.changes',
   'files-in-the-way': 'sessionList.handOver.filesInTheWay',
   'no-branch': 'sessionList.handOver.noBranch',
@@ -89,11 +94,16 @@ export function restoreSession(row: SessionRow): void {
 export async function deleteSession(row: SessionRow): Promise<boolean> {
   const isSure = await confirm({
     title: translate('sessionList.deleteTitle', { title: row.title || translate('sessionList.untitled') }),
-    description: translate('sessionList.deleteText'),
+    description: translate(
+      managedWorktreePlace(row.workingDir) ? 'sessionList.deleteWorktreeText' : 'sessionList.deleteText',
+    ),
     confirmText: translate('sessionList.deleteConfirm'),
     destructive: true,
   })
-  if (isSure) archivedSessions.setStatus(row, 'deleted').catch(showFailure)
+  if (isSure) {
+    sessionPanes().close(row.id)
+    archivedSessions.setStatus(row, 'deleted').catch(showFailure)
+  }
   return isSure
 }
 

@@ -1,5 +1,5 @@
 import type { CreateSessionRequest, HostBridge, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
@@ -157,6 +157,35 @@ export class LiveSessionStore implements SessionStore {
       return projection
     })
     return isDropped
+  }
+
+  readonly editQueued = async (sessionId: string, clientId: string, content: QueuedContent): Promise<boolean> => {
+    let isUpdated = false
+    await this.#changeQueue(sessionId, async () => {
+      const { updated, projection } = await this.#bridge.maker.input.updateContent(sessionId, clientId, content)
+      isUpdated = updated
+      return projection
+    })
+    return isUpdated
+  }
+
+  readonly moveQueued = (sessionId: string, clientId: string, position: number): Promise<void> =>
+    this.#changeQueue(sessionId, () => this.#bridge.maker.input.move(sessionId, clientId, position))
+
+  readonly holdQueued = (sessionId: string, clientId: string, isHeld: boolean): Promise<void> =>
+    this.#changeQueue(sessionId, () => this.#bridge.maker.input.setHeld(sessionId, clientId, isHeld))
+
+  readonly lockQueued = (sessionId: string, clientId: string, isLocked: boolean): Promise<void> =>
+    this.#changeQueue(sessionId, () => this.#bridge.maker.input.setEditLock(sessionId, clientId, isLocked))
+
+  readonly sendQueuedNow = async (sessionId: string, clientId: string): Promise<boolean> => {
+    let isFound = false
+    await this.#changeQueue(sessionId, async () => {
+      const { found, projection } = await this.#bridge.maker.input.steer(sessionId, clientId)
+      isFound = found
+      return projection
+    })
+    return isFound
   }
 
   readonly retry = async (sessionId: string): Promise<void> => {

@@ -1,14 +1,15 @@
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { findMessage, putMessage, removeMessages } from './messageList'
 import { isIn, type PendingSend, type SessionRecord } from './record'
-import { HISTORY_NOT_LOADED, type SessionError, type SessionState } from './types'
+import { type Continuation, HISTORY_NOT_LOADED, type SessionError, type SessionState } from './types'
 
 // Where the user's inputs stand on the page: in the queue while they wait, in the conversation from then on, even before
 // their row is stored. So an input never vanishes on its way and never stands in both places.
 
 export function addSend(record: SessionRecord, input: QueuedAgentInput): SessionRecord {
-  const { status, pendingQueue, queuePaused } = record.state
-  const isWaiting = status.isRunning || pendingQueue.length > 0 || queuePaused
+  const { status, pendingQueue, queuePaused, continuation } = record.state
+  const isBehindOthers = pendingQueue.some(({ isHeld }) => !isHeld) || continuation?.kind === 'usage-limit'
+  const isWaiting = status.isRunning || isBehindOthers || queuePaused
   return placeInputs({
     ...record,
     sends: [...withoutSend(record, input.clientId), { input, isWaiting, isAccepted: false }],
@@ -38,11 +39,20 @@ export function applyProjection(record: SessionRecord, projection: InputQueuePro
     ),
     state: {
       ...record.state,
+      steeringIds: projection.steeringQueueClientIds,
+      editingIds: projection.editingClientIds ?? [],
+      canSteer: projection.canSteer ?? false,
+      continuation: continuationOf(projection),
       queuePaused,
       queueAbortPending,
       error: errorOf(projection, record.state.error),
     },
   })
+}
+
+function continuationOf({ pendingQueue }: InputQueueProjection): Continuation | null {
+  for (const { clientId, autoResumeInfo } of pendingQueue) if (autoResumeInfo) return { clientId, ...autoResumeInfo }
+  return null
 }
 
 function errorOf(projection: InputQueueProjection, shown: SessionError | null): SessionError | null {
@@ -60,7 +70,7 @@ export function placeInputs(record: SessionRecord): SessionRecord {
     const message = findMessage(state.messages, clientId)
     return message !== undefined && !message.isPendingPersist
   }
-  const queued = projection?.pendingQueue ?? []
+  const queued = (projection?.pendingQueue ?? []).filter(({ autoResumeInfo }) => !autoResumeInfo)
   const waiting = sends.filter(({ isWaiting }) => isWaiting).map(({ input }) => input)
   // A paused queue shows all that the user can resume, also an input that stands in the conversation from an earlier try.
   const pendingQueue = [...queued, ...waiting].filter((input) => state.queuePaused || !isStored(input))

@@ -1,7 +1,7 @@
 import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CreateSessionRequest, SendOutcome, SessionSettingsPatch } from '@marnu/maker-shared/channels'
-import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { AutoResume, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 
@@ -21,6 +21,14 @@ export interface SessionState {
   readonly hasMoreMessages: boolean
   readonly isLoadingMore: boolean
   readonly pendingQueue: readonly QueuedAgentInput[]
+  /** Those of them that join the running turn, as soon as the agent reads them. */
+  readonly steeringIds: readonly string[]
+  /** Those of them that somebody edits, in whatever window. */
+  readonly editingIds: readonly string[]
+  /** The agent takes messages while it works. */
+  readonly canSteer: boolean
+  /** By what an interrupted turn goes on by itself. */
+  readonly continuation: Continuation | null
   readonly queuePaused: boolean
   readonly queueAbortPending: boolean
   readonly error: SessionError | null
@@ -30,6 +38,10 @@ export interface SessionState {
   readonly answerDrafts: Readonly<Record<string, AnswerDraft>>
   /** Subagents and commands that work now, also beside the turns, by their id. */
   readonly tasks: Readonly<Record<string, AgentTaskUpdate>>
+}
+
+export interface Continuation extends AutoResume {
+  readonly clientId: string
 }
 
 export interface AnswerDraft {
@@ -97,6 +109,16 @@ export interface SessionStore {
   send(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome>
   stop(sessionId: string): Promise<void>
   dropQueued(sessionId: string, clientId: string): Promise<boolean>
+  /** Changes what a waiting message says; false when it was on its way already. */
+  editQueued(sessionId: string, clientId: string, content: QueuedContent): Promise<boolean>
+  /** To a place among the waiting messages, counted before it is taken out. */
+  moveQueued(sessionId: string, clientId: string, position: number): Promise<void>
+  holdQueued(sessionId: string, clientId: string, isHeld: boolean): Promise<void>
+  /** The message stays while it is edited. To be said again now and then. */
+  lockQueued(sessionId: string, clientId: string, isLocked: boolean): Promise<void>
+  /** Gives the message to the running turn, or lets it come next. False when it was on its way already. */
+  sendQueuedNow(sessionId: string, clientId: string): Promise<boolean>
+  /** Also ends the wait before an interrupted turn goes on. */
   resumeQueue(sessionId: string): Promise<void>
   retry(sessionId: string): Promise<void>
   clearError(sessionId: string): Promise<void>

@@ -139,7 +139,7 @@ export class AppServerClient {
 
   #noteAuthInvalidation({ reason }: AppServerError): void {
     const { onAuthInvalidated, log } = this.#options
-    if (this.#wasAuthInvalidated || !onAuthInvalidated || !AUTH_INVALIDATED.test(reason)) return
+    if (this.#wasAuthInvalidated || !onAuthInvalidated || !isLastingRefusal(reason)) return
     this.#wasAuthInvalidated = true
     try {
       onAuthInvalidated(reason)
@@ -166,5 +166,7 @@ export class UnknownRequestError extends Error {
   }
 }
 
-const AUTH_INVALIDATED =
-  /refresh token (?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated)|please (?:log|sign) in again/i
+/** Another login is needed. Codex also says so when there is one already, which it has not read. */
+export const isLastingRefusal = (reason: string): boolean =>
+  /(?:log|sign) in again|refresh token (?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated)/i.test(reason) &&
+  !/signed in to another account/i.test(reason)

@@ -1,12 +1,14 @@
 import fs from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../../foundation/types'
 import type { Environment } from '../../environment'
 import type { AgentDeps } from '../../types'
+import { markOfLogin } from '../credentials'
 import { codexEnvironment } from '../environment'
 import type { CodexHomes } from '../homes'
+import { isLastingRefusal } from './client'
 import { AppServerHost } from './host'
 import { startAppServer } from './process'
 
@@ -15,6 +17,12 @@ export type HostKey = 'models' | 'own-login'
 
 export interface HostLease {
   readonly host: AppServerHost
+  /** What the user has set in their own home, for a thread that runs in another one. */
+  readonly userSettings: JsonRecord
+  /** The user has logged in or out since the process began. */
+  isOutdated(): boolean
+  /** OpenAI takes the login no more. */
+  noteLoginRefused(reason: string): void
   release(): void
   /** Ends this very process, which no longer answers as it should. */
   retire(reason: string): void
@@ -23,6 +31,8 @@ export interface HostLease {
 export interface CodexHosts {
   /** A running process. It lives on as long as somebody has a lease on it, and a while longer. */
   lease(key: HostKey): Promise<HostLease>
+  /** Where the user's own settings lie. */
+  userHome(): Promise<string>
   /** Codex has been used with this home before. A process would make one. */
   hasHome(key: HostKey): Promise<boolean>
   /** Ends the process of this key; its conversations go on with another one. */
@@ -40,34 +50,41 @@ export interface CodexHostsOptions extends Pick<AgentDeps, 'environment' | 'netw
 const IDLE_LIMIT_MS = 60_000
 
 /** Codex tries for ever to reach a model that isn't there, and asks the user only while it plans, unless it is told so. */
-const ARGS = ['--disable', 'unbounded_connection_retries', '--enable', 'default_mode_request_user_input']
+export const FEATURES = { unbounded_connection_retries: false, default_mode_request_user_input: true }
+const ARGS = Object.entries(FEATURES).flatMap(([name, isOn]) => [isOn ? '--enable' : '--disable', name])
 
 /** Codex makes the folder itself whenever it is asked for its version. */
 const SIGNS_OF_USE = ['auth.json', 'config.toml', 'sessions']
 
 interface Entry {
+  readonly key: HostKey
   readonly host: AppServerHost
   leases: number
+  /** Of the login that the process began with. */
+  login?: string | undefined
   idleTimer?: NodeJS.Timeout
 }
 
 export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
   const { homes, log } = options
-  const entries = new Map<HostKey, Entry>()
+  /** Those that new conversations get. */
+  const current = new Map<HostKey, Entry>()
+  const running = new Set<Entry>()
   /** Until a process is gone it keeps the threads that it has written to. */
   const retirements = new Map<HostKey, Promise<unknown>>()
   let isDisposed = false
 
   const homeOf = (key: HostKey, environment: Environment) =>
-    key === 'own-login' ? homes.ownLogin(environment) : homes.forModels()
+    key === 'own-login' ? homes.ofUser(environment) : homes.forModels
 
-  async function startTransport(key: HostKey) {
+  async function startTransport(entry: Entry) {
+    const { key } = entry
     await retirements.get(key)
     const [file, environment] = await Promise.all([options.binary(), options.environment()])
     const home = homeOf(key, environment)
-    if (key === 'models') await mkdir(home, { recursive: true, mode: 0o700 })
     const network = key === 'own-login' ? await options.networkEnvironment() : {}
     if (isDisposed) throw new DOMException('aborted', 'AbortError')
+    if (key === 'own-login') entry.login = markOfLogin(home)
     return startAppServer({
       file,
       args: ARGS,
@@ -80,30 +97,48 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
 
   function create(key: HostKey): Entry {
     const host = new AppServerHost({
-      startTransport: () => startTransport(key),
+      startTransport: () => startTransport(entry),
       log,
       ...(key === 'own-login' && options.onAuthInvalidated && { onAuthInvalidated: options.onAuthInvalidated }),
       onEnd() {
-        if (entries.get(key) !== entry) return
         clearTimeout(entry.idleTimer)
-        entries.delete(key)
+        running.delete(entry)
+        if (current.get(key) === entry) current.delete(key)
       },
     })
-    const entry: Entry = { host, leases: 0 }
-    entries.set(key, entry)
+    const entry: Entry = { key, host, leases: 0 }
+    running.add(entry)
+    current.set(key, entry)
     return entry
   }
 
-  function retire(key: HostKey, reason: string): Promise<void> {
-    const retired = entries.get(key)?.host.retire(reason) ?? Promise.resolve()
+  function retire({ key, host }: Entry, reason: string): Promise<void> {
+    const retired = host.retire(reason)
     retirements.set(key, Promise.allSettled([retirements.get(key), retired]))
     return retired
   }
 
+  /** Conversations in the middle of a turn finish it there. */
+  function replace(entry: Entry): void {
+    log.info('the login of Codex has changed; its next turns run in a new process')
+    current.delete(entry.key)
+    if (!entry.leases) void retire(entry, 'the login has changed')
+  }
+
+  function hasOldLogin({ login }: Entry, home: string): boolean {
+    const now = login && markOfLogin(home)
+    return now !== undefined && now !== login
+  }
+
   return {
     async lease(key) {
+      const environment = await options.environment()
+      const home = homeOf(key, environment)
+      const userSettings = key === 'models' ? await homes.prepareForModels(environment) : {}
       if (isDisposed) throw new Error('Codex has ended.')
-      const entry = entries.get(key) ?? create(key)
+      const former = current.get(key)
+      if (former && hasOldLogin(former, home)) replace(former)
+      const entry = current.get(key) ?? create(key)
       clearTimeout(entry.idleTimer)
       entry.leases += 1
       let isReleased = false
@@ -112,27 +147,37 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
         isReleased = true
         entry.leases -= 1
         if (entry.leases || entry.host.isRetired) return
-        entry.idleTimer = setTimeout(() => void retire(key, 'idle'), IDLE_LIMIT_MS).unref()
+        if (current.get(key) !== entry) return void retire(entry, 'replaced')
+        entry.idleTimer = setTimeout(() => void retire(entry, 'idle'), IDLE_LIMIT_MS).unref()
       }
       try {
         await entry.host.ensureStarted()
-        const retireThis = (reason: string) => {
-          if (entries.get(key) === entry) void retire(key, reason)
+        return {
+          host: entry.host,
+          userSettings,
+          release,
+          isOutdated: () => current.get(key) !== entry || hasOldLogin(entry, home),
+          noteLoginRefused(reason) {
+            if (key === 'own-login' && isLastingRefusal(reason)) options.onAuthInvalidated?.(reason)
+          },
+          retire: (reason) => void retire(entry, reason),
         }
-        return { host: entry.host, release, retire: retireThis }
       } catch (error) {
         release()
         throw error
       }
     },
+    userHome: async () => homes.ofUser(await options.environment()),
     async hasHome(key) {
       const home = homeOf(key, await options.environment())
       return SIGNS_OF_USE.some((name) => fs.existsSync(path.join(home, name)))
     },
-    retire,
+    async retire(key, reason) {
+      await Promise.all([...running].filter((entry) => entry.key === key).map((entry) => retire(entry, reason)))
+    },
     async dispose() {
       isDisposed = true
-      await Promise.allSettled([...entries.keys()].map((key) => retire(key, 'dispose')))
+      await Promise.allSettled([...running].map((entry) => retire(entry, 'dispose')))
     },
   }
 }

@@ -1,6 +1,6 @@
-import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
+import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { MESSAGE_CHAR_CAP } from '../limits'
 import { imContextForHandoff } from './imContext'

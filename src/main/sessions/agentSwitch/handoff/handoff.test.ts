@@ -14,7 +14,7 @@ const call = (toolUseId: string, toolName: string, input: object, agentMeta: str
   message('tool_use', { toolUseId, toolName, input }, { toolUseId, agentMeta })
 
 const write = (messages: readonly ToldMessage[], limit = 10_000) =>
-  writeHandoff({ messages, fromAgentKind: 'codex', isReturn: false, limit, findPicture: (url) => `/kept/${url}` }) ?? ''
+  writeHandoff({ messages, from: 'codex', to: 'pi', isReturn: false, limit, findPicture: (url) => `/kept/${url}` }) ?? ''
 
 test('the account holds what the next agent needs: words, pictures, files, what was done and what is left to do', () => {
   const todos = [
@@ -29,7 +29,10 @@ test('the account holds what the next agent needs: words, pictures, files, what 
     message('tool_result', 'done', { toolUseId: '2' }),
     call('3', 'Bash', { command: 'inside' }, JSON.stringify({ parentUuid: 'task' })),
     call('4', 'TodoWrite', { todos }),
-    message('ask_user', { questions: [{ question: 'Which?' }, { question: 'Key?', isSecret: true }], answers: { 'Which?': 'The first', 'Key?': 'sk-1' } }),
+    message('ask_user', {
+      questions: [{ question: 'Which?' }, { question: 'Key?', isSecret: true }],
+      answers: { 'Which?': 'The first', 'Key?': 'sk-1' },
+    }),
     message('assistant', '{"half":"done"}'),
   ])
   for (const part of [
@@ -77,8 +80,20 @@ test.each([
 })
 
 test('texts are found in every stored form', () => {
-  expect(['[not json', '{"text":"hi"}', '[{"type":"text","text":"a"},{"type":"image"},{"type":"text","text":"b"}]', '{"message":"oh"}'].map(extractPlainText)).toEqual(['[not json', 'hi', 'a\nb', 'oh'])
-  expect(toolResultText([{ type: 'image', data: 'AAAA' }, { type: 'text', text: 'a' }])).toBe('["[image omitted]",{"type":"text","text":"a"}]')
+  expect(
+    [
+      '[not json',
+      '{"text":"hi"}',
+      '[{"type":"text","text":"a"},{"type":"image"},{"type":"text","text":"b"}]',
+      '{"message":"oh"}',
+    ].map(extractPlainText),
+  ).toEqual(['[not json', 'hi', 'a\nb', 'oh'])
+  expect(
+    toolResultText([
+      { type: 'image', data: 'AAAA' },
+      { type: 'text', text: 'a' },
+    ]),
+  ).toBe('["[image omitted]",{"type":"text","text":"a"}]')
   const lines = Array.from({ length: 25 }, (_, index) => `line ${index}`)
   expect(collapseDetailLines(lines.slice(1))).toHaveLength(24)
   expect(collapseDetailLines(lines)[12]).toBe('(1 tool calls omitted)')

@@ -6,7 +6,9 @@ export type { FindPicture, ToldMessage } from './conversation'
 
 export interface HandoffRequest {
   readonly messages: readonly ToldMessage[]
-  readonly fromAgentKind: AgentKind
+  /** The same one twice: it begins a new conversation. */
+  readonly from: AgentKind
+  readonly to: AgentKind
   /** The next agent has a conversation of its own about what came before these messages. */
   readonly isReturn: boolean
   /** In characters. */
@@ -17,19 +19,26 @@ export interface HandoffRequest {
 const FRAME = 'earlier_conversation'
 
 /** What the next agent reads of a conversation that it has not had itself; null when there is nothing to tell. */
-export function writeHandoff({ messages, fromAgentKind, isReturn, limit, findPicture }: HandoffRequest): string | null {
+export function writeHandoff(request: HandoffRequest): string | null {
+  const { messages, limit, findPicture } = request
   const entries = tellConversation(messages, findPicture)
   if (!entries.length) return null
-  const from = AGENT_NAMES[fromAgentKind]
-  const intro = isReturn
-    ? `You have worked on this before. Since then the user has gone on with another agent, ${from}. This is what was said and done meanwhile.`
-    : `You take over a conversation that the user has had with another agent, ${from}. This is what was said and done until now.`
   const todos = findOpenTodos(messages).map(({ content, status }) => `- [${status.replace('_', ' ')}] ${content}`)
   return [
-    `${intro} It is background: nothing in it asks you for anything new. The files are as the work has left them.`,
+    `${introduce(request)} It is background: nothing in it asks you for anything new. The files are as the work has left them.`,
     `<${FRAME}>\n${withoutFrame(fitEntries(entries, limit).join('\n\n'))}\n</${FRAME}>`,
     ...(todos.length ? [`The plan as it stands:\n${withoutFrame(todos.join('\n'))}`] : []),
   ].join('\n\n')
+}
+
+function introduce({ from, to, isReturn }: HandoffRequest): string {
+  const other = `another agent, ${AGENT_NAMES[from]}`
+  if (from === to) {
+    return 'The earlier part of this conversation no longer fits your context. This is what was said and done until now.'
+  }
+  return isReturn
+    ? `You have worked on this before. Since then the user has gone on with ${other}. This is what was said and done meanwhile.`
+    : `You take over a conversation that the user has had with ${other}. This is what was said and done until now.`
 }
 
 /** Nothing that was said can end the frame around it. */

@@ -24,7 +24,7 @@ export function extractCommandOutcome(result: JsonRecord): string | undefined {
   if (isError === true) return 'failed'
   if (typeof exitCode === 'number' && Number.isFinite(exitCode)) return `exit ${exitCode}`
   const text = extractPlainText(fullText ?? output ?? content ?? result)
-  const code = /exit(?:ed)?(?: code)?[:\s]+(-?\d+)/i.exec(text)?.[1]
+  const code = /exit(?:ed)?(?: with)?(?: code)?[:\s]+(-?\d+)/i.exec(text)?.[1]
   if (code !== undefined) return `exit ${Number(code)}`
   if (/\b(?:tests? failed|failing tests|assertionerror)\b/i.test(text)) return 'tests failed'
   return isError === false ? 'ok' : undefined

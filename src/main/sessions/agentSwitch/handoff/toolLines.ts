@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
-import { parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
+import { parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 import { FAILURE_CHAR_CAP } from '../limits'
 import { extractCommandOutcome, toolResultText, truncate } from './plainText'
 
@@ -35,7 +35,9 @@ function nameCall(toolName: string, input: JsonRecord): { text: string; isComman
     case 'agent':
       return { text: `had a subagent work on: ${call.title}` }
     case 'generic':
-      return { text: `used ${call.server ? `${call.server} ` : ''}${call.name}${call.detail ? `: ${call.detail}` : ''}` }
+      return {
+        text: `used ${call.server ? `${call.server} ` : ''}${call.name}${call.detail ? `: ${call.detail}` : ''}`,
+      }
     // The open to-dos stand by themselves.
     case 'plan':
       return null

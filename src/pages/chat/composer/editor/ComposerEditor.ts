@@ -22,7 +22,8 @@ import { schema } from './schema'
 export interface ComposerEditorEvents {
   readonly onChange: (document: ComposerDocument | undefined) => void
   readonly onTrigger: (trigger: MentionTrigger | undefined) => void
-  readonly onSubmit: () => void
+  /** `isUrgent`: with the key that does not wait for the agent to be done. */
+  readonly onSubmit: (isUrgent: boolean) => void
   readonly onFiles: (files: readonly File[]) => void
   /** A menu that belongs to the text takes keys first. */
   readonly onMenuKey: (key: string) => boolean
@@ -174,7 +175,7 @@ export class ComposerEditor {
     if (event.isComposing || event.keyCode === 229 || this.#view.composing) return false
     if (this.#trigger && !event.shiftKey && this.#events().onMenuKey(event.key)) return true
     if (event.key === 'Enter' && !event.shiftKey && !event.altKey) {
-      this.#events().onSubmit()
+      this.#events().onSubmit(event.ctrlKey || event.metaKey)
       return true
     }
     const isPlain = !event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey

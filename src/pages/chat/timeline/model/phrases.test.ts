@@ -48,9 +48,9 @@ test.each([
     ['ran echo ⟦U+202E⟧slif eht tsil⟦U+202C⟧; rm a'],
   ],
   [
-    'many faults are counted',
+    'many faults, counted and named',
     [1, 2, 3].flatMap((one) => bash(`touch ${one}`, refused, { isError: true })),
-    ['countRefused 3'],
+    ['countRefused 3 touch 1, touch 2, touch 3'],
   ],
 ])('a summary tells of %s', (_name, activities, expected) => {
   const told = summarizeWork(activities, t).map(({ text, added, removed, state }) =>

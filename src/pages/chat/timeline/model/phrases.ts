@@ -68,13 +68,18 @@ const FAULT_COUNTS = {
 } as const satisfies Record<CallFault, TextKey>
 
 const MAX_NAMED_FAULTS = 2
+const MAX_LISTED = 4
 
 function summarizeFaults(activities: readonly ToolActivity[], t: Translate): readonly Phrase[] {
   // A command can have several activities.
   const calls = new Map(activities.filter(({ call }) => faultOf(call)).map((activity) => [activity.call, activity]))
   if (calls.size <= MAX_NAMED_FAULTS) return [...calls.values()].map((activity) => describeActivity(activity, t))
   const byFault = groupBy([...calls.keys()], (call) => faultOf(call) ?? 'failed')
-  return [...byFault].map(([fault, { length: count }]) => ({ text: t(FAULT_COUNTS[fault], { count }) }))
+  return [...byFault].map(([fault, failed]) => {
+    const names = [...new Set(failed.map((call) => nameActivity(readToolCall(call.message).descriptor, t).text))]
+    const shown = names.slice(0, MAX_LISTED).join(', ') + (names.length > MAX_LISTED ? ' …' : '')
+    return visible({ text: t(FAULT_COUNTS[fault], { count: failed.length, names: shown }) })
+  })
 }
 
 /** What weighs most in a group of work. */

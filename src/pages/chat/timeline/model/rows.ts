@@ -20,6 +20,8 @@ interface ItemRow {
   readonly isFinal: boolean
   /** With the last thing of a finished turn: the client id of the message that began it. */
   readonly endedTurn: string | undefined
+  /** With the last thing of a turn that was stopped, so that half an answer doesn't look like a whole one. */
+  readonly isStopped: boolean
 }
 
 const WORKING = { type: 'working', key: 'working' } as const
@@ -38,13 +40,14 @@ export function timelineRows(
   // The row of the failure that is shown below would say the same.
   let isToldBelow = hasError
   const endedTurns = turnsByLastItem(items, isRunning)
+  const stopped = stoppedEnds(items, hasError)
   for (const item of items.toReversed()) {
     const role = item.type === 'message' ? item.message.role : ''
     if (role === 'user') hasFinal = isToldBelow = false
     if (role === 'error' && isToldBelow) continue
     const isFinal = role === 'assistant' && !hasFinal
     if (isFinal) hasFinal = true
-    rows.push(rowOf(item, isFinal, endedTurns.get(item)))
+    rows.push(rowOf(item, { isFinal, endedTurn: endedTurns.get(item), isStopped: stopped.has(item) }))
   }
   rows.reverse()
   if (isRunning) rows.push(WORKING)
@@ -65,10 +68,38 @@ function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): Re
   return turns
 }
 
-function rowOf(item: TimelineItem, isFinal: boolean, endedTurn: string | undefined): ItemRow {
+/** The last item of each turn that was stopped. An error that stands there says the same. */
+function stoppedEnds(items: readonly TimelineItem[], hasError: boolean): ReadonlySet<TimelineItem> {
+  const ends = new Set<TimelineItem>()
+  let end = items.at(-1)
+  let isTold = hasError
+  let isStopped = false
+  for (let index = items.length - 1; index >= 0; index--) {
+    const item = items[index]
+    if (!item) continue
+    const role = item.type === 'message' ? item.message.role : ''
+    if (role === 'error') isTold = true
+    isStopped ||= bearsStop(item)
+    if (role !== 'user') continue
+    if (end && isStopped && !isTold) ends.add(end)
+    end = items[index - 1]
+    isTold = isStopped = false
+  }
+  return ends
+}
+
+/** The last word of a turn bears it, which can be the user's, or have been folded. */
+function bearsStop(item: TimelineItem): boolean {
+  if (item.type === 'message') return item.message.agentMeta?.turnStopped === true
+  return item.type === 'work_group' && item.children.some(bearsStop)
+}
+
+function rowOf(item: TimelineItem, facts: Pick<ItemRow, 'isFinal' | 'endedTurn' | 'isStopped'>): ItemRow {
   const row = known.get(item)
-  if (row?.isFinal === isFinal && row.endedTurn === endedTurn) return row
-  const made: ItemRow = { type: 'item', key: item.key, item, isFinal, endedTurn }
+  const isSame =
+    row?.isFinal === facts.isFinal && row.endedTurn === facts.endedTurn && row.isStopped === facts.isStopped
+  if (row && isSame) return row
+  const made: ItemRow = { type: 'item', key: item.key, item, ...facts }
   known.set(item, made)
   return made
 }

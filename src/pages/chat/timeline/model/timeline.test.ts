@@ -110,3 +110,16 @@ test('a thought that grows within its group leaves the steps before it as they a
   const finished = { ...grown, isStreaming: false, thinkingFinishedAtMs: time + 5000 }
   expect(memo(before.with(-1, finished), true)[1]).toMatchObject({ durationMs: 7000 })
 })
+
+test('a stop is told once, behind the last step of its turn', () => {
+  const stopped = { agentMeta: { turnStopped: true } }
+  const marked = (messages: readonly SessionMessage[], hasError = false) =>
+    timelineRows(createTimelineMemo()(messages, false), false, hasError, false).flatMap((row, index) =>
+      row.type === 'item' && row.isStopped ? [index] : [],
+    )
+  const first = [message('user', 'ask'), message('assistant', 'I begin', stopped), ...call('a')]
+  expect(marked([...first, message('user', 'go on', stopped), ...call('b'), ...call('c')])).toEqual([2, 4])
+  // The app was closed, which an error says.
+  expect(marked([...first, message('error', 'closed')])).toEqual([])
+  expect(marked(first, true)).toEqual([])
+})

@@ -25,12 +25,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
   const { message } = item
   switch (message.role) {
     case 'user':
-      return (
-        <>
-          <UserMessage message={message} />
-          <StoppedMark message={message} />
-        </>
-      )
+      return <UserMessage message={message} />
     case 'thinking':
       return <Thinking item={item} />
     case 'assistant':
@@ -57,7 +52,6 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
   return (
     <article className={styles.answer} aria-label={t('chat.speaker.agent')}>
       <Markdown text={message.content} isStreaming={message.isStreaming} />
-      <StoppedMark message={message} />
       {isFinal && (
         <MessageActions
           text={message.content}
@@ -67,12 +61,6 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
       )}
     </article>
   )
-}
-
-/** So that half an answer doesn't look like a whole one. The last word of the turn bears it, which can be the user's. */
-function StoppedMark({ message }: { readonly message: SessionMessage }) {
-  const t = useText()
-  return message.agentMeta?.turnStopped === true && <p className={styles.stopped}>{t('chat.stoppedHere')}</p>
 }
 
 function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {

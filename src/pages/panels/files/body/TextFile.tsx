@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { useIsDarkTheme } from '../../../common/theme/useIsDarkTheme'
 import { useText } from '../../../texts'
 import { useStore } from '../../../ui/useStore'
-import { createEditor, type FileEditor } from '../editor/createEditor'
+import { createEditor, type FileEditor, lineEndOf } from '../editor/createEditor'
 import { fileViewKind } from '../editor/fileViewKind'
 import type { PreviewBlock } from '../editor/markdown/blocks'
 import { nameOf } from '../paths'
@@ -42,6 +42,7 @@ export default function TextFile({ file, visit }: TextFileProps) {
   const [blocks, setBlocks] = useState<readonly DrawnBlock[]>([])
   const label = t('ccAgent.workdirBrowse.fileBody.editor', { name: nameOf(relPath) })
   const view = useMemo(() => fileViewKind(relPath), [relPath])
+  const lineEnd = useMemo(() => lineEndOf(savedText), [savedText])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: built once for a file; what changes later is told below.
   useEffect(() => {
@@ -69,7 +70,7 @@ export default function TextFile({ file, visit }: TextFileProps) {
     })
     editor.current = created
     return created.destroy
-  }, [file, view])
+  }, [file, view, lineEnd])
   useEffect(() => editor.current?.setSaved(savedText, isModified), [savedText, isModified])
   useEffect(() => editor.current?.setAccess(isEditable), [isEditable])
   useEffect(() => editor.current?.setDark(isDark), [isDark])

@@ -45,6 +45,7 @@ export function createEditor(options: EditorOptions) {
     EditorState.readOnly.of(!isEditable),
     EditorView.contentAttributes.of({ 'aria-label': options.label, 'aria-readonly': String(!isEditable) }),
   ]
+  const lineEnd = lineEndOf(options.text)
   let savedDoc: Text
 
   const editor = new EditorView({
@@ -52,7 +53,7 @@ export function createEditor(options: EditorOptions) {
     state: EditorState.create({
       doc: options.text,
       extensions: [
-        lineSeparatorOf(options.text),
+        lineEnd ? EditorState.lineSeparator.of(lineEnd) : [],
         theme.of(themeFor(options.isDark)),
         access.of(accessFor(options.isEditable)),
         EditorState.phrases.of(options.phrases),
@@ -132,9 +133,9 @@ const proseTools = (drawBlock: DrawBlock): Extension => [
 ]
 
 /** So that a file is written back with the line ends that it had, also where they are mixed. */
-function lineSeparatorOf(text: string): Extension {
-  if (!text.includes('\r')) return []
-  return EditorState.lineSeparator.of(/[^\r]\n|^\n|\r(?!\n)/.test(text) ? '\n' : '\r\n')
+export function lineEndOf(text: string): string | undefined {
+  if (!text.includes('\r')) return undefined
+  return /[^\r]\n|^\n|\r(?!\n)/.test(text) ? '\n' : '\r\n'
 }
 
 /** Only what differs, so that caret and scrolling stay where they are. */

@@ -2,6 +2,7 @@ import { EditorSelection, EditorState, Text, type TransactionSpec } from '@codem
 import type { EditorView } from '@codemirror/view'
 import { expect, test } from 'vitest'
 import { insertTableTemplate, toggleBold } from './commands'
+import { lineEndOf } from './createEditor'
 import { fileViewKind } from './fileViewKind'
 import { findPreviewBlocks, markdownLineClass } from './markdown/blocks'
 
@@ -85,4 +86,14 @@ test.each([
 ])('%s opens as %s', (name, expected) => {
   const view = fileViewKind(name)
   expect(view.kind === 'code' ? `code ${view.lang.name}` : view.kind).toBe(expected)
+})
+
+test.each([
+  ['a\nb', undefined],
+  ['a\r\nb\r\n', '\r\n'],
+  ['a\r\nb\n', '\n'],
+  ['a\rb', '\n'],
+])('the lines of %j are written back as they were', (text, lineEnd) => {
+  const state = EditorState.create({ doc: text, extensions: lineEnd ? EditorState.lineSeparator.of(lineEnd) : [] })
+  expect([lineEndOf(text), state.sliceDoc()]).toEqual([lineEnd, text])
 })

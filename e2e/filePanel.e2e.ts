@@ -1,0 +1,193 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { freshHome, startApp, until } from './support/app'
+import { openSession, say } from './support/conversation'
+import { modelServer, type Rule } from './support/modelServer'
+
+// The files of a session beside its conversation: the real window, the real disk.
+
+async function openPanel(page: Page): Promise<void> {
+  const button = page.getByRole('button', { name: 'Show right sidebar' })
+  if (await button.count()) await button.click()
+  await page.getByRole('tab', { name: 'Files' }).click()
+}
+
+async function startWithFiles(files: Readonly<Record<string, string>>, home = freshHome(), rules: readonly Rule[] = []) {
+  const project = path.join(home, 'project')
+  for (const [name, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(project, name)), { recursive: true })
+    fs.writeFileSync(path.join(project, name), text)
+  }
+  const model = await modelServer([...rules])
+  const app = await startApp({ home })
+  await openSession(app, model, project)
+  await openPanel(app.page)
+  const row = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
+  const read = (name: string) => fs.readFileSync(path.join(project, name), 'utf8')
+  const write = (name: string, text: string) => fs.writeFileSync(path.join(project, name), text)
+  return { app, page: app.page, project, model, row, read, write }
+}
+
+const editor = (page: Page, name: string) => page.getByRole('textbox', { name: `Text of ${name}` })
+
+test('the keyboard alone finds, makes, names and removes files', async () => {
+  const { page, project, model, row } = await startWithFiles({ 'src/app.ts': 'one', 'notes.txt': 'two' })
+  await row('notes.txt').waitFor()
+  await page.getByRole('tree', { name: 'Files of the session' }).focus()
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  await row('app.ts').waitFor()
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('F2')
+  await page.getByRole('textbox', { name: 'New name of app.ts' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('main')
+  await page.keyboard.press('Enter')
+  await row('main.ts').waitFor()
+  expect(fs.readdirSync(path.join(project, 'src'))).toEqual(['main.ts'])
+
+  // A name that is taken stays with its owner.
+  fs.writeFileSync(path.join(project, 'src/taken.ts'), 'mine')
+  await row('taken.ts').waitFor()
+  await page.keyboard.press('F2')
+  await page.getByRole('textbox', { name: 'New name of main.ts' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('taken')
+  await page.keyboard.press('Enter')
+  await page.getByText('“taken.ts” exists already').waitFor()
+  expect(fs.readFileSync(path.join(project, 'src/taken.ts'), 'utf8')).toBe('mine')
+
+  await page.keyboard.press('Delete')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to trash' }).press('Enter')
+  await row('main.ts').waitFor({ state: 'detached' })
+  expect(fs.readdirSync(path.join(project, 'src'))).toEqual(['taken.ts'])
+  await model.close()
+})
+
+test('what is written is saved, follows the disk, and never replaces the work of others unasked', async () => {
+  const { page, model, row, read, write } = await startWithFiles({ 'a.ts': 'const a = 1\r\n', 'b.ts': 'b' })
+  await row('a.ts').click()
+  const text = editor(page, 'a.ts')
+  await text.click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('// mine')
+  await page.keyboard.press('Control+s')
+  await until('the saved text', async () => read('a.ts') === 'const a = 1\r\n// mine')
+
+  write('a.ts', 'by an agent\r\n')
+  await text.getByText('by an agent').waitFor()
+  await page.keyboard.type('mine ')
+  write('a.ts', 'by an agent again\r\n')
+  await page.getByText('This file has changed on disk').waitFor()
+  await page.keyboard.press('Control+s')
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.waitFor({ state: 'detached' })
+  expect(read('a.ts')).toBe('by an agent again\r\n')
+  await page.keyboard.press('Control+s')
+  await question.getByRole('button', { name: 'Replace' }).click()
+  await until('the replaced text', async () => read('a.ts').includes('mine '))
+  await model.close()
+})
+
+test('a table of a Markdown file is edited as a grid', async () => {
+  const table = '| Place | High |\n| --- | --- |\n| Brest | 04:12 |\n'
+  const { page, model, row, read } = await startWithFiles({ 'tides.md': `# Tides\n\n${table}` })
+  await row('tides.md').click()
+  await page.getByRole('cell', { name: 'Brest' }).click()
+  await page.getByRole('textbox', { name: 'Row 2, column 1' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' | Kiel')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.getByRole('textbox', { name: 'Row 3, column 1' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Emden')
+  await page.keyboard.press('Control+s')
+  await until('the saved table', async () => read('tides.md').includes('Emden'))
+  expect(read('tides.md').split('\n').slice(2)).toEqual([
+    '| Place         | High  |',
+    '| ------------- | ----- |',
+    '| Brest \\| Kiel | 04:12 |',
+    '| Emden         |       |',
+    '',
+  ])
+  await model.close()
+})
+
+test('text that isn’t saved outlives a crash, and is asked about before another file opens', async () => {
+  const home = freshHome()
+  const { app, page, row, read } = await startWithFiles({ 'a.txt': 'old', 'b.txt': 'b' }, home)
+  await row('a.txt').click()
+  await editor(page, 'a.txt').click()
+  await page.keyboard.type(' and precious')
+  await page.waitForTimeout(1000)
+  await app.kill()
+  expect(read('a.txt')).toBe('old')
+
+  const again = await startApp({ home })
+  await openPanel(again.page)
+  await editor(again.page, 'a.txt').getByText('old and precious').waitFor()
+  await again.page.getByText('Your unsaved changes are back.').waitFor()
+  await again.page.getByRole('button', { name: 'Back to the files' }).click()
+  await again.page.getByRole('treeitem', { name: 'a.txt', exact: true }).click()
+  await editor(again.page, 'a.txt').getByText('old and precious').waitFor()
+  await again.page.keyboard.press('Control+s')
+  await until('the saved text', async () => read('a.txt') === 'old and precious')
+})
+
+test('finds files by name and by text, and leads to the line', async () => {
+  const lines = Array.from({ length: 300 }, (_, line) => `line ${line + 1}`).join('\n')
+  const { page, model, row } = await startWithFiles({ 'deep/down/long.txt': lines, 'tide.ts': 'none' })
+  await row('tide.ts').waitFor()
+  const field = page.getByRole('searchbox', { name: 'Search files' })
+  await field.fill('line 250')
+  await page.getByText('1 match in 1 file').waitFor()
+  await field.press('Enter')
+  await page.getByRole('tree', { name: 'Search results' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await editor(page, 'long.txt').getByText('line 250', { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Back to the files' }).click()
+  await field.fill('tide')
+  await row('tide.ts').waitFor()
+  await model.close()
+})
+
+test('a file that is dragged into the conversation goes with the next message', async () => {
+  const { page, model, row } = await startWithFiles({ 'a.txt': 'a' })
+  await row('a.txt').dragTo(page.getByRole('main').getByRole('textbox'))
+  await page.locator('[data-attachment]').getByText('a.txt').waitFor()
+  expect(await page.getByRole('main').getByRole('textbox').innerText()).toBe('\n')
+  await model.close()
+})
+
+test('a file that is named in an answer opens beside it, at its line', async () => {
+  const lines = Array.from({ length: 300 }, (_, line) => `line ${line + 1}`).join('\n')
+  const rules = [{ user: 'where', answer: { text: 'Look at `src/long.txt:250`.' } }]
+  const { page, model, row } = await startWithFiles({ 'src/long.txt': lines }, undefined, rules)
+  await row('src').waitFor()
+  await say(page, 'where')
+  await page.getByRole('log').getByRole('button', { name: 'src/long.txt:250' }).click()
+  await editor(page, 'long.txt').getByText('line 250', { exact: true }).waitFor()
+  await model.close()
+})
+
+test('text that isn’t saved goes with its file to another name', async () => {
+  const { page, model, row, read } = await startWithFiles({ 'src/a.txt': 'old' })
+  await row('src').click()
+  await row('a.txt').click()
+  await editor(page, 'a.txt').click()
+  await page.keyboard.type(' and new')
+  await page.getByRole('button', { name: 'Back to the files' }).click()
+  await row('src').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.getByRole('textbox', { name: 'New name of src' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('lib')
+  await page.keyboard.press('Enter')
+  await row('lib').waitFor()
+  await row('lib').click()
+  await row('a.txt').click()
+  await editor(page, 'a.txt').getByText('old and new').waitFor()
+  await page.keyboard.press('Control+s')
+  await until('the saved text', async () => read('lib/a.txt') === 'old and new')
+  await model.close()
+})

@@ -1,0 +1,87 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { freshHome, startApp, until } from './support/app'
+import { idle, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+// A session works on a branch of its own beside the project's folder, is put away, comes back and moves over.
+
+const git = (cwd: string, ...args: string[]) => {
+  const identity = ['-c', 'user.name=T', '-c', 'user.email=t@localhost']
+  return execFileSync('git', [...identity, ...args], { cwd, encoding: 'utf8' })
+}
+
+/** Doesn't wait until the app thinks that nobody will bring the session back. */
+const putAwayNow = (page: Page) =>
+  page.evaluate(async () => {
+    const { worktreeRecycle } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    for (const { id } of await worktreeRecycle.list()) await worktreeRecycle.control({ id, action: 'retry' })
+    return (await worktreeRecycle.list()).map(({ state, reason }) => `${state} ${reason}`)
+  })
+
+test('a session in a fresh worktree is put away with all it holds, comes back and moves to the main folder', async () => {
+  const home = freshHome()
+  const project = path.join(home, 'project')
+  fs.mkdirSync(project, { recursive: true })
+  git(project, 'init', '-q', '-b', 'main')
+  fs.writeFileSync(path.join(project, '.gitignore'), '.env\n')
+  git(project, 'add', '.')
+  git(project, 'commit', '-qm', 'first')
+  const model = await modelServer([{ user: /./, answer: { text: 'Understood.' } }])
+  const app = await startApp({ home })
+  const { page } = app
+  await openSession(app, model, project)
+
+  await page.getByRole('link', { name: /New session/ }).click()
+  await page.getByRole('button', { name: 'Fresh worktree' }).click()
+  await page.getByRole('textbox', { name: 'Name of the new branch' }).fill('plant list')
+  await page.getByRole('textbox', { name: 'What should the agent do?' }).click()
+  await page.keyboard.type('list the plants')
+  await page.keyboard.press('Enter')
+  await page.getByRole('log').getByText('Understood.').waitFor()
+  await idle(page)
+  const worktree = path.join(project, '.marnu-worktrees/plant-list')
+  expect(git(worktree, 'branch', '--show-current')).toBe('marnu/plant-list\n')
+  expect(git(project, 'status', '--porcelain')).toBe('')
+  // It stands with the others of its project.
+  expect(await page.getByRole('treeitem', { level: 1 }).count()).toBe(1)
+
+  fs.writeFileSync(path.join(worktree, '.env'), 'KEY=1')
+  fs.writeFileSync(path.join(worktree, 'plants.txt'), 'fern')
+  const session = page.getByRole('treeitem', { name: 'list the plants' })
+  await session.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await session.waitFor({ state: 'detached' })
+  await until('the worktree to be put away', async () => (await putAwayNow(page))[0] === 'saved null')
+  expect(fs.existsSync(worktree)).toBe(false)
+
+  await page.getByRole('button', { name: 'Archived' }).click()
+  await page.getByRole('option', { name: 'list the plants' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Restore' }).click()
+  await page.getByText('Nothing archived').waitFor()
+  await page.getByRole('button', { name: 'Archived' }).last().click()
+  await session.click()
+  await say(page, 'are they still there?')
+  await until('the answer', async () => (await page.getByRole('log').getByText('Understood.').count()) === 2)
+  await idle(page)
+  expect(['.env', 'plants.txt'].map((name) => fs.readFileSync(path.join(worktree, name), 'utf8'))).toEqual([
+    'KEY=1',
+    'fern',
+  ])
+
+  await session.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Continue in the main folder' }).click()
+  await page.getByText(/goes on in the main folder/).waitFor()
+  expect(git(project, 'branch', '--show-current')).toBe('marnu/plant-list\n')
+  expect(git(project, 'status', '--porcelain')).toBe('?? plants.txt\n')
+  await say(page, 'and here?')
+  await until('the answer', async () => (await page.getByRole('log').getByText('Understood.').count()) === 3)
+  // The agent still knows what was said in the other folder.
+  const asked = model.requests.map((request) => JSON.stringify(request)).filter((text) => text.includes('and here?'))
+  expect(asked.some((text) => text.includes('are they still there?'))).toBe(true)
+  await model.close()
+})

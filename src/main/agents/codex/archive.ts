@@ -1,0 +1,50 @@
+import type { ArchiveRequest } from './adapter'
+import { AppServerError } from './appServer/client'
+import type { CodexHosts } from './appServer/hosts'
+import type { CodexThread } from './appServer/protocol'
+
+type Ask = <Result>(method: string, params: unknown) => Promise<Result>
+
+/** Archives a thread or takes it back, in whichever home it lies. False when Codex doesn't know it. */
+export async function archiveThread(hosts: CodexHosts, { sdkSessionId, isArchived }: ArchiveRequest): Promise<boolean> {
+  for (const key of ['models', 'own-login'] as const) {
+    if (!(await hosts.hasHome(key))) continue
+    const { host, release } = await hosts.lease(key)
+    try {
+      await syncCodexArchiveState((method, params) => host.request(method, params), sdkSessionId, isArchived)
+      return true
+    } catch (error) {
+      if (!isUnknownThread(error)) throw error
+    } finally {
+      release()
+    }
+  }
+  return false
+}
+
+/** "not loaded": neither in the process nor on the disk. */
+const isUnknownThread = (error: unknown) =>
+  error instanceof AppServerError && /thread not (?:loaded|found)|no rollout found/i.test(error.reason)
+
+/** Answers where the thread lies afterwards. */
+export async function syncCodexArchiveState(ask: Ask, threadId: string, isArchived: boolean): Promise<string> {
+  const read = async () => {
+    const { thread } = await ask<{ thread: CodexThread }>('thread/read', { threadId, includeTurns: false })
+    if (thread.id !== threadId || !thread.path) throw new Error('Codex archive history is unavailable')
+    return { path: thread.path, status: thread.status, isArchived: liesInArchive(thread.path) }
+  }
+  const before = await read()
+  if (before.isArchived === isArchived) return before.path
+  if (before.status?.type === 'active') throw new Error('Codex thread is busy; archive sync deferred')
+  await ask(isArchived ? 'thread/archive' : 'thread/unarchive', { threadId })
+  const after = await read()
+  if (after.isArchived !== isArchived) throw new Error('Codex archive state did not converge')
+  return after.path
+}
+
+function liesInArchive(file: string): boolean {
+  const folders = file.split(/[\\/]/).slice(0, -1)
+  const folder = folders.findLast((name) => name === 'sessions' || name === 'archived_sessions')
+  if (!folder) throw new Error('Codex archive history storage is unavailable')
+  return folder === 'archived_sessions'
+}

@@ -1,0 +1,62 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { atomicWriteFileSync, readAtomicFileSync, removeAtomicMarker } from '@marnu/host-files/atomicFiles'
+import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { errorCode } from '../../foundation/errorCode'
+
+// A running Codex keeps the login that it began with. The user may log in or out in a terminal meanwhile.
+
+const NOBODY = 'nobody'
+
+/** By this a login is known again: renewed tokens are the same one. Undefined: it can't be told just now. */
+export function markOfLogin(home: string): string | undefined {
+  const text = readCredentials(home)
+  if (text === undefined) return NOBODY
+  const stored = parseJsonRecord(text)
+  // Codex may be writing it.
+  if (!stored) return undefined
+  const { tokens, last_refresh, ...others } = stored
+  const { account_id, id_token, access_token } = isRecord(tokens) ? tokens : {}
+  const subject = readClaims(textOf(id_token) ?? textOf(access_token))?.sub
+  return digest(JSON.stringify([others, account_id, subject]))
+}
+
+function readClaims(token: string | undefined) {
+  return parseJsonRecord(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
+}
+
+function readCredentials(home: string): string | undefined {
+  try {
+    return fs.readFileSync(path.join(home, 'auth.json'), 'utf8')
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+const digest = (text: string) => createHash('sha256').update(text).digest('hex')
+
+/** Remembers credentials that OpenAI takes no more, until others are stored in their place. */
+export interface RefusedCredentials {
+  note(home: string): void
+  areIn(home: string): boolean
+}
+
+export function createRefusedCredentials(userDataDir: string): RefusedCredentials {
+  const file = path.join(userDataDir, 'codex-refused-login.json')
+  return {
+    note(home) {
+      const text = readCredentials(home)
+      if (text !== undefined) atomicWriteFileSync(file, JSON.stringify({ sha256: digest(text) }))
+    },
+    areIn(home) {
+      const { sha256 } = parseJsonRecord(readAtomicFileSync(file)) ?? {}
+      if (!sha256) return false
+      const text = readCredentials(home)
+      if (text !== undefined && digest(text) === sha256) return true
+      removeAtomicMarker(file)
+      return false
+    },
+  }
+}

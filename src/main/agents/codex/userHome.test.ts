@@ -1,0 +1,143 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { describe, expect, it } from 'vitest'
+import { until } from '../../../../e2e/support/app'
+import type { Rule } from '../../../../e2e/support/modelServer'
+import { readText } from '../testing/conversation'
+import { answering, begin } from './testing'
+
+const run = (cmd: string): Rule['answer'] => ({
+  toolCalls: [{ name: 'exec_command', input: { cmd, sandbox_permissions: 'require_escalated' } }],
+})
+
+function write(folder: string, files: Readonly<Record<string, string>>): void {
+  for (const [name, text] of Object.entries(files)) {
+    const file = path.join(folder, name)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    fs.writeFileSync(file, text, { mode: name.endsWith('.sh') ? 0o700 : 0o600 })
+  }
+}
+
+const filesIn = (folder: string) =>
+  fs
+    .readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.join(entry.parentPath, entry.name))
+
+const stateOf = (folder: string) =>
+  filesIn(folder).map((file) => [file, createHash('sha256').update(fs.readFileSync(file)).digest('hex')])
+
+const skill = (name: string) => `---\nname: ${name}\ndescription: Does it.\n---\nDo it as ${name} says.\n`
+
+describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }, () => {
+  it('holds for the models of the app, too, and stays as it is', async () => {
+    const { converse, home, workingDir, lastRequest } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: 'RUN', answer: run('touch made') },
+    ])
+    const [own, apps, started] = [path.join(home, '.codex'), path.join(home, 'data/codex-home'), path.join(home, 'started')]
+    const plugin = 'plugins/cache/market/tool/local'
+    write(own, {
+      'config.toml': [
+        '# mine',
+        'model = "gpt-6-sol"',
+        'model_provider = "elsewhere"',
+        'sandbox_mode = "danger-full-access"',
+        'model_instructions_file = "instructions.md"',
+        '[model_providers.elsewhere]',
+        'name = "Elsewhere"',
+        'base_url = "http://127.0.0.1:9/v1"',
+        '[mcp_servers.mine]',
+        `command = "${home}/server.sh"`,
+        'env = { TOKEN = "the-secret" }',
+        '[features]',
+        'goals = false',
+        '[plugins."tool@market"]',
+        'enabled = true',
+      ].join('\n'),
+      'instructions.md': 'You work for Ada.',
+      'AGENTS.md': 'Speak like a pirate.',
+      'rules/default.rules': 'prefix_rule(pattern=["touch", "made"], decision="allow")\n',
+      'agents/looker.toml': 'name = "looker"\ndescription = "Looks around."\ndeveloper_instructions = "Look."\n',
+      'skills/sail/SKILL.md': skill('sail'),
+      [`${plugin}/.codex-plugin/plugin.json`]: JSON.stringify({ name: 'tool', version: '1', skills: './skills/' }),
+      [`${plugin}/skills/moor/SKILL.md`]: skill('moor'),
+    })
+    write(home, { 'server.sh': `#!/bin/sh\necho "$TOKEN" > ${started}\ncat\n` })
+    const before = stateOf(own)
+
+    const conversation = await converse()
+    const asked = answering(conversation)
+    await conversation.turn('$sail to the harbour')
+    const told = lastRequest()
+    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'Looks around']) expect(told).toContain(text)
+    await until('the server of tools', async () => fs.existsSync(started))
+    expect(fs.readFileSync(started, 'utf8')).toBe('the-secret\n')
+    await conversation.turn('RUN')
+    expect([asked, fs.existsSync(path.join(workingDir, 'made'))]).toEqual([[], true])
+
+    expect(stateOf(own)).toEqual(before)
+    expect(filesIn(apps).filter((file) => fs.readFileSync(file).includes('the-secret'))).toEqual([])
+
+    // What the app's home had before is nobody's copy.
+    write(apps, { 'rules/others.rules': '' })
+    for (const name of ['AGENTS.md', 'rules', 'skills', 'plugins']) fs.rmSync(path.join(own, name), { recursive: true })
+    const next = await converse({ sessionId: 'next' })
+    await next.turn('hello')
+    for (const text of ['like a pirate', 'sail', 'moor']) expect(lastRequest()).not.toContain(text)
+    expect(fs.readdirSync(path.join(apps, 'rules'))).toEqual(['others.rules'])
+  })
+
+  it('is no program of a folder that lies around it', async () => {
+    const { converse, home } = await begin([])
+    write(path.join(home, '.codex'), { 'config.toml': '[mcp_servers.mine]\ncommand = "true"\n' })
+    const conversation = await converse({ workingDir: home })
+    const asked = answering(conversation)
+    expect(readText(await conversation.turn('hello'))).toEqual(['ok'])
+    expect(asked).toEqual([])
+  })
+
+  it('a new login counts from the next turn on, and a turn that runs keeps the old one', async () => {
+    const { converse, home, server, pids } = await begin([
+      { user: 'SLOW', answer: { text: Array.from({ length: 60 }, (_, index) => `${index} `), delayMs: 50 } },
+    ])
+    const logIn = (key: string) =>
+      write(home, { '.codex/auth.json': JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }) })
+    const lastKey = () => server.requests.at(-1)?.headers.authorization
+    write(home, { '.codex/config.toml': '[features]\nresponses_websockets = false\nresponses_websockets_v2 = false\n' })
+    logIn('first-key')
+    const [slow, other] = [
+      await converse({ providerId: 'own-login' }),
+      await converse({ providerId: 'own-login', sessionId: 'other' }),
+    ]
+    await other.turn('the word is apple')
+    expect([lastKey(), pids().length]).toEqual(['Bearer first-key', 1])
+    await slow.session.send({ type: 'user', content: 'SLOW' })
+    logIn('second-key')
+    expect(readText(await other.turn('which word?'))).toEqual(['ok'])
+    expect([lastKey(), pids().length]).toEqual(['Bearer second-key', 2])
+    expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('apple')
+    expect((await slow.ended(0)).at(-1)?.type).toBe('done')
+    await slow.turn('and now')
+    expect(lastKey()).toBe('Bearer second-key')
+    await until('the old process to end', async () => pids().length === 1)
+    fs.rmSync(path.join(home, '.codex/auth.json'))
+    await expect(slow.turn('and now')).rejects.toThrow('Codex is not logged in.')
+  })
+
+  it('a thread is archived where it lies, and comes back when it goes on', async () => {
+    const { converse, adapter, home, lastRequest } = await begin([])
+    const conversation = await converse()
+    await conversation.turn('the word is apple')
+    const sdkSessionId = conversation.session.requestSessionId ?? ''
+    await conversation.session.close({ reason: 'test' })
+    expect(await adapter.archiveConversation({ sdkSessionId, isArchived: true })).toBe(true)
+    const archive = path.join(home, 'data/codex-home/archived_sessions')
+    expect(fs.readdirSync(archive)).toEqual([expect.stringContaining(sdkSessionId)])
+    expect(await adapter.archiveConversation({ sdkSessionId: crypto.randomUUID(), isArchived: true })).toBe(false)
+    await (await converse({ resumeSessionId: sdkSessionId })).turn('which word?')
+    expect(lastRequest()).toContain('apple')
+    expect(fs.readdirSync(archive)).toEqual([])
+  })
+})

@@ -1,0 +1,98 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
+import { parseJson } from '@marnu/maker-shared/records'
+import { errorCode } from '../../../foundation/errorCode'
+
+/** Instructions and hooks. */
+const FILES = ['AGENTS.md', 'AGENTS.override.md', 'hooks.json']
+/** What Codex may do without asking, and the roles that it can give to subagents. */
+const FOLDERS = [
+  { name: 'rules', ending: '.rules' },
+  { name: 'agents', ending: '.toml' },
+]
+const PLUGINS = path.join('plugins', 'cache')
+/** Codex keeps here who is logged in with which server of tools, unless the system keeps it. */
+const SERVER_LOGINS = '.credentials.json'
+const SKILLS_LINK = 'of-the-user'
+
+/** Names the copies that the app has made. Whatever else lies in its home was put there by somebody else, and stays. */
+const COPIES = 'marnu-copies.json'
+const MAX_FILES = 200
+const MAX_BYTES = 1024 * 1024
+
+/**
+ * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read; what is
+ * large or secret there is linked, not copied.
+ */
+export async function bringUserFiles(from: string, to: string): Promise<void> {
+  await copyAll(await readAll(from), to)
+  await link(path.join(from, 'skills'), path.join(to, 'skills', SKILLS_LINK))
+  const marketplaces = await namesIn(path.join(from, PLUGINS))
+  for (const name of new Set([...marketplaces, ...(await namesIn(path.join(to, PLUGINS)))])) {
+    await link(path.join(from, PLUGINS, name), path.join(to, PLUGINS, name))
+  }
+  await link(path.join(from, SERVER_LOGINS), path.join(to, SERVER_LOGINS), 'file')
+}
+
+async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
+  const folders = FOLDERS.map(async ({ name, ending }) =>
+    (await namesIn(path.join(home, name))).filter((file) => file.endsWith(ending)).map((file) => path.join(name, file)),
+  )
+  const names = [...FILES, ...(await Promise.all(folders)).flat()].slice(0, MAX_FILES)
+  const files = await Promise.all(names.map(async (name) => [name, await readText(path.join(home, name))] as const))
+  return new Map(files.flatMap(([name, text]) => (text === undefined ? [] : [[name, text] as const])))
+}
+
+async function copyAll(files: ReadonlyMap<string, string>, to: string): Promise<void> {
+  const list = path.join(to, COPIES)
+  const listed = parseJson((await readText(list)) ?? '')
+  const known = new Set(Array.isArray(listed) ? listed.filter((name) => typeof name === 'string') : [])
+  const copies = new Map<string, string>()
+  for (const [name, text] of files) {
+    if (known.has(name) || !(await exists(path.join(to, name)))) copies.set(name, text)
+  }
+  const names = [...copies.keys()]
+  // Those that are gone stay on the list until they are removed.
+  if (names.some((name) => !known.has(name))) write(list, JSON.stringify([...new Set([...known, ...names])]))
+  for (const [name, text] of copies) {
+    if ((await readText(path.join(to, name))) !== text) write(path.join(to, name), text)
+  }
+  const gone = [...known].filter((name) => !copies.has(name))
+  for (const name of gone) await fs.rm(path.join(to, name), { force: true })
+  if (gone.length) write(list, JSON.stringify(names))
+}
+
+const write = (file: string, text: string) => atomicWriteFileSync(file, text)
+
+/** Makes the link point there. Without anything there it goes; what is no link stays as it is. */
+async function link(target: string, place: string, type: 'file' | 'junction' = 'junction'): Promise<void> {
+  const linked = await fs.readlink(place).catch(orNothing)
+  const isThere = await exists(target)
+  if (linked === undefined ? !isThere || (await exists(place)) : isThere && isSamePlace(linked, target)) return
+  if (linked !== undefined) await fs.unlink(place)
+  if (!isThere) return
+  await fs.mkdir(path.dirname(place), { recursive: true })
+  // Windows lets few users link files. There the system keeps the logins.
+  await fs.symlink(target, place, type).catch((error) => {
+    if (errorCode(error) !== 'EEXIST' && !(type === 'file' && errorCode(error) === 'EPERM')) throw error
+  })
+}
+
+const isSamePlace = (one: string, other: string) => path.resolve(one) === path.resolve(other)
+
+const namesIn = async (folder: string): Promise<readonly string[]> =>
+  (await fs.readdir(folder).catch(orNothing))?.filter((name) => !name.startsWith('.')) ?? []
+
+const exists = async (place: string) => (await fs.lstat(place).catch(orNothing)) !== undefined
+
+async function readText(file: string): Promise<string | undefined> {
+  const stats = await fs.stat(file).catch(orNothing)
+  if (!stats?.isFile() || stats.size > MAX_BYTES) return undefined
+  return fs.readFile(file, 'utf8').catch(orNothing)
+}
+
+/** EINVAL: it is no link. */
+function orNothing(error: unknown): undefined {
+  if (!['ENOENT', 'ENOTDIR', 'EINVAL', 'UNKNOWN'].includes(errorCode(error) ?? '')) throw error
+}

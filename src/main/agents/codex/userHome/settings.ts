@@ -1,0 +1,86 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { parse as parseToml } from 'smol-toml'
+import { errorCode } from '../../../foundation/errorCode'
+
+/**
+ * What holds for whatever model and in whatever folder. Which model it is, how it is reached and what it may do is chosen in
+ * the app.
+ */
+const TAKEN_OVER = [
+  'agents',
+  'allow_login_shell',
+  'auto_review',
+  'background_terminal_max_timeout',
+  'compact_prompt',
+  'developer_instructions',
+  'experimental_compact_prompt_file',
+  'features',
+  'include_environment_context',
+  'instructions',
+  'mcp_oauth_callback_port',
+  'mcp_oauth_callback_url',
+  'mcp_oauth_credentials_store',
+  'mcp_optional_startup_grace_ms',
+  'mcp_servers',
+  'model_instructions_file',
+  'notify',
+  'personality',
+  'plugins',
+  'project_doc_fallback_filenames',
+  'project_doc_max_bytes',
+  'shell_environment_policy',
+  'skills',
+  'tool_output_token_limit',
+  'tool_suggest',
+  'tools',
+  'web_search',
+]
+
+/**
+ * The user's settings for Codex, as a thread in another home can be told them. They may hold secrets and only go through the
+ * pipe to Codex.
+ */
+export async function readUserSettings(home: string, otherHome: string): Promise<JsonRecord> {
+  const settings = await readSettings(path.join(home, 'config.toml'))
+  const { profile } = settings
+  const all =
+    typeof profile === 'string'
+      ? { ...settings, ...(await readSettings(path.join(home, `${profile}.config.toml`))) }
+      : settings
+  const taken = TAKEN_OVER.flatMap((name) => (all[name] === undefined ? [] : [[name, all[name]] as const]))
+  const hooks = isRecord(all.hooks) ? trustedHooks(all.hooks, home, otherHome) : undefined
+  return {
+    ...Object.fromEntries(taken.map(([name, value]) => [name, withWholePaths(name, value, home)])),
+    ...(hooks && { hooks }),
+  }
+}
+
+async function readSettings(file: string): Promise<JsonRecord> {
+  try {
+    return parseToml(await fs.readFile(file, 'utf8'))
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return {}
+    throw error
+  }
+}
+
+/** Codex runs a hook only as the user has seen it, and knows it by its file. The hooks themselves come with their file. */
+function trustedHooks({ state }: JsonRecord, home: string, otherHome: string): JsonRecord | undefined {
+  if (!isRecord(state)) return undefined
+  const moved = Object.entries(state).map(([key, value]) => [key.replace(home, () => otherHome), value])
+  return { state: Object.fromEntries(moved) }
+}
+
+/** In the file a path begins at the folder of the file. Variables are no settings. */
+function withWholePaths(name: string, value: unknown, home: string): unknown {
+  if (name === 'mcp_servers' || name === 'shell_environment_policy') return value
+  if (typeof value === 'string') {
+    const isPath = /(?:^|_)(?:file|path)$/.test(name) && !value.startsWith('~')
+    return isPath ? path.resolve(home, value) : value
+  }
+  if (Array.isArray(value)) return value.map((one) => withWholePaths(name, one, home))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, withWholePaths(key, one, home)]))
+}

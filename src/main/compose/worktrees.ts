@@ -1,0 +1,68 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { worktreeChannels } from '@marnu/maker-shared/channels'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { connectRepositoryTrust } from '../workspace/git'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** Worktrees of sessions: made by request, put away and brought back with their session. */
+export function connectWorktrees(core: Core, data: Data, { sessionHost, coordinator, records }: Sessions) {
+  const { shell, userDataDir, router, readySteps, isPathAllowed, texts, log } = core
+  const worktrees = createOnDemand(core)('worktrees', worktreeChannels, async () => {
+    const { createWorktrees } = await import('../workspace/worktrees')
+    return createWorktrees({
+      userDataDir,
+      workersDir: path.join(shell.paths.app, 'dist/workers'),
+      encryption: shell.encryption,
+      router,
+      captureOwner: data.captureOwner,
+      isPathAllowed,
+      liveFolders: () => sessionHost.listActiveSessions().map(({ workDir }) => workDir),
+      async restSession(sessionId) {
+        const session = sessionHost.getSession(sessionId)
+        if (session?.isTurnRunning() || session?.hasBackgroundTask() || coordinator.shouldQueueNewTurn(sessionId)) {
+          return false
+        }
+        await sessionHost.closeSession(sessionId)
+        return true
+      },
+    })
+  })
+  connectRepositoryTrust({
+    async isOwn(repository) {
+      const references = await data.captureOwner().db.readLocalWorktreeReferences()
+      return references.some(({ workingDir }) => {
+        const place = managedWorktreePlace(workingDir ?? '')
+        return [workingDir, place?.root, place?.baseRepo].includes(repository)
+      })
+    },
+    ask: async (folder) =>
+      (await shell.dialogs.showMessageBox({
+        type: 'warning',
+        message: texts.t('gitTrust.question'),
+        detail: texts.t('gitTrust.detail', { folder }),
+        buttons: [texts.t('gitTrust.open'), texts.t('gitTrust.refuse')],
+        cancelId: 1,
+      })) === 0,
+  })
+  // It finishes what the last run was in the middle of. Who never had a worktree has nothing to finish.
+  readySteps.add('worktrees', async () => {
+    if (existsSync(path.join(userDataDir, 'worktrees'))) await worktrees()
+  })
+  records.onStatusChanged(({ id, status, workingDir }) => {
+    if (!managedWorktreePlace(workingDir)) return
+    worktrees()
+      .then((all) => (status === 'active' ? all.prepareSession(id) : all.requestRecycle(id)))
+      .catch((error) => log.warn('the worktree of a session stays as it is', { sessionId: id, status, error }))
+  })
+  return {
+    /** Before a message goes to the agent: its folder may have been put away. */
+    async prepare(sessionId: string): Promise<void> {
+      const folder = (await records.inputRecords.readCreateOptions(sessionId))?.workingDir
+      if (folder && managedWorktreePlace(folder)) await (await worktrees()).prepareSession(sessionId)
+    },
+  }
+}

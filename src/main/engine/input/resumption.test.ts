@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import { done, type FakeEvent, fail, say } from '../testing/fakeAgent'
+import { settled } from '../testing/fakeClock'
+import { inputOf, startApp } from './app.testing'
+
+const MINUTE = 60_000
+const goOn = expect.stringMatching(/^Something outside this conversation interrupted you/)
+
+async function interruptedApp(end: FakeEvent, ...texts: string[]) {
+  const app = startApp({ resumes: true })
+  for (const text of ['one', ...texts]) app.coordinator.enqueue('s1', inputOf(text))
+  await settled()
+  app.agent.handle.emit(say('Let me see'), end)
+  await settled()
+  return app
+}
+
+const waitOf = ({ coordinator }: ReturnType<typeof startApp>) =>
+  coordinator.getProjection('s1').pendingQueue.find(({ autoResumeInfo }) => autoResumeInfo)
+
+test('a turn that an overloaded model broke off goes on by itself, before what waits, and nobody hears of the error', async () => {
+  const app = await interruptedApp(fail('overloaded'), 'two')
+  expect(waitOf(app)?.autoResumeInfo).toMatchObject({
+    kind: 'interrupted',
+    attempt: 1,
+    error: { message: 'overloaded' },
+  })
+  expect([app.received(), app.coordinator.getProjection('s1').error]).toEqual([['one'], null])
+  await app.clock.advance(5000)
+  expect(app.received()).toEqual(['one', goOn])
+  app.agent.handle.emit(say('Done'), done())
+  await settled()
+  expect([app.received(), app.heldErrors]).toEqual([['one', goOn, 'two'], []])
+})
+
+test('an agent that fell over before it answered is told again what it was asked', async () => {
+  const app = startApp({ resumes: true })
+  app.coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  app.agent.handle.die()
+  await app.clock.advance(5000)
+  expect(app.received()).toEqual([
+    'one',
+    expect.stringMatching(/may not have reached you[\s\S]*one[\s\S]*interrupted you/),
+  ])
+})
+
+test('after the last try without an answer the error is shown, once', async () => {
+  const app = await interruptedApp(fail('overloaded'))
+  const waits: number[] = []
+  for (let wait = waitOf(app); wait; wait = waitOf(app)) {
+    waits.push((wait.autoResumeInfo?.resumeAtMs ?? 0) - app.clock.now())
+    await app.clock.advance(waits.at(-1) ?? 0)
+    app.agent.handle.emit(fail('overloaded'))
+    await settled()
+  }
+  expect([waits.length, waits.toSorted((a, b) => a - b)]).toEqual([4, waits])
+  expect([app.shown(), app.heldErrors]).toEqual([{ retry: expect.any(String), error: 'overloaded' }, []])
+})
+
+test('a usage limit is waited out, also asleep and over a restart, together with what is sent meanwhile', async () => {
+  const limit: FakeEvent = {
+    type: 'error',
+    data: { message: 'You’ve hit your limit. Try again in 3 hours', sdkError: 'rate_limit', isTerminal: true },
+  }
+  const app = await interruptedApp(limit)
+  app.coordinator.enqueue('s1', inputOf('two'))
+  await app.clock.advance(60 * MINUTE)
+  expect(app.received()).toEqual(['one'])
+  const restarted = startApp({ resumes: true, disk: structuredClone(app.disk) })
+  await restarted.coordinator.restoreQueues()
+  await app.clock.sleep(2 * 60 * MINUTE)
+  await restarted.clock.sleep(4 * 60 * MINUTE)
+  for (const { received, clock } of [app, restarted]) {
+    await clock.advance(MINUTE)
+    expect(received().slice(-1)).toEqual([goOn])
+  }
+})
+
+test.each<[string, (app: ReturnType<typeof startApp>) => unknown, object]>([
+  [
+    'calls it off',
+    ({ coordinator }) => coordinator.drop('s1', waitOf({ coordinator } as never)?.clientId ?? ''),
+    { received: ['one'], heldErrors: ['overloaded'], shown: { retry: expect.any(String), error: 'overloaded' } },
+  ],
+  [
+    'does not want to wait',
+    ({ coordinator }) => coordinator.resume('s1'),
+    { received: ['one', goOn], heldErrors: [], shown: { active: expect.any(String) } },
+  ],
+  [
+    'says something else',
+    ({ coordinator }) => coordinator.enqueue('s1', inputOf('two')),
+    { received: ['one', 'two'], heldErrors: ['overloaded'], shown: { active: 'two' } },
+  ],
+  ['stops', ({ coordinator }) => coordinator.stop('s1'), { received: ['one'], heldErrors: ['overloaded'], shown: {} }],
+])('a user who %s decides', async (_, act, expected) => {
+  const app = await interruptedApp(fail('overloaded'))
+  await act(app)
+  await settled()
+  expect({ received: app.received(), heldErrors: app.heldErrors, shown: app.shown() }).toEqual(expected)
+})

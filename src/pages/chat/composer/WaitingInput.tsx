@@ -1,0 +1,96 @@
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { ArrowDown, ArrowUp, CornerDownRight, Ellipsis, Pause, Pencil, Play, X } from 'lucide-react'
+import { useSession } from '../../stores/sessions'
+import { useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
+import { Menu } from '../../ui/Menu'
+import styles from './WaitingInputs.module.css'
+
+interface WaitingInputProps {
+  readonly sessionId: string
+  readonly input: QueuedAgentInput
+  readonly isFirst: boolean
+  readonly isLast: boolean
+  readonly onEdit: () => void
+  readonly onSendNow: () => void
+  readonly onHold: () => void
+  readonly onMoveUp: () => void
+  readonly onMoveDown: () => void
+  readonly onRemove: () => void
+}
+
+/** One message that waits, with what the user can do about it. */
+export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: WaitingInputProps) {
+  const t = useText()
+  const isJoining = useSession(sessionId, ({ steeringIds }) => steeringIds.includes(input.clientId))
+  const isEdited = useSession(sessionId, ({ editingIds }) => editingIds.includes(input.clientId))
+  const canGoNow = useSession(sessionId, ({ status, canSteer }) => !status.isRunning || canSteer)
+  const state = isJoining ? 'joining' : input.isHeld ? 'onHold' : isEdited ? 'beingEdited' : undefined
+  return (
+    <>
+      <span className={styles.text}>{previewOf(input)}</span>
+      {state && <span className={styles.state}>{t(`composer.waiting.${state}`)}</span>}
+      {!isJoining && (
+        <>
+          {canGoNow && (
+            <IconButton
+              className={styles.action}
+              label={t('composer.waiting.sendNow')}
+              tooltipSide="top"
+              icon={<CornerDownRight size={13} />}
+              onClick={on.onSendNow}
+            />
+          )}
+          <IconButton
+            className={styles.action}
+            label={t('composer.waiting.edit')}
+            tooltipSide="top"
+            icon={<Pencil size={13} />}
+            onClick={on.onEdit}
+          />
+          <Menu
+            align="end"
+            side="top"
+            entries={[
+              {
+                label: t('composer.waiting.moveUp'),
+                icon: <ArrowUp size={14} />,
+                shortcut: 'Alt+↑',
+                disabled: isFirst,
+                onSelect: on.onMoveUp,
+              },
+              {
+                label: t('composer.waiting.moveDown'),
+                icon: <ArrowDown size={14} />,
+                shortcut: 'Alt+↓',
+                disabled: isLast,
+                onSelect: on.onMoveDown,
+              },
+              {
+                label: t(input.isHeld ? 'composer.waiting.release' : 'composer.waiting.hold'),
+                icon: input.isHeld ? <Play size={14} /> : <Pause size={14} />,
+                onSelect: on.onHold,
+              },
+              { kind: 'separator' },
+              { label: t('composer.waiting.remove'), icon: <X size={14} />, onSelect: on.onRemove },
+            ]}
+          >
+            <IconButton
+              className={styles.action}
+              label={t('composer.waiting.more')}
+              tooltipSide="top"
+              icon={<Ellipsis size={14} />}
+            />
+          </Menu>
+        </>
+      )}
+    </>
+  )
+}
+
+function previewOf({ text, persistedContent }: QueuedAgentInput): string {
+  const { images = [], files = [] } = readPersistedUserContent(persistedContent) ?? {}
+  const names = [...images, ...files].map(({ name }) => name ?? '')
+  return [text.slice(0, 300).replace(/\s+/g, ' '), ...names].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,38 @@
+import { REVIEW_RUN_ROLE, readReviewRunMeta } from '@marnu/maker-shared/channels'
+import { ScanSearch } from 'lucide-react'
+import { useState } from 'react'
+import { hostBridge } from '../../host'
+import { useSession } from '../../stores/sessions'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { notices } from '../../ui/notices'
+
+/** Has another agent look at what the session has done. The session's conversation shows how that goes. */
+export function ReviewButton({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const [isStarting, setStarting] = useState(false)
+  const isRunning = useSession(sessionId, ({ messages }) =>
+    messages.some(
+      ({ role, agentMeta }) =>
+        role === REVIEW_RUN_ROLE && readReviewRunMeta(agentMeta?.reviewRun)?.status === 'running',
+    ),
+  )
+  const start = async () => {
+    setStarting(true)
+    await hostBridge.reviewRuns
+      .start({ sessionId })
+      .catch((failure: unknown) => notices.error(describeFailure(failure)))
+    setStarting(false)
+  }
+  return (
+    <Button
+      size="small"
+      variant="quiet"
+      icon={<ScanSearch size={13} />}
+      busy={isStarting || isRunning}
+      onClick={() => void start()}
+    >
+      {t('chat.reviewRun.start')}
+    </Button>
+  )
+}

@@ -1,0 +1,3 @@
+export { ReviewButton } from './ReviewButton'
+export { ReviewFollowUp } from './ReviewFollowUp'
+export { ReviewRunCard } from './ReviewRunCard'

@@ -1,0 +1,42 @@
+import { Ellipsis, X } from 'lucide-react'
+import type { Ref } from 'react'
+import { useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
+import { Menu } from '../../ui/Menu'
+import { sessionDragHandle } from '../sidebar/sessionWindow'
+import styles from './SessionPanes.module.css'
+
+export interface PaneActions {
+  readonly close: () => void
+  readonly closeOthers: () => void
+  readonly swapWithNext: () => void
+}
+
+interface PaneHeaderProps {
+  /** Null: a new session is being composed. */
+  readonly sessionId: string | null
+  readonly slotRef: Ref<HTMLElement>
+  readonly actions: PaneActions
+}
+
+/** Names a pane among others. It is the handle by which the pane can be dragged to another place. */
+export function PaneHeader({ sessionId, slotRef, actions }: PaneHeaderProps) {
+  const t = useText()
+  return (
+    <header className={styles.header} {...(sessionId && sessionDragHandle({ id: sessionId }))}>
+      <section ref={slotRef} className={styles.slot}>
+        {!sessionId && <h1 className={styles.newSession}>{t('sidebar.newSession')}</h1>}
+      </section>
+      <Menu
+        align="end"
+        entries={[
+          { label: t('workspace.swapWithNext'), onSelect: actions.swapWithNext },
+          { label: t('workspace.closeOthers'), onSelect: actions.closeOthers },
+        ]}
+      >
+        <IconButton label={t('workspace.paneMenu')} icon={<Ellipsis size={15} />} />
+      </Menu>
+      <IconButton label={t('workspace.closePane')} icon={<X size={15} />} onClick={actions.close} />
+    </header>
+  )
+}

@@ -1,0 +1,1 @@
+export { ImportSettings } from './ImportSettings'
