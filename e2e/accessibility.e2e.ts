@@ -33,8 +33,12 @@ async function findObstacles(page: Page, screen: string): Promise<readonly strin
 }
 
 test('everybody can use the main screens, in both themes', async () => {
-  const answer = '# Title\n\nSome **words**, `code`, [a link](https://a.test) and\n\n```js\nconst a = 1 // one\n```\n\n> quote'
-  const model = await modelServer([{ user: 'tell me', answer: { text: answer } }, bash('make a file', 'touch made.txt')])
+  const answer =
+    '# Title\n\nSome **words**, `code`, [a link](https://a.test) and\n\n```js\nconst a = 1 // one\n```\n\n> quote'
+  const model = await modelServer([
+    { user: 'tell me', answer: { text: answer } },
+    bash('make a file', 'touch made.txt'),
+  ])
   const app = await openApp()
   const { page } = app
   await openSession(app, model, ownFolder(app))

@@ -31,7 +31,7 @@ test('a second agent that can only read reviews the changes, and the working age
       answer: () => ({
         toolCalls: [
           { name: 'Read', input: { file_path: path.join(folder, 'sum.js') } },
-          { name: 'Grep', input: { pattern: 'TOKEN', path: folder, output_mode: 'content' } },
+          { name: 'Grep', input: { pattern: 'TOKEN|sum', path: folder, output_mode: 'content' } },
           { name: 'Read', input: { file_path: path.join(folder, '.env') } },
           { name: 'Write', input: write('sum.js') },
           { name: 'Write', input: write('new.js') },
@@ -61,8 +61,9 @@ test('a second agent that can only read reviews the changes, and the working age
   for (const part of ['add two numbers', 'the arithmetic', '+export const sum']) {
     expect(asked[0]?.userText).toContain(part)
   }
-  const refusals = model.requests.flatMap(({ toolResults }) => toolResults).join('\n')
-  expect(refusals.match(/only permits read-only access/g)).toHaveLength(5)
+  const results = model.requests.flatMap(({ toolResults }) => toolResults)
+  expect(results.filter((text) => /No such tool|only permits read-only|is denied/.test(text))).toHaveLength(5)
+  expect(results.join('\n')).toContain('sum.js:1:')
   expect(JSON.stringify(model.requests)).not.toContain('abc123')
   const handed = model.requests.filter(({ userText }) => userText.includes('[Review result]'))
   expect(handed).toHaveLength(1)

@@ -29,6 +29,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
 
   const list = page.getByRole('tree')
   await session(page, 'water the plants').click()
+  await page.getByText('The fern on the balcony').waitFor()
   // Whoever clicks a session goes on typing in it; the keys of the list are for the keyboard.
   await page.keyboard.type('p')
   await page.getByRole('main').getByRole('textbox').getByText('p', { exact: true }).waitFor()

@@ -15,6 +15,7 @@ const SOAK_MS = 15_000
 test('nothing is lost, doubled or stuck, whatever happens in whatever order', async () => {
   const home = freshHome()
   const model = await modelServer([
+    { user: /interrupted you/, answer: { text: 'going on' } },
     { user: /slow \w+$/, answer: ({ userText }) => ({ text: [...'a long answer ', answerTo(userText)], delayMs: 40 }) },
     {
       user: /tool \w+$/,
@@ -43,6 +44,8 @@ test('nothing is lost, doubled or stuck, whatever happens in whatever order', as
     [8, (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopTurn(id), sessionId)],
     [8, (sessionId) => inPage(app, (bridge, id) => bridge.maker.input.resume(id), sessionId)],
     [12, (sessionId) => inPage(app, allowAll, sessionId)],
+    [8, (sessionId) => inPage(app, steerLast, sessionId)],
+    [4, (sessionId) => inPage(app, moveLastUp, sessionId)],
     [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.setSessionSettings(id, { fastMode: true }), sessionId)],
     [4, (sessionId) => inPage(app, (bridge, id) => bridge.localDb.sessions.setStatus(id, 'archived'), sessionId)],
     [4, (sessionId) => inPage(app, (bridge, id) => bridge.maker.stopSessionBackgroundTasks(id), sessionId)],
@@ -139,6 +142,16 @@ async function allowAll(bridge: HostBridge, sessionId: string): Promise<void> {
   for (const { request } of await bridge.maker.listPendingInteractions(sessionId)) {
     await bridge.maker.resolveInteraction(sessionId, request.requestId, { kind: 'permission', behavior: 'allow' })
   }
+}
+
+async function steerLast({ maker }: HostBridge, sessionId: string): Promise<void> {
+  const last = (await maker.input.getProjection(sessionId)).pendingQueue.at(-1)
+  if (last) await maker.input.steer(sessionId, last.clientId)
+}
+
+async function moveLastUp({ maker }: HostBridge, sessionId: string): Promise<void> {
+  const last = (await maker.input.getProjection(sessionId)).pendingQueue.at(-1)
+  if (last) await maker.input.move(sessionId, last.clientId, 0)
 }
 
 /** Does what a user would do next; true when there is nothing left to do. */

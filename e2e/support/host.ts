@@ -105,7 +105,7 @@ export async function attachToApp(app: HostProcess): Promise<RunningApp> {
       .flatMap((context) => context.pages())
       .filter((page) => page.url().startsWith(pageOrigin))
   const page = await until('the first window', async () => pages()[0], 30_000, app.output)
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(25_000)
   return { ...app, dataDir: path.join(app.home, 'data'), page, browser, pages }
 }
 

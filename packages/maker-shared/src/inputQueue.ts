@@ -39,8 +39,10 @@ export interface AutoResume {
   readonly maxAttempts: number
   /** All tries since the user has last said something. */
   readonly sessionTotal: number
-  /** What broke the turn off. Nobody was told of it yet. */
+  /** What broke the turn off. */
   readonly error: InterruptingError
+  /** The conversation says so already. */
+  readonly isErrorTold?: boolean
 }
 
 export interface InterruptingError {

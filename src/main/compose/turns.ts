@@ -1,5 +1,6 @@
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
+import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
@@ -7,7 +8,8 @@ import type { Sessions } from './sessions'
 import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
-export function connectTurns(core: Core, data: Data, { providers }: Models, sessions: Sessions): void {
+export function connectTurns(core: Core, data: Data, models: Models, sessions: Sessions): void {
+  const { providers } = models
   const { localDb } = data
   const { coordinator, records, sessionHost } = sessions
   const { userDataDir, accounts, router, quit, readySteps } = core
@@ -21,7 +23,10 @@ export function connectTurns(core: Core, data: Data, { providers }: Models, sess
       return session && !session.remoteHostId ? session.workingDir : null
     },
   })
+  const agentSwitch = connectAgentSwitch(core, data, models, sessions)
   coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
+    // All that follows is about the agent that gets the input.
+    await agentSwitch.beforeTurn(sessionId, input)
     // The proxy refuses its callers by itself; an agent with a login of its own doesn't pass there.
     const providerId = (await records.inputRecords.readCreateOptions(sessionId))?.providerId
     const outage = providerId && providers.findOutage(providerId)
@@ -30,7 +35,8 @@ export function connectTurns(core: Core, data: Data, { providers }: Models, sess
     await turnChanges.begin(sessionId, input)
     await savepoints.onTurnStart(sessionId, input)
   })
-  coordinator.hooks.onUndispatchedUserTurn.set((sessionId, { clientId }) => {
+  coordinator.hooks.onUndispatchedUserTurn.set((sessionId, { clientId }, reason) => {
+    agentSwitch.noteUndispatched(sessionId, reason)
     turnChanges.clear(sessionId)
     savepoints.onTurnAbort(sessionId, clientId)
   })

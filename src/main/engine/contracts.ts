@@ -108,6 +108,8 @@ export interface InputHooks {
   readonly onAcceptedQueuedMessage: Hook<
     (sessionId: string, input: QueuedAgentInput, isRestored: boolean) => Promise<void> | void
   >
+  /** What the agent has to know before it reads an input that is no command. Its session is live. */
+  readonly tellBeforeInput: Hook<(sessionId: string) => Promise<string | null> | null>
   /** The user row stands, but the agent did not take the input. */
   readonly onUndispatchedUserTurn: Hook<(sessionId: string, input: QueuedAgentInput, reason: string) => void>
   /** An input left the queue for good without being dispatched. */
@@ -146,6 +148,8 @@ export interface InputCoordinator {
   compact(sessionId: string): Promise<boolean>
   /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
+  /** The app ended while the session's turn ran: the user can let it go on. */
+  offerContinuation(sessionId: string): Promise<void>
   /** Whether the turn goes on by itself after this end: then its error is no news yet. */
   willResume(sessionId: string, outcome: TurnOutcome): boolean
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void

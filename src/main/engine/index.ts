@@ -1,5 +1,7 @@
+import { systemClock } from '../foundation/clock'
 import { Maker } from './maker/maker'
 import type { SessionHostDeps } from './maker/types'
+import { createToolLoopMonitors } from './toolLoop'
 
 export type * from './contracts'
 export type { Maker } from './maker/maker'
@@ -9,5 +11,5 @@ export { turnOutcomeOf } from './turnOutcome'
 
 /** The session host: one live session per id, whatever agent runs it. */
 export function createSessionHost(deps: SessionHostDeps): Maker {
-  return new Maker(deps)
+  return new Maker({ createToolLoopMonitor: createToolLoopMonitors(deps.clock ?? systemClock), ...deps })
 }

@@ -70,6 +70,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     inputRecords,
     metaStore: createMetaStore(captureOwner),
     projectOutput: pipeline.projectOutput,
+    questions: {
+      ask: (sessionId, request) => interactions.ask(sessionId, captureOwner(), request),
+      dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
+    },
     attach(host: SessionHost, coordinator: InputCoordinator) {
       const attached = { host, coordinator }
       live = attached

@@ -785,3 +785,35 @@ test('pages follow each other without gaps, whatever the times, and leave out wh
   }
   expect(seen).toEqual(Array.from({ length: 25 }, (_, index) => `m${index}`))
 })
+
+test('an error that a turn gets over by itself is neither stored nor told; called off, it is both', async () => {
+  const app = startApp({ turns: [[whole('Half of'), fail('overloaded')]] })
+  await app.send('go')
+  await app.settle()
+  const errors = async () => (await app.transcript()).filter(([role]) => role === 'error')
+  expect([await errors(), app.told<SessionEventPush>(maker.onEvent.name).at(-1)?.event.type]).toEqual([[], 'done'])
+  const [continuation] = app.coordinator.getProjection('s1').pendingQueue
+  app.coordinator.drop('s1', continuation?.clientId ?? '')
+  await app.settle()
+  expect(await errors()).toEqual([['error', expect.stringContaining('overloaded')]])
+  expect(app.coordinator.getProjection('s1').error).toBe('overloaded')
+})
+
+test('a message that joins the running turn stands in the conversation where the agent read it', async () => {
+  const app = startApp({ turns: [[whole('First')]] })
+  await app.send('go')
+  await app.send('by the way')
+  await app.settle()
+  const begun = (await app.session())?.turnStartedAt
+  app.coordinator.steer('s1', 'input:by the way')
+  await app.settle()
+  app.agent.handle.emit(whole('Then', 'm2'), done())
+  await app.settle()
+  expect(await app.transcript()).toEqual([
+    ['user', 'go'],
+    ['assistant', 'First'],
+    ['user', 'by the way'],
+    ['assistant', 'Then'],
+  ])
+  expect((await app.session())?.turnStartedAt).toBe(begun)
+})

@@ -1,5 +1,6 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { Hook } from '@marnu/maker-shared/hook'
+import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../shell/types'
 import type { Accounts } from '../accounts'
@@ -57,6 +58,11 @@ export interface SessionRecords {
   notePickedWritableDirectory(pick: PickedWritableDirectory): Promise<void>
   /** Puts a better automatic title in the place of the expected one; false when the user has named the session. */
   replaceAutoTitle(sessionId: string, title: string, expectedTitle: string): Promise<boolean>
+  /** What the host itself asks the user in a conversation. It is answered like a question of the agent. */
+  readonly questions: {
+    ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
+    dismiss(sessionId: string, requestId: string, reason: string): void
+  }
   /** Changes an event before it is stored and shown, or drops it. */
   readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
   /** Told of every turn that ended, after its records were queued. */

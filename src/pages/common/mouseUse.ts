@@ -3,14 +3,11 @@ const WALKS = /^(?:Tab|Arrow|Home|End|Page|Escape)/
 let isMouse = false
 
 // The browser takes a focus for one of the keyboard as soon as any key is pressed, so it can't tell this then.
-window.addEventListener('pointerdown', () => void (isMouse = true), { capture: true })
-window.addEventListener(
-  'keydown',
-  ({ key }) => {
-    if (WALKS.test(key)) isMouse = false
-  },
-  { capture: true },
-)
+const note = (event: Event) => {
+  if (!(event instanceof KeyboardEvent)) isMouse = true
+  else if (WALKS.test(event.key)) isMouse = false
+}
+for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, note, { capture: true })
 
 /** The focus is where the user has clicked, not where the keyboard has led: letters are then meant for the message. */
 export const usesMouse = (): boolean => isMouse

@@ -32,6 +32,8 @@ interface WorkspaceProps {
   readonly onResize: (size: Size) => void
 }
 
+const HANDLE_WIDTH = 1
+
 /** The panes of the window's layout, side by side, with handles between them. */
 export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: WorkspaceProps) {
   const t = useText()
@@ -39,7 +41,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: 
   const container = useRef<HTMLDivElement>(null)
   const size = useSize(container)
   useLayoutEffect(() => onResize(size), [size, onResize])
-  const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size))
+  const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size) + HANDLE_WIDTH)
   const layout = withChatMinimum(stored, chatMinWidth)
   // Where a conversation would get too narrow, what stands beside it lies over it.
   const isTight = size.width < chatMinWidth + DEFAULT_PANE_MIN_WIDTH

@@ -38,8 +38,7 @@ export type RewindResult =
   | RefusedHistoryChange
 
 export type DeleteMessageResult =
-  | { readonly kind: 'done'; readonly clientIds: readonly string[] }
-  | RefusedHistoryChange
+  { readonly kind: 'done'; readonly clientIds: readonly string[] } | RefusedHistoryChange
 
 export interface ForkResult {
   readonly sessionId: string

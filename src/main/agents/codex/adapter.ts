@@ -1,16 +1,17 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
-import { createMakerLogger } from '../../foundation/logger'
+import { createLogger, createMakerLogger } from '../../foundation/logger'
 import type { FolderTrust } from '../shared/folderTrust'
 import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
+import { createModelCatalogs } from './modelCatalog'
 import type { OpenThreadDeps } from './openThread'
 import { CodexSession } from './session'
 import { listCodexSkills } from './skills'
 import { PERMISSION_MODES } from './turnSettings'
 
-export interface CodexAdapterOptions extends OpenThreadDeps {
+export interface CodexAdapterOptions extends Omit<OpenThreadDeps, 'modelCatalogs'> {
   readonly folderTrust: FolderTrust
   /** The models with their context windows, for the capability record. */
   readonly availableModels: () => AgentCapabilities['availableModels']
@@ -30,7 +31,8 @@ export interface CodexAdapter extends AgentAdapter {
 const supported = { supported: true } as const
 
 /** The adapter that runs Codex. One process serves many conversations. */
-export function createCodexAdapter(deps: CodexAdapterOptions): CodexAdapter {
+export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
+  const deps = { ...options, modelCatalogs: createModelCatalogs(options.hosts, createLogger('codex')) }
   const sessions = new Set<CodexSession>()
   return {
     kind: 'codex',

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
@@ -15,6 +16,12 @@ const png =
 const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
 const command = (cmd: string) => call('exec_command', { cmd })
 const escalated = (cmd: string) => call('exec_command', { cmd, sandbox_permissions: 'require_escalated' })
+
+function logIn(home: string): void {
+  fs.mkdirSync(path.join(home, '.codex'))
+  const login = { auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }
+  fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(login))
+}
 
 const endsOf = (events: readonly AgentEvent[]) => events.filter(isTerminalTurnEvent)
 
@@ -73,7 +80,7 @@ describe('Codex', { timeout: 40_000 }, () => {
   it.each([true, false])(
     'a conversation that Codex has lost begins anew only when that is agreed: %s',
     async (isAgreed) => {
-      const { converse } = await begin([])
+      const { converse, lastRequest } = await begin([])
       const resumeSessionId = crypto.randomUUID()
       const cleared: string[] = []
       const onInvalidResumeSession = async (id: string) => cleared.push(id) > 0 && isAgreed
@@ -84,6 +91,10 @@ describe('Codex', { timeout: 40_000 }, () => {
       expect(dataOf(conversation.events, 'error').map(({ reason }) => reason)).toEqual(['conversation_restarted'])
       expect(readText(turn)).toEqual(['ok'])
       expect(cleared).toEqual([resumeSessionId])
+      // What the app has kept of it, Codex is told.
+      const kept = await converse({ resumeSessionId, onInvalidResumeSession, sessionId: 'kept' })
+      expect(dataOf(await kept.turn('which word?'), 'error')).toEqual([])
+      expect(lastRequest()).toContain('apple')
     },
   )
 
@@ -177,6 +188,32 @@ describe('Codex', { timeout: 40_000 }, () => {
     const reviews = server.requests.length
     await conversation.turn('RUN')
     expect([fs.existsSync(made), asked.length, server.requests.length - reviews]).toEqual([true, 1, 2])
+  })
+
+  it.each(['deny', 'allow'] as const)('what its reviewer denies the user may still allow: %s', async (behavior) => {
+    const verdict = { outcome: 'deny', risk_level: 'high', user_authorization: 'low', rationale: 'It is risky.' }
+    const isReview = { when: ({ userText }: ScriptedRequest) => userText.includes('APPROVAL REQUEST') }
+    const { converse, workingDir, server } = await begin([
+      { ...isReview, times: 1, answer: { text: JSON.stringify(verdict) } },
+      { ...isReview, answer: { text: JSON.stringify({ outcome: 'allow', risk_level: 'low' }) } },
+      { toolResult: /^/, answer: { text: 'seen' } },
+      { user: /^RUN|^I allow/, answer: escalated('touch made') },
+    ])
+    const conversation = await converse({ permissionMode: 'auto' })
+    const asked: InteractionRequest[] = []
+    conversation.session.setInteractionResolver(async (request) => {
+      asked.push(request)
+      // Codex is through with its turn by then.
+      await until('the answer', async () => server.requests.some(({ toolResults }) => toolResults.length))
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      return { kind: 'permission', behavior }
+    })
+    await conversation.turn('RUN')
+    expect(asked).toMatchObject([
+      { toolName: 'command_execution', input: { command: 'touch made' }, description: 'It is risky.' },
+    ])
+    expect(fs.existsSync(path.join(workingDir, 'made'))).toBe(behavior === 'allow')
+    expect(endsOf(conversation.events)).toHaveLength(1)
   })
 
   it('shows its plan, and carries it out once the user agrees', async () => {
@@ -305,8 +342,22 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(server.requests.at(-1)).toMatchObject({ imageCount: 1, userText: expect.stringContaining('LOOK') })
   })
 
+  it('gives a model the window that it has, however large, and the instructions that others get', async () => {
+    const { converse, server } = await begin([])
+    const ask = async (model: string) => {
+      const turn = await (await converse({ model, sessionId: model, effort: 'high' })).turn('hello')
+      const windows = dataOf(turn, 'status').flatMap(({ contextWindow }) => contextWindow ?? [])
+      const { input, tools, reasoning } = server.requests.at(-1)?.body ?? {}
+      return { window: windows.at(-1), told: [input[0].content[0].text, tools, reasoning] }
+    }
+    const [usual, large] = [await ask('scripted-model'), await ask('large-model')]
+    // Codex keeps a twentieth for itself.
+    expect([usual.window, large.window]).toEqual([258_400, 950_000])
+    expect(large.told).toEqual(usual.told)
+  })
+
   it('copies a conversation up to a message', async () => {
-    const { adapter, converse, workingDir: cwd, lastRequest } = await begin([])
+    const { adapter, converse, home, workingDir: cwd, lastRequest } = await begin([])
     const conversation = await converse()
     const { session } = conversation
     const first = await conversation.turn('the word is apple')
@@ -320,13 +371,16 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(lastRequest()).toContain('apple')
     expect(lastRequest()).not.toContain('cherry')
     expect(copied.session.requestSessionId).not.toBe(session.requestSessionId)
+    // Codex stores with the copy only what is new in it.
+    logIn(home)
+    await copied.session.setModel?.('scripted-model', 'own-login')
+    await copied.turn('which word?')
+    expect(lastRequest()).toContain('apple')
   })
 
   it('keeps what was said when it changes to the user’s own login and back, and when it is summed up', async () => {
     const { converse, home, lastRequest } = await begin([])
-    fs.mkdirSync(path.join(home, '.codex'))
-    const login = { auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }
-    fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(login))
+    logIn(home)
     const conversation = await converse()
     const { session } = conversation
     await conversation.turn('remember the word apple')

@@ -87,7 +87,10 @@ function withSnakeCase(value: unknown, isName = false): unknown {
   if (Array.isArray(value)) return value.map((one) => withSnakeCase(one))
   if (!isRecord(value)) return value
   return Object.fromEntries(
-    Object.entries(value).map(([key, one]) => [toSnakeCase(key), withSnakeCase(one, key === 'type' || key === 'source')]),
+    Object.entries(value).map(([key, one]) => [
+      toSnakeCase(key),
+      withSnakeCase(one, key === 'type' || key === 'source'),
+    ]),
   )
 }
 

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import readline from 'node:readline'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { findSegments } from '../pastSessions/codexRecords'
 import { AppServerError } from './appServer/client'
 import type { AppServerHost } from './appServer/host'
 import type { CodexThread } from './appServer/protocol'
@@ -10,14 +11,18 @@ const MAX_CHARACTERS = 200_000
 /** What Codex tells the model by itself, and will tell it again. */
 const OF_CODEX = /^(?:<(?:environment_context|user_instructions|skills_instructions|turn_aborted)\b|# AGENTS\.md)/
 
-interface Message {
-  readonly type: 'message'
+/** What the user or the agent has said. */
+export interface Said {
   readonly role: 'user' | 'assistant'
-  readonly content: readonly [{ readonly type: 'input_text' | 'output_text'; readonly text: string }]
+  readonly text: string
 }
 
-/** What was said in a thread, as another one can take it up; nothing when this process doesn't know the thread. */
-export async function readHistory(host: AppServerHost, threadId: string): Promise<readonly Message[] | undefined> {
+/**
+ * What was said in a thread; nothing when this process doesn't know the thread. Its turns would lack what the thread has
+ * taken up from another one.
+ */
+export async function readHistory(host: AppServerHost, threadId: string): Promise<readonly Said[] | undefined> {
+  const { codexHome } = await host.ensureStarted()
   const { path } = await host
     .request<{ thread: CodexThread }>('thread/read', { threadId, includeTurns: false })
     .then(({ thread }) => thread)
@@ -26,27 +31,41 @@ export async function readHistory(host: AppServerHost, threadId: string): Promis
       throw error
     })
   if (!path || !fs.existsSync(path)) return undefined
-  const said: Message[] = []
+  const said: Said[] = []
   let length = 0
-  for await (const line of readline.createInterface({ input: fs.createReadStream(path) })) {
-    const message = line.includes('"response_item"') ? readMessage(parseJsonRecord(line)) : undefined
-    if (!message) continue
-    said.push(message)
-    length += lengthOf(message)
-    while (length > MAX_CHARACTERS && said.length > 1) length -= lengthOf(said.shift())
+  for (const { file, endOrdinal } of findSegments(codexHome, path)) {
+    for await (const line of readline.createInterface({ input: fs.createReadStream(file) })) {
+      const record = line.includes('"response_item"') ? parseJsonRecord(line) : undefined
+      if (typeof record?.ordinal === 'number' && record.ordinal >= endOrdinal) break
+      const message = readMessage(record)
+      if (!message) continue
+      said.push(message)
+      length += message.text.length
+      while (length > MAX_CHARACTERS && said.length > 1) length -= said.shift()?.text.length ?? 0
+    }
   }
   return said
 }
 
-const lengthOf = (message: Message | undefined) => message?.content[0].text.length ?? 0
-
-function readMessage({ type, payload }: JsonRecord = {}): Message | undefined {
+function readMessage({ type, payload }: JsonRecord = {}): Said | undefined {
   if (type !== 'response_item' || !isRecord(payload) || payload.type !== 'message') return undefined
   const { role, content } = payload
   if ((role !== 'user' && role !== 'assistant') || !Array.isArray(content)) return undefined
   const texts = content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? part.text : []))
   const text = texts.filter((one) => !OF_CODEX.test(one)).join('\n')
-  return text
-    ? { type: 'message', role, content: [{ type: role === 'user' ? 'input_text' : 'output_text', text }] }
-    : undefined
+  return text ? { role, text } : undefined
+}
+
+/** As another thread takes it up. */
+export function toHistoryItems(said: readonly Said[]) {
+  let room = MAX_CHARACTERS
+  const isTooMuch = ({ text }: Said) => {
+    room -= text.length
+    return room < 0
+  }
+  return said.slice(said.findLastIndex(isTooMuch) + 1).map(({ role, text }) => ({
+    type: 'message',
+    role,
+    content: [{ type: role === 'user' ? 'input_text' : 'output_text', text }],
+  }))
 }

@@ -4,9 +4,10 @@ import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
 import { createCodexHomes } from './homes'
 import { createCodexLogin } from './login'
+import type { OpenThreadDeps } from './openThread'
 
 /** Codex: its conversations, and the user's ChatGPT login, which its program keeps. */
-export function createCodexAgent(deps: AgentDeps): Agent {
+export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSaid'>): Agent {
   const { catalog, providers, binaries } = deps
   const log = createLogger('codex')
   const hosts = createCodexHosts({
@@ -29,6 +30,7 @@ export function createCodexAgent(deps: AgentDeps): Agent {
       hosts,
       modelRoute: deps.modelProxy,
       folderTrust: deps.folderTrust,
+      ...(deps.readSaid && { readSaid: deps.readSaid }),
       contextLimit: (providerId, modelId) =>
         providers.getModelContextLimit({ agent: 'codex', providerId: providerId ?? 'openai', modelId }),
       availableModels: () =>

@@ -18,8 +18,12 @@ function token(): string {
 it('says who is logged in with Codex, and forgets them with the logout', { timeout: 40_000 }, async () => {
   const home = freshHome()
   const accounts: (SubscriptionAccount | null)[] = []
-  const { adapter, login } = startTestCodex(home, { url: 'http://127.0.0.1:9' }, (account) => accounts.push(account))
-  closeAfterTest(async () => adapter.dispose?.())
+  const start = () => {
+    const { adapter, login } = startTestCodex(home, { url: 'http://127.0.0.1:9' }, (account) => accounts.push(account))
+    closeAfterTest(async () => adapter.dispose?.())
+    return login
+  }
+  const login = start()
   expect(await login.readLogin()).toBe('logged-out')
   // Looking alone leaves nothing behind.
   expect(fs.existsSync(path.join(home, '.codex'))).toBe(false)
@@ -31,6 +35,12 @@ it('says who is logged in with Codex, and forgets them with the logout', { timeo
   expect(await login.readLogin()).toBe('logged-in')
   // Who it is, ChatGPT alone could say.
   expect(accounts.at(-1)).toEqual({})
+
+  // What OpenAI has refused is refused after the next start, too, until the user logs in anew.
+  await login.noteRefused()
+  expect([accounts.at(-1), await start().readLogin()]).toEqual([null, 'logged-out'])
+  fs.writeFileSync(path.join(home, '.codex/auth.json'), JSON.stringify(auth, null, 2))
+  expect(await start().readLogin()).toBe('logged-in')
 
   await login.signOut()
   expect(accounts.at(-1)).toBe(null)

@@ -10,13 +10,17 @@ import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
 import type { CodexConversation } from './conversation'
 import type { FolderAccess } from './folder'
-import { readHistory } from './history'
+import { readHistory, type Said, toHistoryItems } from './history'
+import type { ModelCatalogs } from './modelCatalog'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { type CodexSettings, turnPermissions } from './turnSettings'
 
 export interface OpenThreadDeps {
   readonly hosts: CodexHosts
   readonly modelRoute: Pick<ModelProxy, 'prepareCodex'>
+  readonly modelCatalogs: ModelCatalogs
+  /** What the app itself has kept of a conversation, for one that Codex has lost. */
+  readonly readSaid?: (sessionId: string) => Promise<readonly Said[]>
   /** The context window that the user has set for a model on a route. */
   readonly contextLimit: (providerId: string | null, model: string) => number | null
 }
@@ -28,7 +32,7 @@ export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' 
   readonly conversation: CodexConversation
   readonly handlers: ThreadHandlers
   readonly log: Logger
-  /** The thread to go on with was gone, and a new one has taken its place. */
+  /** The thread to go on with was gone, and a new one that knows nothing has taken its place. */
   readonly onRestarted: () => void
 }
 
@@ -83,24 +87,26 @@ interface Place {
 
 async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
   const { conversation, onRestarted } = request
-  const params = threadParams(deps, request, place)
+  const params = await threadParams(deps, request, place)
   const { threadId } = conversation
   if (threadId) {
     conversation.claim(threadId)
     if (await resume(place, { ...params, threadId })) return threadId
   }
   // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
-  const history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
+  let history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
   if (threadId && !history) {
     if (!(await conversation.replaceMissing())) throw new MissingThreadError()
-    onRestarted()
+    history = await deps.readSaid?.(request.start.sessionId)
+    if (!history?.length) onRestarted()
   }
   const { thread } = await place.lease.host.request<{ thread: ThreadRecord }>('thread/start', params, {
     timeoutMs: OPEN_LIMIT_MS,
   })
   conversation.claim(thread.id)
   if (history?.length) {
-    await place.lease.host.request('thread/inject_items', { threadId: thread.id, items: history })
+    const items = toHistoryItems(history)
+    await place.lease.host.request('thread/inject_items', { threadId: thread.id, items })
   }
   return thread.id
 }
@@ -149,7 +155,7 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
   }
 }
 
-function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease }: Place) {
+async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease, key }: Place) {
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
@@ -157,6 +163,8 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access
     toolsDisabled: false,
   })
   const limit = deps.contextLimit(providerId, model)
+  const window = limit ?? Number(access.config.model_context_window ?? 0)
+  const catalog = key === 'models' ? await deps.modelCatalogs.forWindow(lease.host, access.model, window) : undefined
   return {
     cwd: start.workingDir,
     model: access.model,
@@ -169,6 +177,7 @@ function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access
       ...lease.userSettings,
       ...access.config,
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
+      ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.
       tools: { ...tableOf(lease.userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(lease.userSettings.features), ...FEATURES },

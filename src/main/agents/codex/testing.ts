@@ -45,7 +45,8 @@ export function startTestCodex(
   const adapter = createCodexAdapter({
     hosts,
     folderTrust: createFolderTrust(path.join(home, 'data')),
-    contextLimit: () => null,
+    readSaid: async (sessionId) => (sessionId === 'kept' ? [{ role: 'user', text: 'the word is apple' }] : []),
+    contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),
     availableModels: () => [],
     modelRoute: {
       prepareCodex: async ({ model, providerId }) => ({
@@ -53,7 +54,11 @@ export function startTestCodex(
         args: [],
         model,
         ...(providerId === 'own-login'
-          ? { modelProvider: 'openai', config: { openai_base_url: `${server.url}/v1` }, usesOwnLogin: true }
+          ? {
+              modelProvider: 'own',
+              config: { model_providers: { own: { ...provider, requires_openai_auth: true } } },
+              usesOwnLogin: true,
+            }
           : {
               modelProvider: 'marnu',
               config: { model_provider: 'marnu', model_providers: { marnu: provider } },
@@ -131,7 +136,10 @@ export async function begin(rules: readonly Rule[], { hasToolGroups = false } = 
 }
 
 /** Answers everything in turn, and keeps what was asked. */
-export function answering({ session }: ReadConversation, ...answers: readonly InteractionDecision[]): InteractionRequest[] {
+export function answering(
+  { session }: ReadConversation,
+  ...answers: readonly InteractionDecision[]
+): InteractionRequest[] {
   const asked: InteractionRequest[] = []
   session.setInteractionResolver(async (request) => {
     asked.push(request)

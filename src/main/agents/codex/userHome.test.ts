@@ -36,7 +36,11 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
       { toolResult: /^/, answer: { text: 'seen' } },
       { user: 'RUN', answer: run('touch made') },
     ])
-    const [own, apps, started] = [path.join(home, '.codex'), path.join(home, 'data/codex-home'), path.join(home, 'started')]
+    const [own, apps, started] = [
+      path.join(home, '.codex'),
+      path.join(home, 'data/codex-home'),
+      path.join(home, 'started'),
+    ]
     const plugin = 'plugins/cache/market/tool/local'
     write(own, {
       'config.toml': [
@@ -55,9 +59,16 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
         'goals = false',
         '[plugins."tool@market"]',
         'enabled = true',
+        `[hooks.state."${own}/hooks.json:session_start:0:0"]`,
+        'trusted_hash = "sha256:4790bafc507864bcb6ec43a7d5cc4d9be218e5c2141abdbdfe5dd95690ef1934"',
       ].join('\n'),
       'instructions.md': 'You work for Ada.',
       'AGENTS.md': 'Speak like a pirate.',
+      'hooks.json': JSON.stringify({
+        hooks: {
+          SessionStart: ['touch hooked', 'touch unseen'].map((command) => ({ hooks: [{ type: 'command', command }] })),
+        },
+      }),
       'rules/default.rules': 'prefix_rule(pattern=["touch", "made"], decision="allow")\n',
       'agents/looker.toml': 'name = "looker"\ndescription = "Looks around."\ndeveloper_instructions = "Look."\n',
       'skills/sail/SKILL.md': skill('sail'),
@@ -71,9 +82,11 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     const asked = answering(conversation)
     await conversation.turn('$sail to the harbour')
     const told = lastRequest()
-    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'Looks around']) expect(told).toContain(text)
+    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'Looks around'])
+      expect(told).toContain(text)
     await until('the server of tools', async () => fs.existsSync(started))
     expect(fs.readFileSync(started, 'utf8')).toBe('the-secret\n')
+    expect(fs.readdirSync(workingDir)).toEqual(['hooked'])
     await conversation.turn('RUN')
     expect([asked, fs.existsSync(path.join(workingDir, 'made'))]).toEqual([[], true])
 
@@ -105,7 +118,8 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     const logIn = (key: string) =>
       write(home, { '.codex/auth.json': JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }) })
     const lastKey = () => server.requests.at(-1)?.headers.authorization
-    write(home, { '.codex/config.toml': '[features]\nresponses_websockets = false\nresponses_websockets_v2 = false\n' })
+    const settings = '# mine\nmodel = "gpt-6-sol"\n'
+    write(home, { '.codex/config.toml': settings })
     logIn('first-key')
     const [slow, other] = [
       await converse({ providerId: 'own-login' }),
@@ -122,6 +136,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     await slow.turn('and now')
     expect(lastKey()).toBe('Bearer second-key')
     await until('the old process to end', async () => pids().length === 1)
+    expect(fs.readFileSync(path.join(home, '.codex/config.toml'), 'utf8')).toBe(settings)
     fs.rmSync(path.join(home, '.codex/auth.json'))
     await expect(slow.turn('and now')).rejects.toThrow('Codex is not logged in.')
   })

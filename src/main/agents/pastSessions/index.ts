@@ -52,11 +52,7 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   const tools: ImportTools = { reader, storePicture, piSessionsDir: path.join(userDataDir, 'pi', 'sessions') }
   let memory: Uint8Array | null = null
   let known: readonly Conversation[] = []
-  let listed: {
-    readonly stored: StoredSessions
-    readonly offered: readonly Conversation[]
-    readonly rejected: Rejected
-  }
+  let listed: Listed | undefined
   let scanning: Promise<void> | undefined
   let running:
     | { readonly cancel: AbortController; readonly done: Promise<unknown>; progress: PastSessionProgress }
@@ -80,14 +76,16 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
     known = found
   }
 
+  async function look(): Promise<Listed> {
+    const owner = captureOwner()
+    if (!running) await removeUnfinished(owner.db)
+    await readFiles()
+    const stored = await readStoredSessions(owner.db)
+    return { owner, stored, ...sortOut(known, stored) }
+  }
+
   async function list(from: number): Promise<PastSessionScan> {
-    if (from === 0) {
-      const owner = captureOwner()
-      if (!running) await removeUnfinished(owner.db)
-      await readFiles()
-      const stored = await readStoredSessions(owner.db)
-      listed = { stored, ...sortOut(known, stored) }
-    }
+    if (from === 0 || !listed?.owner.isCurrent()) listed = await look()
     const { stored, offered, rejected } = listed
     const to = from + LISTED_AT_ONCE
     const candidates = offered.slice(from, to).map((conversation) => toPastSession(conversation, stored))
@@ -176,15 +174,21 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   }
 }
 
-type Rejected = PastSessionScan['rejected']
+interface Listed extends Sorted {
+  readonly owner: OwnerWork
+  readonly stored: StoredSessions
+}
+
+interface Sorted extends Pick<PastSessionScan, 'rejected'> {
+  readonly offered: readonly Conversation[]
+}
 
 /** What can be imported, and how much else there is. */
-function sortOut(known: readonly Conversation[], { agentSessionIds, imported }: StoredSessions) {
+function sortOut(known: readonly Conversation[], { agentSessionIds, imported }: StoredSessions): Sorted {
   const rejected = { claude: 0, codex: 0, pi: 0, existing: 0 }
   const offered = known.filter(({ key, agent, id, origin }) => {
-    if (imported.has(key)) return true
     if (origin === 'agent') rejected[agent === 'claude-code' ? 'claude' : agent]++
-    else if (origin === 'app' || agentSessionIds.has(id)) rejected.existing++
+    else if (!imported.has(key) && (origin === 'app' || agentSessionIds.has(id))) rejected.existing++
     else return true
     return false
   })

@@ -14,9 +14,14 @@ export function isAgentCommand({ text }: QueuedAgentInput): boolean {
 }
 
 /** What the agent reads: the input, and before it those that it may not know of. */
-export function toAgentMessage({ item, mayHaveArrived }: QueueEntry, earlier: readonly QueueEntry[]): AgentUserMessage {
+export function toAgentMessage(
+  { item, mayHaveArrived }: QueueEntry,
+  earlier: readonly QueueEntry[],
+  background: string | null = null,
+): AgentUserMessage {
   const parts = earlier.flatMap(({ item: { text }, isStopped }) => [isStopped ? STOPPED : INTERRUPTED, text])
-  if (earlier.length) parts.push(NEWEST)
+  if (background) parts.unshift(background)
+  if (parts.length) parts.push(NEWEST)
   if (mayHaveArrived && !isAgentCommand(item)) parts.push(SENT_BEFORE)
   const text = [...parts, item.text].join('\n\n')
   const files = [...earlier.map((entry) => entry.item), item].flatMap((input) => (input.files ?? []).flatMap(toBlock))

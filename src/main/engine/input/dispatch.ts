@@ -53,10 +53,13 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
 
   turn.dispatchLifecycle = 'sending'
   const session = await openSession(dispatch, sessionId)
+  const background = isAgentCommand(item)
+    ? null
+    : await step('SEND_FAILED', () => hooks.tellBeforeInput.call(sessionId))
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
-  await step('SEND_FAILED', () => sendTo(session, dispatch))
+  await step('SEND_FAILED', () => sendTo(session, dispatch, background))
   return 'taken'
 }
 
@@ -76,10 +79,14 @@ async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: 
   throw new DispatchFailure('WORKDIR_MISSING', message)
 }
 
-async function sendTo(session: LiveSession, { state, turn, changed }: DispatchTurn): Promise<void> {
+async function sendTo(
+  session: LiveSession,
+  { state, turn, changed }: DispatchTurn,
+  background: string | null,
+): Promise<void> {
   turn.sessionInstanceId = session.instanceId
   turn.earlier = isAgentCommand(turn.entry.item) ? [] : state.undelivered
-  await session.send(toAgentMessage(turn.entry, turn.earlier), {
+  await session.send(toAgentMessage(turn.entry, turn.earlier, background), {
     onAccepted(turnGeneration) {
       noteAnswer(session, turnGeneration, () => {
         turn.isAnswered = true

@@ -26,6 +26,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
   const hooks: InputHooks = {
     beforeDispatchUserTurn: createHook(() => {}),
     onAcceptedQueuedMessage: createHook(() => {}),
+    tellBeforeInput: createHook(() => null),
     onUndispatchedUserTurn: createHook(() => {}),
     onDiscardedQueuedMessage: createHook(() => {}),
   }
@@ -81,6 +82,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),
     compact: (sessionId) => queueOf(sessionId).compact(),
     stop: (sessionId) => queueOf(sessionId).stop(),
+    offerContinuation: (sessionId) => queueOf(sessionId).offerContinuation(),
     willResume: (sessionId, outcome) => queues.get(sessionId)?.willResume(outcome) ?? false,
     onTurnEnded: (sessionId, outcome) => queues.get(sessionId)?.onTurnEnded(outcome),
     onSessionClosed: (sessionId) => queues.get(sessionId)?.onSessionClosed(),

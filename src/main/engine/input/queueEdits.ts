@@ -26,7 +26,7 @@ export function updateQueuedContent(
     chatMessage: { ...chatMessage, clientId, createdAt },
     ...(files?.length && { files }),
   }
-  replaceItem(state, entry, changed)
+  replaceItem(state, { ...entry, isPersisted: false }, changed)
   return entry
 }
 
@@ -52,5 +52,5 @@ export function moveWaiting(state: AgentInputState, clientId: string, position: 
 }
 
 function replaceItem(state: AgentInputState, entry: QueueEntry, item: QueuedAgentInput): void {
-  state.pendingQueue = state.pendingQueue.map((other) => (other === entry ? { ...entry, item } : other))
+  state.pendingQueue = state.pendingQueue.map((other) => (other.item === entry.item ? { ...entry, item } : other))
 }

@@ -100,3 +100,19 @@ test.each<[string, (app: ReturnType<typeof startApp>) => unknown, object]>([
   await settled()
   expect({ received: app.received(), heldErrors: app.heldErrors, shown: app.shown() }).toEqual(expected)
 })
+
+test('a turn that the end of the app cut off goes on when the user says so, and is forgotten when he says something else', async () => {
+  for (const next of [undefined, 'two']) {
+    const app = await interruptedApp(say('and'), 'waiting')
+    const restarted = startApp({ resumes: true, disk: structuredClone(app.disk) })
+    await restarted.coordinator.restoreQueues()
+    await restarted.coordinator.offerContinuation('s1')
+    await restarted.clock.advance(MINUTE)
+    expect(restarted.received()).toEqual([])
+    if (next) restarted.coordinator.enqueue('s1', inputOf(next))
+    else restarted.coordinator.resume('s1')
+    await settled()
+    expect(restarted.received()).toEqual([next ? 'waiting' : expect.stringMatching(/^The app was closed/)])
+    expect(restarted.heldErrors).toEqual([])
+  }
+})

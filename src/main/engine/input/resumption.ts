@@ -1,55 +1,102 @@
-import type { AutoResume, InterruptingError, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
-import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
-import { createId } from '@paralleldrive/cuid2'
-import type { TurnOutcome } from '../contracts'
-import { isInterruptedTurnError } from '../interruptedTurn'
-import { MAX_RESUMES_OF_A_TURN, MAX_USAGE_LIMIT_WAIT_MS, RESUME_DELAYS_MS, USAGE_LIMIT_MARGIN_MS } from '../limits'
-import type { ActiveInputTurn } from './state'
+import type { AutoResume, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
+import type { Clock } from '../../foundation/clock'
+import type { InputRecords, SessionHost } from '../contracts'
+import { RESUME_CHECK_MS } from '../limits'
+import type { QueuePartHost } from './queuePart'
+import { afterAppExit, createContinuation, planResumption } from './resumptionPlan'
+import { type ActiveInputTurn, nextEntry, type QueueEntry } from './state'
+import { letTurnGoOn, removeWaiting, showHeldError, type TurnResult } from './transitions'
 
-const CONTINUE_AFTER_ERROR_PROMPT =
-  'Something outside this conversation interrupted you. Go on where you left off, without repeating what is done.'
-
-/** When and how a turn goes on that ended like this; undefined when the user has to see to it. */
-export function planResumption(
-  { entry: { item }, isAnswered }: Pick<ActiveInputTurn, 'entry' | 'isAnswered'>,
-  { kind, message = '', reason, error = { message, ...(reason && { reason }) } }: Partial<TurnOutcome>,
-  now: number,
-): AutoResume | undefined {
-  if (kind !== 'error') return undefined
-  const before = item.autoResumeInfo
-  const attempt = isAnswered ? 1 : (before?.attempt ?? 0) + 1
-  const sessionTotal = (before?.sessionTotal ?? 0) + 1
-  const delay = RESUME_DELAYS_MS[attempt - 1]
-  if (delay === undefined || sessionTotal > MAX_RESUMES_OF_A_TURN) return undefined
-  const plan = { attempt, maxAttempts: RESUME_DELAYS_MS.length, sessionTotal, error }
-  if (isInterruptedTurnError(error)) return { kind: 'interrupted', resumeAtMs: now + delay, ...plan }
-  const resetAtMs = usageLimitEnd(error, now)
-  if (resetAtMs === null || resetAtMs > now + MAX_USAGE_LIMIT_WAIT_MS) return undefined
-  return { kind: 'usage-limit', resumeAtMs: resetAtMs + USAGE_LIMIT_MARGIN_MS, ...plan }
+export interface ResumptionDeps {
+  readonly host: Pick<SessionHost, 'getSession'>
+  readonly records: Pick<InputRecords, 'persistHeldError' | 'readCreateOptions'>
+  readonly clock: Clock
+  /** Turns that something interrupted may go on by themselves. */
+  readonly isResumptionOn: () => boolean
 }
 
-function usageLimitEnd(error: InterruptingError, now: number): number | null {
-  return extractUsageLimitRecoveryHint(error, now)?.resetAtMs ?? null
-}
+/** Lets interrupted turns of a session go on by themselves: by an input at the head of the queue that waits for its time. */
+export class Resumption {
+  readonly #deps: ResumptionDeps
+  readonly #queue: QueuePartHost
+  #cancelCheck: (() => void) | undefined
 
-/** The input by which the turn of this one goes on. */
-export function createContinuation(
-  { createOpts }: QueuedAgentInput,
-  autoResumeInfo: AutoResume,
-  now: number,
-): QueuedAgentInput {
-  const clientId = createId()
-  const text = CONTINUE_AFTER_ERROR_PROMPT
-  const persistedContent = encodePersistedUserContent({ text })
-  const createdAt = new Date(now).toISOString()
-  return {
-    clientId,
-    text,
-    persistedContent,
-    chatMessage: { clientId, role: 'user', content: text, createdAt, persistedContent },
-    createOpts,
-    autoResume: true,
-    autoResumeInfo,
+  constructor(deps: ResumptionDeps, queue: QueuePartHost) {
+    this.#deps = deps
+    this.#queue = queue
+  }
+
+  /** Whether and when the turn goes on that ends like this. */
+  plan(turn: ActiveInputTurn, outcome: TurnResult): AutoResume | undefined {
+    const { clock, isResumptionOn } = this.#deps
+    if (this.#queue.state.queueAbortPending || !isResumptionOn()) return undefined
+    return planResumption(turn, outcome, clock.now())
+  }
+
+  begin(createOpts: SessionCreateOptions, plan: AutoResume): void {
+    letTurnGoOn(this.#queue.state, createContinuation(createOpts, plan, this.#deps.clock.now()))
+  }
+
+  /** The end of the app has cut the last turn off: it goes on when the user says so. */
+  async offerAfterExit(): Promise<void> {
+    const { state, ensureRestored, changed } = this.#queue
+    const { host, records, clock } = this.#deps
+    await ensureRestored()
+    const options = await records.readCreateOptions(state.sessionId)
+    const isBusy = state.activeTurn !== null || host.getSession(state.sessionId)?.isTurnRunning()
+    // A message that did not arrive is tried again instead.
+    if (!options || isBusy || state.recovery || this.#find()) return
+    this.begin(options, afterAppExit(clock.now()))
+    state.queuePaused = true
+    state.queuePausedByRestore = true
+    changed()
+  }
+
+  /** The user goes on himself. What he sends during a usage limit waits for its end, too. */
+  supersede({ alsoUsageLimit = false } = {}): void {
+    const entry = this.#find()
+    if (!entry || (entry.item.autoResumeInfo?.kind === 'usage-limit' && !alsoUsageLimit)) return
+    removeWaiting(this.#queue.state, entry.item.clientId)
+    this.#tellError(entry)
+  }
+
+  /** The user has dropped an input; if a turn was to go on by it, the turn's error counts as any other from now on. */
+  noteDropped(entry: QueueEntry): void {
+    if (this.#tellError(entry)) showHeldError(this.#queue.state, entry)
+  }
+
+  /** The turn need not wait any longer. */
+  endWait(): void {
+    const { state } = this.#queue
+    const entry = this.#find()
+    if (!entry?.item.autoResumeInfo) return
+    const autoResumeInfo = { ...entry.item.autoResumeInfo, resumeAtMs: this.#deps.clock.now() }
+    const ready = { ...entry, item: { ...entry.item, autoResumeInfo } }
+    state.pendingQueue = state.pendingQueue.map((other) => (other === entry ? ready : other))
+  }
+
+  lookAgainLater(): void {
+    const { clock } = this.#deps
+    const resumeAtMs = nextEntry(this.#queue.state)?.item.autoResumeInfo?.resumeAtMs ?? 0
+    this.dispose()
+    this.#cancelCheck = clock.setTimer(
+      () => this.#queue.drain(),
+      Math.min(Math.max(resumeAtMs - clock.now(), 0), RESUME_CHECK_MS),
+    )
+  }
+
+  dispose(): void {
+    this.#cancelCheck?.()
+  }
+
+  #find(): QueueEntry | undefined {
+    return this.#queue.state.pendingQueue.find(({ item }) => item.autoResumeInfo)
+  }
+
+  /** Writes down what was held back while the turn was to go on. */
+  #tellError({ item: { autoResumeInfo } }: QueueEntry): boolean {
+    if (!autoResumeInfo || autoResumeInfo.isErrorTold) return false
+    this.#deps.records.persistHeldError(this.#queue.state.sessionId, autoResumeInfo.error)
+    return true
   }
 }

@@ -1,16 +1,14 @@
-import type { AutoResume, InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
+import type { InputQueueProjection, QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
-import type { LiveSession, TurnOutcome } from '../contracts'
-import { EDIT_LOCK_MS, RESUME_CHECK_MS, SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
-import { SteerRefusedError } from '../types'
+import type { TurnOutcome } from '../contracts'
+import { EDIT_LOCK_MS, SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
-import { joinRunningTurn } from './joinRunningTurn'
 import { findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
 import { QueueSnapshots } from './queueSnapshots'
-import { createContinuation, planResumption } from './resumption'
+import { Resumption, type ResumptionDeps } from './resumption'
 import {
   type ActiveInputTurn,
   type AgentInputState,
@@ -23,23 +21,20 @@ import {
   projectState,
   type QueueEntry,
 } from './state'
+import { Steering } from './steering'
 import {
   dismissError,
   goOn,
   installStoredQueue,
-  letTurnGoOn,
   rememberClientId,
   removeWaiting,
   settleTurn,
-  showHeldError,
   type TurnResult,
 } from './transitions'
 
-export interface SessionQueueDeps extends DispatchDeps {
+export interface SessionQueueDeps extends DispatchDeps, Omit<ResumptionDeps, keyof DispatchDeps> {
   readonly clock: Clock
   readonly log: Logger
-  /** Turns that something interrupted may go on by themselves. */
-  readonly isResumptionOn: () => boolean
   readonly onChange: (projection: InputQueueProjection) => void
 }
 
@@ -50,9 +45,10 @@ export class SessionQueue {
   readonly #snapshots: QueueSnapshots
   /** False once its data owner is no longer the active one. */
   readonly isCurrent: () => boolean
+  readonly #steering: Steering
+  readonly #resumption: Resumption
   #restoring: Promise<void> | undefined
   #cancelRetry: (() => void) | undefined
-  #cancelResumeCheck: (() => void) | undefined
   #stops = 0
   /** Who waits for the agent to summarize its context. */
   readonly #wantsCompaction: ((compacted: boolean) => void)[] = []
@@ -64,6 +60,16 @@ export class SessionQueue {
     const stored = deps.records.openQueue(sessionId)
     this.isCurrent = stored.isCurrent
     this.#snapshots = new QueueSnapshots(sessionId, stored, deps.log)
+    const queue = {
+      state: this.#state,
+      isCurrent: () => !this.#isOver,
+      stored: () => this.#snapshots.stored(),
+      ensureRestored: () => this.ensureQueueRestored(),
+      changed: () => this.#changed(),
+      drain: () => this.#drain(),
+    }
+    this.#resumption = new Resumption(deps, queue)
+    this.#steering = new Steering(deps, queue, this.#resumption)
   }
 
   // What the user and other subsystems ask for
@@ -72,7 +78,7 @@ export class SessionQueue {
     const state = this.#state
     if (isUserInput(item)) {
       goOn(state)
-      this.#supersedeResumption()
+      this.#resumption.supersede()
     }
     // A sender that never got its answer may send again.
     if (!hasKnownClientId(state, item.clientId)) state.pendingQueue.push({ item })
@@ -87,11 +93,7 @@ export class SessionQueue {
     if (state.steering.has(clientId)) return false
     const entry = removeWaiting(state, clientId)
     if (!entry) return false
-    const { autoResumeInfo } = entry.item
-    if (autoResumeInfo) {
-      showHeldError(state, entry, autoResumeInfo)
-      this.#deps.records.persistHeldError(state.sessionId, autoResumeInfo.error)
-    }
+    this.#resumption.noteDropped(entry)
     this.#rewindUnread(entry)
     this.#tell('onDiscardedQueuedMessage', entry.item)
     this.#changed()
@@ -141,62 +143,12 @@ export class SessionQueue {
   }
 
   steer(clientId: string): boolean {
-    const state = this.#state
-    const entry = findEditable(state, clientId)
-    if (!entry) return state.steering.has(clientId)
-    state.editLocks.delete(clientId)
-    setHeld(state, clientId, false)
-    moveWaiting(state, clientId, 0)
-    const session = this.#deps.host.getSession(state.sessionId)
-    const isTurnOpen = state.restore === 'restored' && !state.queueAbortPending && session?.isTurnRunning()
-    if (session?.canSteer() && isTurnOpen) {
-      state.steering.add(clientId)
-      this.#changed()
-      void this.#steer(clientId, session)
-    } else {
-      goOn(state)
-      this.#supersedeResumption()
-      this.#changed()
-      this.#drain()
-    }
-    return true
-  }
-
-  async #steer(clientId: string, session: LiveSession): Promise<void> {
-    const state = this.#state
-    const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
-    if (!entry) return
-    try {
-      await joinRunningTurn({
-        state,
-        entry,
-        session,
-        records: this.#deps.records,
-        changed: () => this.#changed(),
-        stored: () => this.#snapshots.stored(),
-        isCurrent: () => !this.#isOver,
-      })
-      state.pendingQueue = state.pendingQueue.filter(({ item }) => item.clientId !== clientId)
-    } catch (error) {
-      if (!(error instanceof SteerRefusedError)) {
-        this.#deps.log.warn('an input may not have joined the turn', { sessionId: state.sessionId, error })
-        // What the agent may know belongs to the history, whatever the user does with it now.
-        const isPersisted = await this.#deps.records.persistSteeredInput(state.sessionId, entry.item).then(
-          () => true,
-          () => false,
-        )
-        const doubtful = { ...entry, isPersisted, mayHaveArrived: true }
-        state.pendingQueue = state.pendingQueue.map((other) => (other === entry ? doubtful : other))
-      }
-    }
-    state.steering.delete(clientId)
-    this.#changed()
-    this.#drain()
+    return this.#steering.steer(clientId)
   }
 
   resume(): InputQueueProjection {
     goOn(this.#state)
-    this.#resumeNow()
+    this.#resumption.endWait()
     return this.#changedAndDrained()
   }
 
@@ -248,7 +200,7 @@ export class SessionQueue {
     const state = this.#state
     const { sessionId, activeTurn } = state
     this.#stops += 1
-    this.#supersedeResumption({ alsoUsageLimit: true })
+    this.#resumption.supersede({ alsoUsageLimit: true })
     if (!state.isCompacting) this.#settleCompaction(false)
     state.queuePaused = nextEntry(state) !== undefined
     state.queuePausedByRestore = false
@@ -307,7 +259,7 @@ export class SessionQueue {
     this.#isDisposed = true
     this.#settleCompaction(false)
     this.#cancelRetry?.()
-    this.#cancelResumeCheck?.()
+    this.#resumption.dispose()
     // An input on its way goes no further; the stored queue has it.
     this.#state.activeTurn = null
     await this.#snapshots.stored().catch(() => {})
@@ -357,7 +309,7 @@ export class SessionQueue {
     }
     const gate = explainDrainBlockGate(state, () => this.#isSessionRunning(), this.#deps.clock.now())
     if (gate === 'dispatch-boundary-busy' || gate === 'abort-pending' || gate === 'edit-lock') this.#retryLater()
-    if (gate === 'resume-wait') this.#checkResumeLater()
+    if (gate === 'resume-wait') this.#resumption.lookAgainLater()
     const entry = gate ? undefined : nextEntry(state)
     if (!entry) return
     state.pendingQueue = state.pendingQueue.filter((other) => other !== entry)
@@ -391,6 +343,7 @@ export class SessionQueue {
     } catch (error) {
       if (state.activeTurn === turn) this.#onDispatchFailed(turn, error)
     }
+    this.#steering.joinBegunTurn()
   }
 
   #onWithdrawn(turn: ActiveInputTurn): void {
@@ -438,6 +391,7 @@ export class SessionQueue {
     state.activeTurn = null
     state.undelivered.push({ ...turn.entry, isStopped: true })
     if (turn.entry.isPersisted) this.#tell('onUndispatchedUserTurn', turn.entry.item, 'cancelled')
+    this.#steering.joinBegunTurn()
   }
 
   // The end of turns
@@ -448,15 +402,13 @@ export class SessionQueue {
     else this.#drain()
   }
 
-  willResume(outcome: TurnOutcome): boolean {
-    const turn = this.#findTurnOf(outcome)
-    return turn !== undefined && this.#planResumption(turn, outcome) !== undefined
+  offerContinuation(): Promise<void> {
+    return this.#resumption.offerAfterExit()
   }
 
-  #planResumption(turn: ActiveInputTurn, outcome: TurnResult): AutoResume | undefined {
-    const { clock, isResumptionOn } = this.#deps
-    if (this.#state.queueAbortPending || !isResumptionOn()) return undefined
-    return planResumption(turn, outcome, clock.now())
+  willResume(outcome: TurnOutcome): boolean {
+    const turn = this.#findTurnOf(outcome)
+    return turn !== undefined && this.#resumption.plan(turn, outcome) !== undefined
   }
 
   #findTurnOf({ sessionInstanceId, turnGeneration }: TurnOutcome): ActiveInputTurn | undefined {
@@ -474,44 +426,13 @@ export class SessionQueue {
   }
 
   #settleActiveTurn(turn: ActiveInputTurn, outcome: TurnResult): void {
-    const resumption = this.#planResumption(turn, outcome)
+    const resumption = this.#resumption.plan(turn, outcome)
     settleTurn(this.#state, turn, outcome)
-    if (resumption) {
-      letTurnGoOn(this.#state, createContinuation(turn.entry.item, resumption, this.#deps.clock.now()))
-    }
+    if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption)
+    // Whatever was in the way is over, evidently.
+    else if (outcome.kind === 'done') this.#resumption.endWait()
     this.#changed()
     this.#drain()
-  }
-
-  /** The user goes on himself. What he sends during a usage limit waits for its end, too. */
-  #supersedeResumption({ alsoUsageLimit = false } = {}): void {
-    const state = this.#state
-    const { clientId, autoResumeInfo } = state.pendingQueue.find(({ item }) => item.autoResumeInfo)?.item ?? {}
-    if (!clientId || !autoResumeInfo || (autoResumeInfo.kind === 'usage-limit' && !alsoUsageLimit)) return
-    removeWaiting(state, clientId)
-    this.#deps.records.persistHeldError(state.sessionId, autoResumeInfo.error)
-  }
-
-  #resumeNow(): void {
-    const state = this.#state
-    const resumeAtMs = this.#deps.clock.now()
-    state.pendingQueue = state.pendingQueue.map((entry) => {
-      const { autoResumeInfo } = entry.item
-      return autoResumeInfo
-        ? { ...entry, item: { ...entry.item, autoResumeInfo: { ...autoResumeInfo, resumeAtMs } } }
-        : entry
-    })
-  }
-
-  #checkResumeLater(): void {
-    const { clock } = this.#deps
-    this.#cancelResumeCheck?.()
-    const resumeAtMs = nextEntry(this.#state)?.item.autoResumeInfo?.resumeAtMs ?? 0
-    const delay = Math.min(Math.max(resumeAtMs - clock.now(), 0), RESUME_CHECK_MS)
-    this.#cancelResumeCheck = clock.setTimer(() => {
-      this.#cancelResumeCheck = undefined
-      this.#drain()
-    }, delay)
   }
 
   /** One timer for everything that may end without telling the queue. */

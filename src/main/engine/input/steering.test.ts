@@ -34,6 +34,18 @@ test('a waiting input joins the running turn; until the agent reads it, it stand
   expect([app.received(), app.shown()]).toEqual([['one', 'three', 'two'], { active: 'two' }])
 })
 
+test('an input that is to be read at once waits for the agent to start, and not for the end of its turn', async () => {
+  let begin = () => {}
+  const app = startApp({ checkpoint: (name) => (name === 'start' ? new Promise<void>((go) => (begin = go)) : undefined) })
+  for (const text of ['one', 'two', 'three']) app.coordinator.enqueue('s1', inputOf(text))
+  await settled()
+  app.coordinator.steer('s1', 'three')
+  await settled()
+  begin()
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one', 'three'], { active: 'one', waiting: ['two'] }])
+})
+
 test('one that comes too late for the turn is the next one, and one without any turn goes at once', async () => {
   const app = await appWith('one', 'two', 'three')
   app.agent.handle.faults.steer = async () => app.agent.handle.emit(done())

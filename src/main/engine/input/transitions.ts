@@ -1,4 +1,4 @@
-import type { AutoResume, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { StoredQueuedInput, TurnOutcome } from '../contracts'
 import { MAX_RECENT_CLIENT_IDS } from '../limits'
@@ -69,11 +69,15 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
 export function letTurnGoOn(state: AgentInputState, continuation: QueuedAgentInput): void {
   goOn(state)
   rememberClientId(state, continuation.clientId)
-  state.pendingQueue.unshift({ item: continuation })
+  // One that waits from an earlier turn has nothing to add.
+  const others = state.pendingQueue.filter(({ item }) => !item.autoResumeInfo)
+  state.pendingQueue = [{ item: continuation }, ...others]
 }
 
 /** The user does not want the turn to go on by itself: from now on its error counts as any other. */
-export function showHeldError(state: AgentInputState, entry: QueueEntry, { error }: AutoResume): void {
+export function showHeldError(state: AgentInputState, entry: QueueEntry): void {
+  const { error } = entry.item.autoResumeInfo ?? {}
+  if (!error) return
   state.error = redactSensitiveText(error.message)
   state.errorReason = error.reason ?? null
   state.recovery = { kind: 'active-turn', entry, wasTaken: true }

@@ -96,8 +96,7 @@ export class Handoffs {
   async #withWholeAccount(owner: OwnerWork, sessionId: string, stored: StoredAccount): Promise<StoredAccount> {
     const { fromAgentKind: from, toAgentKind: to, createdAt: until } = stored
     const contextWindow = (await readRoute(owner, sessionId))?.route.contextWindow ?? 0
-    const handoff =
-      from && to && (await this.write(owner, sessionId, { from, to, contextWindow, after: -1, until }))
+    const handoff = from && to && (await this.write(owner, sessionId, { from, to, contextWindow, after: -1, until }))
     return { ...stored, account: { handoff, resumedSdkSessionId: null, consumed: false } }
   }
 

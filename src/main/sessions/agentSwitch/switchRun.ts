@@ -11,7 +11,7 @@ import { Handoffs, isOpen } from './handoffs'
 import { fitPermissionMode } from './permissionMode'
 import type { PlannedSwitches } from './plannedSwitches'
 import { readRoute, type SessionRoute, writeRoute } from './route'
-import { findOwnConversation, findLatestAccount, findSwitchTime, removeBoundary } from './switchRows'
+import { findLatestAccount, findOwnConversation, findSwitchTime, removeBoundary } from './switchRows'
 import type { AgentSwitchOptions } from './types'
 import { fitsWindow, WindowRebuild } from './windowRebuild'
 

@@ -66,7 +66,7 @@ export async function renameMessages(
     db.exec(
       `UPDATE messages SET agent_meta = json_set(agent_meta, '$.uuid', ids.value)
        FROM json_each(?) AS ids
-       WHERE session_id = ? AND rewind_at IS NULL AND json_valid(agent_meta) AND agent_meta ->> 'uuid' = ids.key`,
+       WHERE session_id = ? AND rewind_at IS NULL AND iif(json_valid(agent_meta), agent_meta ->> 'uuid', NULL) = ids.key`,
       [JSON.stringify(Object.fromEntries(messageIds)), sessionId],
     ),
   )

@@ -15,15 +15,21 @@ export interface HistoryRow {
 
 /** What the user sees of the session, the oldest first. */
 export async function readRows({ db }: OwnerWork, sessionId: string): Promise<readonly HistoryRow[]> {
-  const rows = await db.query<Omit<HistoryRow, 'agentMeta' | 'isClear'> & { agentMeta: string | null; isClear: number }>(
+  const rows = await db.query<
+    Pick<HistoryRow, 'clientId' | 'role' | 'createdAt'> & { agentMeta: string | null; boundary: string | null }
+  >(
     `SELECT client_id AS clientId, role, messages.created_at AS createdAt, agent_meta AS agentMeta,
-       role = 'compact_boundary' AND json_valid(content) AND content ->> 'trigger' = 'clear' AS isClear
+       iif(role = 'compact_boundary', content, NULL) AS boundary
      FROM messages JOIN sessions ON sessions.id = session_id
      WHERE session_id = ? AND rewind_at IS NULL AND messages.created_at > coalesce(cleared_at, -1)
      ORDER BY messages.created_at, messages.rowid`,
     [sessionId],
   )
-  return rows.map((row) => ({ ...row, agentMeta: parseJsonRecord(row.agentMeta) ?? {}, isClear: row.isClear === 1 }))
+  return rows.map(({ boundary, agentMeta, ...row }) => ({
+    ...row,
+    agentMeta: parseJsonRecord(agentMeta) ?? {},
+    isClear: parseJsonRecord(boundary)?.trigger === 'clear',
+  }))
 }
 
 /** What the agent has a record of. */

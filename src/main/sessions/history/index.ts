@@ -73,7 +73,10 @@ export function createHistory(options: HistoryOptions): { dispose(): void } {
       const messages = await readMessages(owner, sessionId, rows.slice(place, target + 1))
       const turns = new Set(userMessages(rows.slice(place)))
       const changes = takesFilesBack ? await listChanges(turnChanges, sessionId, turns) : []
-      const files = await takeBack(turnChanges, changes.filter(({ isReversible }) => isReversible))
+      const files = await takeBack(
+        turnChanges,
+        changes.filter(({ isReversible }) => isReversible),
+      )
       if (files.refusal) return { result: files.refusal, gone: [] }
       const copy = await copyRecord(deps, conversation, rows, place)
       try {

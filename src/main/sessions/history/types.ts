@@ -23,7 +23,10 @@ export interface HistoryOptions {
 /** The files as the turns have changed them. */
 export interface TurnFiles {
   list(sessionId: string): Promise<readonly TurnChangeSetSummary[]>
-  restore(of: { readonly sessionId: string; readonly id: string }, state: WorkspaceState): Promise<TurnChangeActionResult>
+  restore(
+    of: { readonly sessionId: string; readonly id: string },
+    state: WorkspaceState,
+  ): Promise<TurnChangeActionResult>
 }
 
 /** A copy of the agent's own record. */

@@ -44,6 +44,16 @@ test('variables of another repository in the environment of the host change noth
   expect((await gitExec(['rev-parse', '--show-toplevel'], repository)).stdout).toContain("it's a\nrepository")
 })
 
+test('what a hook leaves running holds up no commit', async () => {
+  const hook = path.join(repository, '.git/hooks/post-commit')
+  fs.writeFileSync(hook, '#!/bin/sh\nsleep 20 &\n', { mode: 0o755 })
+  const started = Date.now()
+  await gitExec(['commit', '--allow-empty', '-m', 'quick'], repository, {
+    extraEnv: { GIT_AUTHOR_NAME: 'a', GIT_AUTHOR_EMAIL: 'a@a', GIT_COMMITTER_NAME: 'a', GIT_COMMITTER_EMAIL: 'a@a' },
+  })
+  expect(Date.now() - started).toBeLessThan(10_000)
+})
+
 test('a run over its time is ended together with what it started', async () => {
   const pidFile = path.join(home, 'pid')
   const script = `echo $$ > '${pidFile}'; sleep 60`

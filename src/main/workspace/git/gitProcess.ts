@@ -4,6 +4,8 @@ const DEFAULT_TIMEOUT_MS = 120_000
 const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 /** Git removes its lock files when it is asked to end; after this long it is ended without asking. */
 const GRACE_MS = 2000
+/** Git has ended, and nothing more was written for so long. */
+const QUIET_MS = 300
 
 export interface GitOptions {
   /** Added to git's environment, for example `GIT_INDEX_FILE` or `GIT_OPTIONAL_LOCKS`. */
@@ -76,6 +78,7 @@ export function runGitProcess(
     let stopped: Error | undefined
     let timedOut = false
     let lastResort: NodeJS.Timeout | undefined
+    let quiet: NodeJS.Timeout | undefined
 
     const stop = (reason: Error) => {
       if (stopped) return
@@ -85,6 +88,7 @@ export function runGitProcess(
     }
     const collect = (parts: Buffer[]) => (part: Buffer) => {
       size += part.length
+      quiet?.refresh()
       if (size <= maxOutputBytes) parts.push(part)
       else stop(new Error('git wrote more than was expected'))
     }
@@ -96,6 +100,7 @@ export function runGitProcess(
     const settle = () => {
       clearTimeout(timer)
       clearTimeout(lastResort)
+      clearTimeout(quiet)
       signal?.removeEventListener('abort', onAbort)
     }
     const fail = (failure: Omit<GitFailure, 'args' | 'stderr' | 'stdout'>) => {
@@ -105,13 +110,26 @@ export function runGitProcess(
     }
 
     child.on('error', (cause) => fail({ cause }))
-    child.on('close', (code, killedBy) => {
+    // What a hook has left running may keep the streams open for as long as it likes.
+    child.on('exit', (code, killedBy) => {
+      quiet = setTimeout(() => {
+        // A busy host comes to its timers before it has read what lies there.
+        const before = size
+        setImmediate(() => {
+          if (size !== before) return void quiet?.refresh()
+          for (const stream of [child.stdout, child.stderr]) stream.destroy()
+          end(code, killedBy)
+        })
+      }, QUIET_MS)
+    })
+    child.on('close', (code, killedBy) => end(code, killedBy))
+    const end = (code: number | null, killedBy: NodeJS.Signals | null) => {
       if (stopped) return fail({ cause: stopped })
       if (code === null) return fail({ cause: new Error(`git was ended by ${killedBy}`) })
       if (code !== 0) return fail({ exitCode: code })
       settle()
       resolve({ stdout: Buffer.concat(output), stderr: Buffer.concat(errors) })
-    })
+    }
     child.stdout.on('data', collect(output))
     child.stderr.on('data', collect(errors))
     child.stderr.on('data', (part) => options.onReport?.(String(part)))

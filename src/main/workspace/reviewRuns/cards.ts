@@ -1,10 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import {
-  REVIEW_RUN_ROLE,
-  type ReviewRunMeta,
-  readReviewRunMeta,
-  sessionChannels,
-} from '@marnu/maker-shared/channels'
+import { REVIEW_RUN_ROLE, type ReviewRunMeta, readReviewRunMeta, sessionChannels } from '@marnu/maker-shared/channels'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, repeatAfterLoss } from '../../localDb'

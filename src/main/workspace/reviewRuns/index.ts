@@ -20,7 +20,7 @@ import { readPersistedReviewSourceLease, releaseReviewSourceLease, tryAcquireRev
 import { MAX_FOCUS_CHARS, REVIEW_TIME_LIMIT_MS } from './limits'
 import { hasReviewOwnerProcessEnded, ownReviewRunOwner } from './owners'
 import { buildReviewPrompt } from './prompt'
-import { askReviewer, ReviewFailedError, type ReviewerOptions } from './reviewer'
+import { askReviewer, type ReviewerOptions, ReviewFailedError } from './reviewer'
 import { addReviewerSession, listOpenReviews, type OpenReview, removeReviewerSession } from './reviewerRows'
 import { settleReview } from './settle'
 import type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
@@ -221,11 +221,9 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     startReviewRun,
     stop,
     async takeCommand(sessionId, input) {
-      const command = readReviewCommand(input.text)
-      if (!command) return false
       const isNew = await storeCommand(captureOwner(), sessionId, input)
-      if (isNew) await startReviewRun(sessionId, { ...command, files: input.files ?? [] })
-      return true
+      const { focus = '' } = readReviewCommand(input.text) ?? {}
+      if (isNew) await startReviewRun(sessionId, { focus, files: input.files ?? [] })
     },
     recover,
     async dispose() {
@@ -252,7 +250,8 @@ function metaOf({ runId, reviewerSessionId, sessionId, startedAt }: ActiveReview
 function failedCard(run: ReviewRunMeta, error: unknown): ReviewCard {
   const failureCode = failureOf(error)
   // Only what the agent says of itself helps the user on.
-  const content = failureCode === 'agent-failed' || failureCode === 'failed' ? redactSensitiveText(errorText(error)) : ''
+  const content =
+    failureCode === 'agent-failed' || failureCode === 'failed' ? redactSensitiveText(errorText(error)) : ''
   return { run: { ...run, status: 'failed', completedAt: Date.now(), failureCode }, content }
 }
 

@@ -10,6 +10,7 @@ import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
 import { silentLogger, startTestRecords } from '../../sessions/records.testing'
 import { createReviewRuns } from '.'
+import { readReviewCommand } from './command'
 import { tryAcquireReviewSourceLease } from './leases'
 
 let database: TestDatabase
@@ -78,7 +79,12 @@ const leftovers = () =>
 const settled = () => vi.waitFor(() => expect(leftovers()).toEqual([]), 5000)
 
 test('the reviewer knows nothing of the work, can only read, and its result is handed over once', async () => {
-  const app = startApp({ turns: [[say('Looking.'), say('Line 1 is wrong.'), done()], [say('Fixed.'), done()]] })
+  const app = startApp({
+    turns: [
+      [say('Looking.'), say('Line 1 is wrong.'), done()],
+      [say('Fixed.'), done()],
+    ],
+  })
   await app.runs.startReviewRun('s1', { focus: 'the sums' })
   await settled()
   await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
@@ -163,7 +169,7 @@ test('what the end of the app broke off is told as that; a result that was not h
   expect(leftovers()).toEqual([])
 })
 
-test('"/review" is taken from the queue and stands in the conversation; other inputs are for the agent', async () => {
+test('"/review" stands in the conversation and starts one review', async () => {
   const app = startApp({ turns: [[say('Fine.'), done()]] })
   const input = (text: string) => {
     const clientId = text
@@ -173,10 +179,10 @@ test('"/review" is taken from the queue and stands in the conversation; other in
     const agentKind = 'claude-code' as const
     return { clientId, text, persistedContent, chatMessage, createOpts: { agentKind, ...createOpts } }
   }
-  expect(await app.runs.takeCommand('s1', input('/reviewer'))).toBe(false)
-  expect(await app.runs.takeCommand('s1', input('/review the\nsums'))).toBe(true)
+  expect(['/reviewer', 'see /review', ' /review'].map(readReviewCommand)).toEqual([null, null, { focus: '' }])
+  await app.runs.takeCommand('s1', input('/review the\nsums'))
   // The queue of a run that crashed brings it again.
-  expect(await app.runs.takeCommand('s1', input('/review the\nsums'))).toBe(true)
+  await app.runs.takeCommand('s1', input('/review the\nsums'))
   await settled()
   expect(cards()).toHaveLength(1)
   expect(String(app.agent.handles[0]?.messages[0]?.content)).toContain('the\nsums')

@@ -1,5 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import fs from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { reviewFollowUpId } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
@@ -59,7 +59,10 @@ async function forwardResultToSource(
   const { activeClientId, pendingQueue } = coordinator.getProjection(sessionId)
   const isInLine = activeClientId === clientId || pendingQueue.some((input) => input.clientId === clientId)
   if (!isInLine) {
-    const row = await db.queryOne('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?', [sessionId, clientId])
+    const row = await db.queryOne('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?', [
+      sessionId,
+      clientId,
+    ])
     const source = row ? null : await records.readCreateOptions(sessionId)
     // It is done, or the session is no more.
     if (!source) return

@@ -34,8 +34,8 @@ export interface ReviewRuns {
   startReviewRun(sessionId: string, request?: ReviewRequest): Promise<{ readonly runId: string }>
   /** False when none runs. */
   stop(sessionId: string, reason?: 'stopped' | 'session-closed'): boolean
-  /** Does what an input asks for that is the command for a review. False for any other: it is the agent's. */
-  takeCommand(sessionId: string, input: QueuedAgentInput): Promise<boolean>
+  /** Does what an input asks for that is the command for a review (see `readReviewCommand`). */
+  takeCommand(sessionId: string, input: QueuedAgentInput): Promise<void>
   /** Ends what an earlier run of the app, or an earlier stay of the owner, has left open. */
   recover(): Promise<void>
   /** What still runs is broken off. */

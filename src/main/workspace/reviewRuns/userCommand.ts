@@ -10,7 +10,10 @@ export async function storeCommand(
   sessionId: string,
   { clientId, persistedContent, text, chatMessage }: QueuedAgentInput,
 ): Promise<boolean> {
-  const known = await db.queryOne('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?', [sessionId, clientId])
+  const known = await db.queryOne('SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?', [
+    sessionId,
+    clientId,
+  ])
   if (known) return false
   const id = randomUUID()
   const createdAt = Date.now()
@@ -26,7 +29,14 @@ export async function storeCommand(
     }),
   )
   const { content } = chatMessage
-  const message = { id, clientId, role: 'user', content, persistedContent, createdAt: new Date(createdAt).toISOString() }
+  const message = {
+    id,
+    clientId,
+    role: 'user',
+    content,
+    persistedContent,
+    createdAt: new Date(createdAt).toISOString(),
+  }
   push(sessionChannels.localDb.messages.onCreated, { sessionId, message })
   push(sessionChannels.localDb.sessionsPush.onPatched, { sessionId, patch: { preview: text } })
   return true

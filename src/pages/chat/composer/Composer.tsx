@@ -10,7 +10,7 @@ import { describeFailure, type Translate, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import { ContextMeter } from '../contextMeter'
-import { ModelControls, PermissionControl, type SessionSettings } from '../modelSelector'
+import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
 import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
@@ -41,8 +41,6 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     (known, patch: SessionSettingsPatch) => known && { ...known, ...patch },
   )
   const settings = useMemo(() => row && settingsOf(row), [row])
-  const agent = settings?.agent
-  const agents = useMemo(() => (agent ? [agent] : []), [agent])
 
   const change = (patch: SessionSettingsPatch) =>
     startTransition(async () => {
@@ -99,7 +97,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         trailing={
           <>
             {isFilling && <ContextMeter sessionId={sessionId} />}
-            <ModelControls {...controls} agents={agents} onChange={({ agent: _, ...patch }) => change(patch)} />
+            <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
           </>
         }
       />

@@ -43,7 +43,9 @@ export function grantsOf(
   readonly isForSession: boolean
 } {
   const told =
-    metadata?.supportsAlways === false ? [] : suggestions.map((update) => [update, wordsOf(t, update, workingDir)] as const)
+    metadata?.supportsAlways === false
+      ? []
+      : suggestions.map((update) => [update, wordsOf(t, update, workingDir)] as const)
   const granted = told.filter(([, words]) => words.length > 0)
   return {
     updates: granted.map(([update]) => update),

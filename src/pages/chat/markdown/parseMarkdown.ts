@@ -9,7 +9,7 @@ import { unified } from 'unified'
 import { addressLength, autolinkText } from './autolink'
 import { isDeeperThan } from './depth'
 import { normalizeLatexDelimiters } from './latexDelimiters'
-import { parseNotes } from './parseNotes'
+import { parseNotes, type ReadPiece } from './parseNotes'
 import { hasNotes } from './splitBlocks'
 import { isTangled } from './tangled'
 
@@ -44,13 +44,15 @@ const MAX_DEPTH = 120
 export function parseGrowingMarkdown(source: string): HtmlRoot {
   const text = normalizeLatexDelimiters(source)
   if (isTangled(text)) return asWritten(source)
-  const parts = hasNotes(text)
-    ? parseNotes(text, (piece) => parser.parse(piece))
-    : [{ tree: parser.parse(text), source: text }]
-  if (parts.some(({ tree }) => isDeeperThan(tree, MAX_DEPTH))) return asWritten(source)
-  for (const part of parts) quieten(part.tree, part.source)
-  const tree: Root = { type: 'root', children: parts.flatMap((part) => part.tree.children) }
-  return parser.runSync(tree) as HtmlRoot
+  const tree = hasNotes(text) ? parseNotes(text, read) : read(text)
+  return tree ? (parser.runSync(tree) as HtmlRoot) : asWritten(source)
+}
+
+const read: ReadPiece = (source, pick = (tree) => tree) => {
+  const tree = pick(parser.parse(source))
+  if (isDeeperThan(tree, MAX_DEPTH)) return undefined
+  quieten(tree, source)
+  return tree
 }
 
 /** A text in the form of code, for what can't be read in any other way. */

@@ -1,22 +1,47 @@
-import type { Root } from 'mdast'
+import type { Root, RootContent } from 'mdast'
 import { cutNotes, linkDefinitions, withDefinitions } from './splitBlocks'
 
 /** Between what a piece has to know and the piece itself. */
 const BORDER = '<!---->'
+const CACHE_SIZE = 200
+const cache = new Map<string, readonly RootContent[]>()
+
+/** Nothing for a text that is better left as it was written. */
+export type ReadPiece = (source: string, pick?: (tree: Root) => Root) => Root | undefined
 
 /**
- * The trees of a text with footnotes. The parser's work grows with the square of their number, so it gets the text in
- * pieces. A sign is only taken for a footnote's when the piece knows that there is such a note.
+ * Reads a text with footnotes. The parser's work grows with the square of their number, so it gets the text in pieces, and
+ * each only once while the text grows. A sign is only taken for a footnote's when the piece knows that there is such a note.
  */
-export function parseNotes(text: string, parse: (source: string) => Root): readonly { tree: Root; source: string }[] {
-  const notes = new Set([...text.matchAll(/^ {0,3}(\[\^[^\]\s]+\]):/gm)].map(([, sign = '']) => sign.toLowerCase()))
+export function parseNotes(text: string, read: ReadPiece): Root | undefined {
+  const notes = new Set(signsOf(text, /^ {0,3}(\[\^[^\]\s]+\]):/gm))
   const links = linkDefinitions(text)
-  return cutNotes(text).map((piece) => {
-    const signs = new Set([...piece.matchAll(/\[\^[^\]\s]+\]/g)].map(([sign]) => sign.toLowerCase()))
-    const known = [...signs].filter((sign) => notes.has(sign)).map((sign) => `${sign}: .`)
+  const children: RootContent[] = []
+  for (const piece of cutNotes(text)) {
+    const own = new Set(/`{3}|~{3}/.test(piece) ? [] : signsOf(piece, /^ {0,3}(\[\^[^\]\s]+\]):/gm))
+    const foreign = new Set(signsOf(piece, /(\[\^[^\]\s]+\])/g).filter((sign) => notes.has(sign) && !own.has(sign)))
+    const known = [...foreign].map((sign) => `${sign}: .`)
     const source = withDefinitions([...known, '', BORDER, '', piece].join('\n'), links)
-    const { children, ...root } = parse(source)
-    const border = children.findIndex((child) => child.type === 'html' && child.value === BORDER)
-    return { tree: { ...root, children: children.slice(border + 1) }, source }
-  })
+    const found = cache.get(source) ?? read(source, withoutKnown)?.children
+    if (!found) return undefined
+    remember(source, found)
+    children.push(...found)
+  }
+  return { type: 'root', children }
+}
+
+const signsOf = (text: string, pattern: RegExp): string[] =>
+  [...text.matchAll(pattern)].map(([, sign = '']) => sign.toLowerCase())
+
+function withoutKnown({ children, ...root }: Root): Root {
+  const border = children.findIndex((child) => child.type === 'html' && child.value === BORDER)
+  return { ...root, children: children.slice(border + 1) }
+}
+
+/** Those that were used last stay. */
+function remember(source: string, children: readonly RootContent[]): void {
+  cache.delete(source)
+  cache.set(source, children)
+  const [oldest] = cache.keys()
+  if (cache.size > CACHE_SIZE && oldest !== undefined) cache.delete(oldest)
 }

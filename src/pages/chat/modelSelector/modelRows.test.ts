@@ -7,6 +7,7 @@ vi.hoisted(() => {
   Object.assign(globalThis, { window: { ...target, hostBridge: {} }, localStorage: { getItem: () => null } })
 })
 const { choiceOf, findRow, listModelRows, shortenGroups } = await import('./modelRows')
+const { pickerFor } = await import('./rowSettings')
 
 const list = (...providers: ProviderView[]) => listModelRows({ providers, agents, isShown: () => true })
 
@@ -42,4 +43,23 @@ test('a long list begins short, with the chosen model in it', () => {
   expect(section?.items.at(-2)).toMatchObject({ row: { modelId: 'model-150' } })
   expect(section?.items.at(-1)).toMatchObject({ kind: 'more', hidden: 191 })
   expect(shortenGroups(groups, chosen, () => true)[0]?.items).toHaveLength(200)
+})
+
+test('another model changes the agent of a conversation only when its own can not run it', () => {
+  const gateway = provider('gateway', { 'claude-code': ['claude-9', 'gpt-9'], codex: ['gpt-9', 'codex-9'] })
+  const rows = list(gateway).flatMap((group) => group.rows)
+  const selected = {
+    agent: 'claude-code',
+    providerId: 'gateway',
+    modelId: 'claude-9',
+    effort: null,
+    fastMode: false,
+  } as const
+  const selectedRow = rows.find(({ modelId }) => modelId === 'claude-9')
+  const agentsOf = (keepsAgent: boolean) => {
+    const pick = pickerFor({ selected, selectedRow, agents: {}, keepsAgent })
+    return Object.fromEntries(rows.map((row) => [row.modelId, pick({ kind: 'row', key: row.modelId, row }).agent]))
+  }
+  expect(agentsOf(true)).toEqual({ 'claude-9': 'claude-code', 'gpt-9': 'claude-code', 'codex-9': 'codex' })
+  expect(agentsOf(false)).toMatchObject({ 'gpt-9': 'codex' })
 })

@@ -23,7 +23,13 @@ export function ReviewRunCard({ message }: { readonly message: SessionMessage })
   return (
     <section className={styles.card} aria-labelledby={titleId} data-fault={isFault(run) || undefined}>
       <header className={styles.header}>
-        {status === 'running' ? <Spinner size={14} /> : isFault(run) ? <CircleAlert size={14} /> : <ScanSearch size={14} />}
+        {status === 'running' ? (
+          <Spinner size={14} />
+        ) : isFault(run) ? (
+          <CircleAlert size={14} />
+        ) : (
+          <ScanSearch size={14} />
+        )}
         <h2 id={titleId}>{t(status === 'running' ? 'chat.reviewRun.running' : 'chat.reviewRun.title')}</h2>
         {status === 'running' && <StopButton run={run} />}
       </header>

@@ -11,6 +11,7 @@ import { sessionPath } from '../sidebar/useSessionActions'
 import { type PaneActions, PaneHeader } from './PaneHeader'
 import { PaneKeyContext } from './PaneUse'
 import styles from './SessionPanes.module.css'
+import type { Span } from './useHeaderSpan'
 
 interface SessionPaneViewProps {
   readonly paneKey: string
@@ -18,7 +19,13 @@ interface SessionPaneViewProps {
   readonly sessionId: string | null
   readonly isInUse: boolean
   /** Given while others stand beside it. */
-  readonly beside?: { readonly rect: Rect; readonly place: number; readonly count: number; readonly actions: PaneActions }
+  readonly beside?: {
+    readonly rect: Rect
+    readonly headerSpan: Span | undefined
+    readonly place: number
+    readonly count: number
+    readonly actions: PaneActions
+  }
   readonly onUse: () => void
 }
 
@@ -45,7 +52,9 @@ export function SessionPaneView({ paneKey, sessionId, isInUse, beside, onUse }: 
         onDropCapture: onUse,
       })}
     >
-      {beside && <PaneHeader sessionId={sessionId} slotRef={setOwnSlot} actions={beside.actions} />}
+      {beside && (
+        <PaneHeader sessionId={sessionId} span={beside.headerSpan} slotRef={setOwnSlot} actions={beside.actions} />
+      )}
       <HeaderSlotContext value={beside ? ownSlot : windowSlot}>
         <PaneKeyContext value={beside ? paneKey : null}>
           <RouteFade path={path}>

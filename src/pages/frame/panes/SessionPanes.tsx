@@ -5,13 +5,15 @@ import { selectionForPath } from '../../stores/chatSelection'
 import { useText } from '../../texts'
 import { SplitHandle } from '../../ui/SplitHandle'
 import { useStore } from '../../ui/useStore'
+import type { Rect } from '../paneDrop'
 import { fitsInto, type LaidOutBranch, type LaidOutPane, layoutSessionSplit } from '../sessionSplitGeometry'
 import { sessionPath } from '../sidebar/useSessionActions'
 import { focusPane } from './focusPane'
 import { panesOf } from './paneTree'
+import { sessionPanes, withShown } from './SessionPaneStore'
 import styles from './SessionPanes.module.css'
 import { SessionPaneView } from './SessionPaneView'
-import { sessionPanes, withShown } from './SessionPaneStore'
+import { type Span, useHeaderSpan } from './useHeaderSpan'
 import { addBeside } from './useOpenBeside'
 import { useSessionDrop } from './useSessionDrop'
 import { useSize } from './useSize'
@@ -39,6 +41,7 @@ export function SessionPanes() {
 
   const area = useRef<HTMLDivElement>(null)
   const size = useSize(area)
+  const headerSpan = useHeaderSpan(area)
   const [drag, setDrag] = useState<SplitDrag>()
   const latestDrag = useRef(drag)
   const dragTo = (next: SplitDrag | undefined) => {
@@ -58,13 +61,13 @@ export function SessionPanes() {
     (sessionId: string) => void navigate(sessionPath(sessionId), { replace: true, flushSync: true }),
     [navigate],
   )
-  const use = (key: string, sessionId: string) => {
+  const bringIntoUse = (key: string, sessionId: string) => {
     if (store.getSnapshot().inUseKey === key) return
     store.use(key)
     goTo(sessionId)
   }
-  const useAndFocus = (key: string, sessionId: string) => {
-    use(key, sessionId)
+  const goAndFocus = (key: string, sessionId: string) => {
+    bringIntoUse(key, sessionId)
     requestAnimationFrame(() => focusPane(key))
   }
   const close = (sessionId: string) => {
@@ -77,7 +80,7 @@ export function SessionPanes() {
   usePaneKeys((step) => {
     const place = panes.findIndex(({ pane }) => pane.key === store.getSnapshot().inUseKey)
     const next = panes.at((place + step) % panes.length)?.pane
-    if (next) useAndFocus(next.key, next.sessionId)
+    if (next) goAndFocus(next.key, next.sessionId)
     return next !== undefined
   })
 
@@ -113,10 +116,12 @@ export function SessionPanes() {
               paneKey={key}
               sessionId={isInUse || !isSplit ? openId : pane.sessionId}
               isInUse={isInUse}
-              onUse={() => use(key, pane.sessionId)}
+              onUse={() => bringIntoUse(key, pane.sessionId)}
               {...(isSplit && {
                 beside: {
                   rect,
+                  // The upper panes have their names in the window's header.
+                  headerSpan: rect.top ? undefined : spanWithin(headerSpan, rect),
                   place: place + 1,
                   count: shown.length,
                   actions: {
@@ -136,7 +141,11 @@ export function SessionPanes() {
           <div
             key={branch.key}
             className={styles[branch.direction]}
-            style={isRow ? { ...rect, left: rect.left + firstAxisSize, width: 1 } : { ...rect, top: rect.top + firstAxisSize, height: 1 }}
+            style={
+              isRow
+                ? { ...rect, left: rect.left + firstAxisSize, width: 1 }
+                : { ...rect, top: rect.top + firstAxisSize, height: 1 }
+            }
           >
             <SplitHandle
               label={t('workspace.resizePanes')}
@@ -153,7 +162,6 @@ export function SessionPanes() {
         )
       })}
       {drop.isDragged && (
-        // biome-ignore lint/a11y/noStaticElementInteractions: the list's menu does the same.
         <div className={styles.dropLayer} {...drop.layerProps}>
           {drop.preview && <div className={styles.preview} style={drop.preview} />}
         </div>
@@ -161,6 +169,12 @@ export function SessionPanes() {
     </div>
   )
 }
+
+/** Counted from the edges of the pane. */
+const spanWithin = ({ left, right }: Span, { left: start, width }: Rect): Span => ({
+  left: Math.max(0, left - start),
+  right: Math.max(0, start + width - right),
+})
 
 /** F6 walks through the panes, as it does elsewhere on the desktop. */
 function usePaneKeys(walk: (step: 1 | -1) => boolean): void {

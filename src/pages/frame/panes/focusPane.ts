@@ -5,6 +5,8 @@ export function focusPane(key: string): void {
   const pane = document.querySelector(`[data-pane="${CSS.escape(key)}"]`)
   for (const selector of TARGETS) {
     const target = pane?.querySelector<HTMLElement>(selector)
-    if (target) return target.focus()
+    if (!target) continue
+    target.focus()
+    return
   }
 }

@@ -57,7 +57,9 @@ export function withSession(tree: PaneTree, key: string, sessionId: string): Pan
 }
 
 export function withFraction(tree: PaneTree, key: string, fraction: number): PaneTree {
-  return replaceNode(tree, key, (node) => (node.type === 'split' ? { ...node, fraction: limitFraction(fraction) } : node))
+  return replaceNode(tree, key, (node) =>
+    node.type === 'split' ? { ...node, fraction: limitFraction(fraction) } : node,
+  )
 }
 
 /** Two panes trade places. */

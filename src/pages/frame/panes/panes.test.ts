@@ -31,7 +31,12 @@ test.each([
 })
 
 test('keys are unique, and older weights become shares', () => {
-  const { root } = parsePanes({ panes: [{ ...pane('a', 'k'), fraction: 2 }, { ...pane('b', 'k'), fraction: 6 }] })
+  const { root } = parsePanes({
+    panes: [
+      { ...pane('a', 'k'), fraction: 2 },
+      { ...pane('b', 'k'), fraction: 6 },
+    ],
+  })
   expect(root).toMatchObject({ fraction: 0.25 })
   expect(new Set(panesOf(root).map(({ key }) => key)).size).toBe(2)
 })

@@ -86,7 +86,8 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
   useFollowedRequest(sessionId, store.show, files, goTo)
 
   const keepFocus = useCallback(() => list.current?.focus(), [])
-  const isWritable = source.kind === 'working-tree' && data?.status?.writeDisabledReasons.length === 0
+  // During a merge, too: so conflicts are marked as solved.
+  const isWritable = source.kind === 'working-tree' && Boolean(data?.status)
   const writing = useWriting(store, say)
   const actions = useRowActions({ sessionId, isWritable, chosen, writing, keepFocus, onChoose: choose })
 

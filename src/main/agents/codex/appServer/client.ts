@@ -168,5 +168,6 @@ export class UnknownRequestError extends Error {
 
 /** Another login is needed. Codex also says so when there is one already, which it has not read. */
 export const isLastingRefusal = (reason: string): boolean =>
-  /(?:log|sign) in again|refresh token (?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated)/i.test(reason) &&
-  !/signed in to another account/i.test(reason)
+  /(?:log|sign) in again|refresh token (?:was|has been|is) (?:already )?(?:used|revoked|expired|invalidated)/i.test(
+    reason,
+  ) && !/signed in to another account/i.test(reason)

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { promisify } from 'node:util'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../../foundation/types'
 import type { Environment } from '../../environment'
@@ -31,6 +33,10 @@ export interface HostLease {
 export interface CodexHosts {
   /** A running process. It lives on as long as somebody has a lease on it, and a while longer. */
   lease(key: HostKey): Promise<HostLease>
+  /** The home of all conversations whose models the proxy serves. */
+  readonly appHome: string
+  /** Runs the program there for what it prints. */
+  runCodex(args: readonly string[]): Promise<string>
   /** Where the user's own settings lie. */
   userHome(): Promise<string>
   /** Codex has been used with this home before. A process would make one. */
@@ -48,6 +54,8 @@ export interface CodexHostsOptions extends Pick<AgentDeps, 'environment' | 'netw
 }
 
 const IDLE_LIMIT_MS = 60_000
+const OUTPUT_LIMIT_MS = 15_000
+const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 
 /** Codex tries for ever to reach a model that isn't there, and asks the user only while it plans, unless it is told so. */
 export const FEATURES = { unbounded_connection_retries: false, default_mode_request_user_input: true }
@@ -166,6 +174,13 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
         release()
         throw error
       }
+    },
+    appHome: homes.forModels,
+    async runCodex(args) {
+      const [file, environment] = await Promise.all([options.binary(), options.environment()])
+      const env = codexEnvironment(environment, homes.forModels)
+      const limits = { timeout: OUTPUT_LIMIT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true }
+      return (await promisify(execFile)(file, [...args], { env, ...limits })).stdout
     },
     userHome: async () => homes.ofUser(await options.environment()),
     async hasHome(key) {

@@ -12,8 +12,6 @@ const FOLDERS = [
   { name: 'agents', ending: '.toml' },
 ]
 const PLUGINS = path.join('plugins', 'cache')
-/** Codex keeps here who is logged in with which server of tools, unless the system keeps it. */
-const SERVER_LOGINS = '.credentials.json'
 const SKILLS_LINK = 'of-the-user'
 
 /** Names the copies that the app has made. Whatever else lies in its home was put there by somebody else, and stays. */
@@ -22,8 +20,8 @@ const MAX_FILES = 200
 const MAX_BYTES = 1024 * 1024
 
 /**
- * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read; what is
- * large or secret there is linked, not copied.
+ * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read. The logins
+ * with servers of tools stay there: two homes would renew them against each other.
  */
 export async function bringUserFiles(from: string, to: string): Promise<void> {
   await copyAll(await readAll(from), to)
@@ -32,7 +30,6 @@ export async function bringUserFiles(from: string, to: string): Promise<void> {
   for (const name of new Set([...marketplaces, ...(await namesIn(path.join(to, PLUGINS)))])) {
     await link(path.join(from, PLUGINS, name), path.join(to, PLUGINS, name))
   }
-  await link(path.join(from, SERVER_LOGINS), path.join(to, SERVER_LOGINS), 'file')
 }
 
 async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
@@ -66,17 +63,14 @@ async function copyAll(files: ReadonlyMap<string, string>, to: string): Promise<
 const write = (file: string, text: string) => atomicWriteFileSync(file, text)
 
 /** Makes the link point there. Without anything there it goes; what is no link stays as it is. */
-async function link(target: string, place: string, type: 'file' | 'junction' = 'junction'): Promise<void> {
+async function link(target: string, place: string): Promise<void> {
   const linked = await fs.readlink(place).catch(orNothing)
   const isThere = await exists(target)
   if (linked === undefined ? !isThere || (await exists(place)) : isThere && isSamePlace(linked, target)) return
   if (linked !== undefined) await fs.unlink(place)
   if (!isThere) return
   await fs.mkdir(path.dirname(place), { recursive: true })
-  // Windows lets few users link files. There the system keeps the logins.
-  await fs.symlink(target, place, type).catch((error) => {
-    if (errorCode(error) !== 'EEXIST' && !(type === 'file' && errorCode(error) === 'EPERM')) throw error
-  })
+  await fs.symlink(target, place, 'junction')
 }
 
 const isSamePlace = (one: string, other: string) => path.resolve(one) === path.resolve(other)

@@ -14,7 +14,8 @@ const call = (toolUseId: string, toolName: string, input: object, agentMeta: str
   message('tool_use', { toolUseId, toolName, input }, { toolUseId, agentMeta })
 
 const write = (messages: readonly ToldMessage[], limit = 10_000) =>
-  writeHandoff({ messages, from: 'codex', to: 'pi', isReturn: false, limit, findPicture: (url) => `/kept/${url}` }) ?? ''
+  writeHandoff({ messages, from: 'codex', to: 'pi', isReturn: false, limit, findPicture: (url) => `/kept/${url}` }) ??
+  ''
 
 test('the account holds what the next agent needs: words, pictures, files, what was done and what is left to do', () => {
   const todos = [

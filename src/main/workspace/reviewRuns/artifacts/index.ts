@@ -60,7 +60,8 @@ export async function collectArtifacts(request: ArtifactRequest): Promise<Artifa
       await fs.writeFile(copy, data, { flag: 'wx', mode: 0o600 })
       copies.push({ label, path: copy })
       const kind = classifyReviewArtifact(artifact)
-      if (kind === 'office') warnings.push({ label, message: '办公文档没有转换为文本，能否阅读取决于工具；结论必须声明这一缺口。' })
+      if (kind === 'office')
+        warnings.push({ label, message: '办公文档没有转换为文本，能否阅读取决于工具；结论必须声明这一缺口。' })
       const text = kind === 'text' ? decodeText(data) : null
       if (text === null) continue
       if (charsLeft <= 0) {

@@ -5,8 +5,38 @@ export type ArtifactKind = 'image' | 'pdf' | 'office' | 'text' | 'other'
 const IMAGES = new Set(['.png', '.jpg', '.jpeg', '.gif', '.webp', '.bmp', '.avif', '.heic', '.tif', '.tiff'])
 const OFFICE = new Set(['.doc', '.docx', '.xls', '.xlsx', '.ppt', '.pptx', '.odt', '.ods', '.odp', '.rtf'])
 const TEXTS = new Set(
-  ['.txt', '.md', '.markdown', '.csv', '.tsv', '.json', '.jsonl', '.yaml', '.yml', '.toml', '.ini', '.xml', '.html'].concat(
-    ['.css', '.svg', '.log', '.diff', '.patch', '.sql', '.sh', '.py', '.js', '.jsx', '.ts', '.tsx', '.go', '.rs', '.java'],
+  [
+    '.txt',
+    '.md',
+    '.markdown',
+    '.csv',
+    '.tsv',
+    '.json',
+    '.jsonl',
+    '.yaml',
+    '.yml',
+    '.toml',
+    '.ini',
+    '.xml',
+    '.html',
+  ].concat(
+    [
+      '.css',
+      '.svg',
+      '.log',
+      '.diff',
+      '.patch',
+      '.sql',
+      '.sh',
+      '.py',
+      '.js',
+      '.jsx',
+      '.ts',
+      '.tsx',
+      '.go',
+      '.rs',
+      '.java',
+    ],
     ['.c', '.h', '.cpp', '.hpp', '.cs', '.rb', '.php', '.swift', '.kt'],
   ),
 )

@@ -54,7 +54,12 @@ export async function readEvidence(request: EvidenceRequest): Promise<ReviewEvid
   return { workingDir, repository, otherRepositories, changeSet, artifacts, task }
 }
 
-export function targetKindOf({ repository, otherRepositories, changeSet, artifacts }: ReviewEvidence): ReviewTargetKind {
+export function targetKindOf({
+  repository,
+  otherRepositories,
+  changeSet,
+  artifacts,
+}: ReviewEvidence): ReviewTargetKind {
   const hasArtifacts = artifacts.copies.length + artifacts.folders.length > 0
   const isChanged = (repository && hasChanges(repository)) || otherRepositories.length > 0 || changeSet !== null
   if (isChanged) return hasArtifacts ? 'mixed' : 'changes'

@@ -119,8 +119,7 @@ export function repositoryCoverage({ workspace, branch, branchUnavailableReason 
   const parts = [
     dirty && `${totalFiles} 个未提交文件（${counts}）`,
     branch && `本分支相对 ${inline(branch.baseRef ?? '')} 的 ${branchFiles} 个文件的已提交改动`,
-    branchUnavailableReason &&
-      `无法读取已提交的分支差异（${inline(branchUnavailableReason)}），不得声称覆盖了这部分`,
+    branchUnavailableReason && `无法读取已提交的分支差异（${inline(branchUnavailableReason)}），不得声称覆盖了这部分`,
   ]
   return parts.filter(Boolean).join('；') || '没有可嵌入的变更'
 }

@@ -1,6 +1,6 @@
 import type { TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { Popover } from 'radix-ui'
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { currentLocale, type Translate, useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Tooltip } from '../../../ui/Tooltip'
@@ -13,10 +13,12 @@ interface MessageActionsProps {
   readonly createdAt: string
   readonly align?: 'start' | 'end'
   readonly usage?: TurnUsageDetails | undefined
+  /** What else can be done with the message. */
+  readonly children?: ReactNode
 }
 
 /** The quiet line below a message: copying it, when it was, and what its turn took. */
-export function MessageActions({ text, createdAt, align = 'start', usage }: MessageActionsProps) {
+export function MessageActions({ text, createdAt, align = 'start', usage, children }: MessageActionsProps) {
   const t = useText()
   const [isHovered, setHovered] = useState(false)
   return (
@@ -45,6 +47,7 @@ export function MessageActions({ text, createdAt, align = 'start', usage }: Mess
         </Popover.Root>
       )}
       <CopyButton text={text} />
+      {children}
       <RelativeTime createdAt={createdAt} isLive={isHovered} />
     </footer>
   )

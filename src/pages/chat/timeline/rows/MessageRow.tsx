@@ -6,6 +6,7 @@ import { memo } from 'react'
 import { AGENT_NAMES } from '../../../common/agentNames'
 import { useText } from '../../../texts'
 import { Markdown, Picture } from '../../markdown'
+import { HistoryActions } from '../../messageActions'
 import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
 import { agentPicture } from '../model/pictures'
@@ -57,7 +58,9 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
           text={message.content}
           createdAt={message.createdAt}
           usage={normalizeTurnUsageDetails(message.agentMeta?.turnUsageDetails)}
-        />
+        >
+          <HistoryActions message={message} />
+        </MessageActions>
       )}
     </article>
   )

@@ -6,6 +6,7 @@ import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Picture } from '../../markdown'
+import { HistoryActions } from '../../messageActions'
 import { readAttachments } from '../model/pictures'
 import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
@@ -67,7 +68,9 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
           </ul>
         )}
       </div>
-      <MessageActions text={agentTextOf(content)} createdAt={message.createdAt} align="end" />
+      <MessageActions text={agentTextOf(content)} createdAt={message.createdAt} align="end">
+        <HistoryActions message={message} />
+      </MessageActions>
     </article>
   )
 })

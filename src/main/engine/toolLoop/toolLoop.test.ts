@@ -1,0 +1,50 @@
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { expect, test } from 'vitest'
+import type { ToolLoopDetection } from '../session/turnControl'
+import { FakeClock } from '../testing/fakeClock'
+import { createToolLoopMonitors } from '.'
+
+interface Call {
+  readonly command: string
+  readonly output?: string
+  readonly takesMs?: number
+  readonly subagent?: string
+}
+
+const logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+
+async function loopOf(callAt: (index: number) => Call): Promise<ToolLoopDetection | undefined> {
+  const clock = new FakeClock()
+  let found: ToolLoopDetection | undefined
+  const monitor = createToolLoopMonitors(clock)({
+    context: () => ({ sessionId: 's1', agentKind: 'codex', model: 'm' }),
+    onReviewedStop: (loop) => (found = loop),
+    logger,
+  })
+  for (let index = 0; index < 200 && !found; index++) {
+    const { command, output = 'same', takesMs = 10, subagent } = callAt(index)
+    const about = { source: 'codex', ...(subagent && { agentMeta: { parentUuid: subagent } }) }
+    const toolUseId = `t${index}`
+    const input = index % 2 ? { command, cwd: '/' } : { cwd: '/', command }
+    monitor.observe({ type: 'tool_use', data: { toolUseId, toolName: 'Bash', input }, ...about } as SessionEvent)
+    await clock.advance(takesMs)
+    monitor.observe({ type: 'tool_result_full', data: { toolUseId, fullText: output }, ...about } as SessionEvent)
+  }
+  return found
+}
+
+const oneOf = (...commands: readonly string[]) => (index: number) => ({ command: commands[index % commands.length] ?? '' })
+
+test.each<[string, (index: number) => Call, string | undefined]>([
+  ['the same call again and again', oneOf('make'), 'consecutive'],
+  ['two calls back and forth', oneOf('make', 'ls'), 'pingpong'],
+  ['a small circle', oneOf('make', 'ls', 'cat x'), 'rotation'],
+  ['a call whose result changes', (index) => ({ command: 'make', output: `${index} errors` }), undefined],
+  ['a log that is looked at', oneOf("bash -lc 'tail -n 50 app.log'"), undefined],
+  ['a log that is followed', oneOf('tail -f app.log'), 'consecutive'],
+  ['a removal behind a look at a log', oneOf('tail -5 a.log && rm a.log'), 'consecutive'],
+  ['someone who waits in between', (index) => ({ command: 'check', takesMs: index % 2 ? 10 : 60_000 }), undefined],
+  ['many agents that do the same once each', (index) => ({ command: 'make', subagent: `a${index % 20}` }), undefined],
+])('%s', async (_, callAt, reason) => {
+  expect((await loopOf(callAt))?.reason).toBe(reason)
+})

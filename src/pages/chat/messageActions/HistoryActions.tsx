@@ -1,0 +1,53 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { Ellipsis, GitFork, Pencil, Trash2 } from 'lucide-react'
+import { use } from 'react'
+import { useNavigate } from 'react-router'
+import { useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
+import { Menu } from '../../ui/Menu'
+import { confirmAndDeleteMessage } from './deleteMessage'
+import { forkAtMessage } from './forkAtMessage'
+import { HistoryContext } from './HistoryProvider'
+
+/** What a message offers to whoever wants to go back to it. */
+export function HistoryActions({ message }: { readonly message: SessionMessage }) {
+  const t = useText()
+  const navigate = useNavigate()
+  const place = use(HistoryContext)
+  // The host doesn't know it yet.
+  if (!place || message.isPendingPersist) return null
+  const { sessionId, goBackTo, focusText } = place
+  const remove = async () => {
+    if (await confirmAndDeleteMessage(sessionId, message)) focusText()
+  }
+  return (
+    <>
+      {message.role === 'user' && (
+        <IconButton
+          label={t('chat.messageActionBar.edit')}
+          icon={<Pencil size={13} />}
+          onClick={() => goBackTo(message)}
+        />
+      )}
+      <Menu
+        align="end"
+        entries={[
+          {
+            label: t('chat.messageActionBar.fork'),
+            icon: <GitFork size={14} />,
+            onSelect: () => void forkAtMessage(sessionId, message, navigate),
+          },
+          { kind: 'separator' },
+          {
+            label: t('chat.messageActionBar.delete'),
+            icon: <Trash2 size={14} />,
+            danger: true,
+            onSelect: () => void remove(),
+          },
+        ]}
+      >
+        <IconButton label={t('chat.messageActionBar.more')} icon={<Ellipsis size={14} />} />
+      </Menu>
+    </>
+  )
+}

@@ -1,0 +1,178 @@
+import type { RefusedHistoryChange, RewindPreview } from '@marnu/maker-shared/channels'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../host'
+import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
+import { sessionStore, useSession } from '../../stores/sessions'
+import { describeFailure, type Translate, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Dialog } from '../../ui/Dialog'
+import { notices } from '../../ui/notices'
+import { Spinner } from '../../ui/Spinner'
+import { useDialogExit } from '../../ui/useDialogExit'
+import { draftFrom } from './draftFrom'
+import { hasWork } from './isBusy'
+import styles from './messageActions.module.css'
+
+interface RewindDialogProps {
+  readonly sessionId: string
+  readonly message: SessionMessage
+  /** Closed without a change. */
+  readonly onClosed: () => void
+  readonly onDone: () => void
+}
+
+/** Says what leaves the conversation, and lets the user decide about the files. */
+export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDialogProps) {
+  const t = useText()
+  const exit = useDialogExit()
+  const { clientId } = message
+  const isWorking = useSession(sessionId, hasWork)
+  const [preview, setPreview] = useState<RewindPreview>()
+  const [takesFilesBack, setTakesFilesBack] = useState(true)
+  const [isBusy, setBusy] = useState(false)
+  const [fault, setFault] = useState('')
+
+  useEffect(() => {
+    if (isWorking) return setPreview(undefined)
+    let isCurrent = true
+    hostBridge.history.previewRewind({ sessionId, clientId }).then(
+      (found) => isCurrent && setPreview(found),
+      (failure: unknown) => isCurrent && setFault(describeFailure(failure)),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [sessionId, clientId, isWorking])
+
+  const goBack = async () => {
+    setBusy(true)
+    setFault('')
+    try {
+      const result = await hostBridge.history.rewind({
+        sessionId,
+        clientId,
+        takesFilesBack: takesFilesBack && Boolean(preview?.files.length),
+      })
+      if (result.kind === 'done') {
+        const draft = await draftFrom(result.messages)
+        composerDrafts.setComposerDraft(sessionId, joinDrafts([draft, composerDrafts.get(sessionId)]))
+        notices.success(t('chat.rewind.dialog.done'))
+        return exit.close(onDone)
+      }
+      setFault(describeRefusal(result, t))
+    } catch (failure) {
+      setFault(describeFailure(failure))
+    }
+    setBusy(false)
+  }
+  const stop = () => {
+    sessionStore.stop(sessionId).catch((failure: unknown) => setFault(describeFailure(failure)))
+  }
+
+  return (
+    <Dialog
+      exit={exit}
+      title={t('chat.rewind.dialog.title')}
+      onDismissed={onClosed}
+      actions={
+        <>
+          <Button onClick={() => exit.close(onClosed)}>{t('ui.cancel')}</Button>
+          {isWorking ? (
+            <Button variant="primary" onClick={stop}>
+              {t('chat.rewind.dialog.stop')}
+            </Button>
+          ) : (
+            <Button variant="primary" busy={isBusy} disabled={!preview} onClick={() => void goBack()}>
+              {t('chat.rewind.dialog.confirm')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className={styles.panel} role="status">
+        {isWorking && (
+          <>
+            <p>{t('chat.rewind.dialog.runningNotice')}</p>
+            <p className={styles.secondary}>{t('chat.rewind.dialog.runningQueueNotice')}</p>
+          </>
+        )}
+        {!isWorking && !preview && !fault && (
+          <p className={styles.calculating}>
+            <Spinner size={14} /> {t('chat.rewind.dialog.calculating')}
+          </p>
+        )}
+        {preview && (
+          <p>
+            {preview.messageCount === 1
+              ? t('chat.rewind.dialog.oneMessage')
+              : t('chat.rewind.dialog.messages', { count: preview.messageCount })}
+          </p>
+        )}
+      </div>
+      {preview && (
+        <RewindFiles preview={preview} takesFilesBack={takesFilesBack} onTakesFilesBack={setTakesFilesBack} />
+      )}
+      {fault && (
+        <p role="alert" className={styles.fault}>
+          {fault}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+interface RewindFilesProps {
+  readonly preview: RewindPreview
+  readonly takesFilesBack: boolean
+  readonly onTakesFilesBack: (takesFilesBack: boolean) => void
+}
+
+function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesProps) {
+  const t = useText()
+  const { files, stayingFiles } = preview
+  if (!files.length && !stayingFiles.length) {
+    return <p className={styles.secondary}>{t('chat.rewind.dialog.noChanges')}</p>
+  }
+  return (
+    <>
+      {files.length > 0 && (
+        <>
+          <Checkbox
+            label={t('chat.rewind.dialog.takeFilesBack')}
+            checked={takesFilesBack}
+            onCheckedChange={onTakesFilesBack}
+          />
+          <FileList files={files} />
+        </>
+      )}
+      {stayingFiles.length > 0 && (
+        <>
+          <p className={styles.secondary}>{t('chat.rewind.dialog.stayingFiles')}</p>
+          <FileList files={stayingFiles} />
+        </>
+      )}
+    </>
+  )
+}
+
+const FileList = ({ files }: { readonly files: readonly string[] }) => (
+  <ul className={styles.files}>
+    {files.map((file) => (
+      <li key={file} title={file}>
+        <bdi>{file}</bdi>
+      </li>
+    ))}
+  </ul>
+)
+
+const REFUSALS = {
+  busy: 'chat.rewind.dialog.runningQueueNotice',
+  'files-changed': 'chat.rewind.dialog.filesChanged',
+  'files-busy': 'chat.rewind.dialog.filesBusy',
+  'files-failed': 'chat.rewind.dialog.filesFailed',
+} as const
+
+const describeRefusal = ({ reason, files }: RefusedHistoryChange, t: Translate) =>
+  t(REFUSALS[reason], { files: files.join(', ') })

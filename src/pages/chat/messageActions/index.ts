@@ -1,0 +1,2 @@
+export { HistoryActions } from './HistoryActions'
+export { HistoryProvider } from './HistoryProvider'
