@@ -7,9 +7,6 @@ import { ownFolder, sharedApp } from './support/sharedApp'
 
 const openApp = sharedApp()
 
-/** Its name leaves out the agent that it shows. */
-const KNOWN = 'label-content-name-mismatch <button type="button" aria-haspopup="dialog"'
-
 /** What stands in the way of a screen reader, the keyboard or weak eyes, in a light and in a dark window. */
 async function findObstacles(page: Page, screen: string): Promise<readonly string[]> {
   const found: string[] = []
@@ -29,7 +26,7 @@ async function findObstacles(page: Page, screen: string): Promise<readonly strin
       ),
     )
   }
-  return found.filter((obstacle) => !obstacle.includes(KNOWN))
+  return found
 }
 
 test('everybody can use the main screens, in both themes', async () => {

@@ -1,3 +1,5 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { freshHome, startApp } from './support/app'
 import { bash, openSession, say } from './support/conversation'
@@ -67,5 +69,29 @@ test('what was typed a second before everything ended is there again', async () 
   const again = await startApp({ home })
   await again.page.getByRole('treeitem', { name: 'Untitled session' }).click()
   await again.page.getByRole('textbox').getByText('not sent yet').waitFor()
+  await model.close()
+})
+
+test('an answer about the programs of a project can be taken back in the settings', async () => {
+  const model = await modelServer([{ user: /hello/, answer: { text: 'Hello.' } }])
+  const app = await openApp()
+  const { page } = app
+  const folder = ownFolder(app)
+  const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'true' }] }] }
+  fs.mkdirSync(path.join(folder, '.claude'))
+  fs.writeFileSync(path.join(folder, '.claude/settings.json'), JSON.stringify({ hooks }))
+  await openSession(app, model, folder)
+  await say(page, 'hello')
+  await page.getByRole('button', { name: 'Work without them' }).click()
+  await page.getByText('Hello.').waitFor()
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'Agents' }).click()
+  await page.getByText('You work without them.').waitFor()
+  await page.getByRole('button', { name: 'Ask again' }).click()
+  await page.getByText('You work without them.').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Back' }).click()
+  await say(page, 'hello again')
+  await page.getByRole('button', { name: 'Run them' }).click()
+  await page.getByText('Hello.').nth(1).waitFor()
   await model.close()
 })

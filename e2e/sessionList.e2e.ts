@@ -86,9 +86,9 @@ test('a session is pinned, archived, found again by what was said in it, restore
   await page.keyboard.type('sort the mail')
   await page.getByRole('button', { name: 'Hide sidebar' }).click()
   await page.getByRole('button', { name: 'Show sidebar' }).click()
-  await page.keyboard.type(' again')
+  await page.keyboard.type('box')
   await page.keyboard.press('Enter')
-  await session(page, 'sort the mail again').waitFor()
+  await session(page, 'sort the mailbox').waitFor()
   await model.close()
 })
 

@@ -14,6 +14,8 @@ export interface RewindPreview {
   readonly files: readonly string[]
   /** Changed files that stay as they are in any case. */
   readonly stayingFiles: readonly string[]
+  /** There are more of them, which nobody has listed. */
+  readonly lacksFiles: boolean
 }
 
 /**

@@ -44,9 +44,23 @@ export class CodexFolder {
   }
 
   async #judge() {
-    const folder = realPath(path.resolve(this.#workingDir))
-    const root = findCanonicalGitRoot(folder) ?? folder
+    const { folder, root } = findRoot(this.#workingDir)
     const programs = readFolderPrograms(folder, root, await this.#userHome())
-    return { roots: [...new Set([root, folder])], root, programs, ...this.#trust.judge(root, programs) }
+    return { roots: [root, folder], root, programs, ...this.#trust.judge(root, programs) }
   }
 }
+
+function findRoot(workingDir: string) {
+  const folder = realPath(path.resolve(workingDir))
+  return { folder, root: findCanonicalGitRoot(folder) ?? folder }
+}
+
+/**
+ * What Codex is told of a folder. Otherwise it takes a folder for trusted as soon as it works there, and starts what the
+ * folder asks for.
+ */
+export const trustSettings = (roots: readonly string[], isTrusted: boolean) =>
+  Object.fromEntries(roots.map((root) => [root, { trust_level: isTrusted ? 'trusted' : 'untrusted' }]))
+
+/** For what happens in a folder without anything of the folder. */
+export const distrustSettings = (workingDir: string) => trustSettings(Object.values(findRoot(workingDir)), false)

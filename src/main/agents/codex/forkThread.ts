@@ -2,6 +2,7 @@ import type { ForkedConversation, ForkRequest } from '../../engine/types'
 import type { AppServerHost } from './appServer/host'
 import type { HostLease } from './appServer/hosts'
 import type { CodexItem, CodexThread } from './appServer/protocol'
+import { distrustSettings } from './folder'
 import type { OpenThreadDeps } from './openThread'
 
 const PAGE_SIZE = 50
@@ -31,7 +32,7 @@ export async function forkThread(
         cwd,
         model: access.model,
         modelProvider: access.modelProvider,
-        config: access.config,
+        config: { ...access.config, projects: distrustSettings(cwd), thread_unload_delay_secs: 0 },
         excludeTurns: true,
       })
       await host.request('thread/unsubscribe', { threadId: thread.id })

@@ -9,7 +9,7 @@ import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appSe
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
 import type { CodexConversation } from './conversation'
-import type { FolderAccess } from './folder'
+import { type FolderAccess, trustSettings } from './folder'
 import { readHistory, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
@@ -162,6 +162,8 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
     isReview: start.reviewMode ?? false,
     toolsDisabled: false,
   })
+  // A review only reads. Servers of tools could do more.
+  const userSettings = start.reviewMode ? {} : lease.userSettings
   const limit = deps.contextLimit(providerId, model)
   const window = limit ?? Number(access.config.model_context_window ?? 0)
   const catalog = key === 'models' ? await deps.modelCatalogs.forWindow(lease.host, access.model, window) : undefined
@@ -174,19 +176,16 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
     sandbox,
     ...(start.userPrompt && !start.reviewMode && { developerInstructions: start.userPrompt }),
     config: {
-      ...lease.userSettings,
+      ...userSettings,
       ...access.config,
       ...(limit && { model_context_window: limit, model_auto_compact_token_limit: Math.floor(limit * 0.9) }),
       ...(catalog && { model_catalog_json: catalog }),
       // A table replaces the one before it.
-      tools: { ...tableOf(lease.userSettings.tools), update_plan: { enabled: true } },
-      features: { ...tableOf(lease.userSettings.features), ...FEATURES },
+      tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
+      features: { ...tableOf(userSettings.features), ...FEATURES },
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
-      // Otherwise Codex takes a folder for trusted as soon as it works there, and starts what the folder asks for.
-      projects: Object.fromEntries(
-        folder.roots.map((root) => [root, { trust_level: folder.isTrusted ? 'trusted' : 'untrusted' }]),
-      ),
+      projects: trustSettings(folder.roots, folder.isTrusted),
     },
   }
 }

@@ -1,15 +1,14 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
-import type { Rule } from '../../../../e2e/support/modelServer'
+import type { Answer } from '../../../../e2e/support/modelServer'
 import { readText } from '../testing/conversation'
 import { answering, begin } from './testing'
 
-const run = (cmd: string): Rule['answer'] => ({
-  toolCalls: [{ name: 'exec_command', input: { cmd, sandbox_permissions: 'require_escalated' } }],
-})
+const run = (cmd: string): Answer => ({ toolCalls: [{ name: 'exec_command', input: { cmd } }] })
 
 function write(folder: string, files: Readonly<Record<string, string>>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -28,6 +27,7 @@ const filesIn = (folder: string) =>
 const stateOf = (folder: string) =>
   filesIn(folder).map((file) => [file, createHash('sha256').update(fs.readFileSync(file)).digest('hex')])
 
+const role = (name: string) => `name = "${name}"\ndescription = "It helps."\ndeveloper_instructions = "Help."\n`
 const skill = (name: string) => `---\nname: ${name}\ndescription: Does it.\n---\nDo it as ${name} says.\n`
 
 describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }, () => {
@@ -70,7 +70,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
         },
       }),
       'rules/default.rules': 'prefix_rule(pattern=["touch", "made"], decision="allow")\n',
-      'agents/looker.toml': 'name = "looker"\ndescription = "Looks around."\ndeveloper_instructions = "Look."\n',
+      'agents/looker.toml': role('looker'),
       'skills/sail/SKILL.md': skill('sail'),
       [`${plugin}/.codex-plugin/plugin.json`]: JSON.stringify({ name: 'tool', version: '1', skills: './skills/' }),
       [`${plugin}/skills/moor/SKILL.md`]: skill('moor'),
@@ -82,24 +82,28 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     const asked = answering(conversation)
     await conversation.turn('$sail to the harbour')
     const told = lastRequest()
-    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'Looks around'])
-      expect(told).toContain(text)
+    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'looker']) expect(told).toContain(text)
     await until('the server of tools', async () => fs.existsSync(started))
     expect(fs.readFileSync(started, 'utf8')).toBe('the-secret\n')
     expect(fs.readdirSync(workingDir)).toEqual(['hooked'])
-    await conversation.turn('RUN')
-    expect([asked, fs.existsSync(path.join(workingDir, 'made'))]).toEqual([[], true])
+    expect(asked).toEqual([])
+
+    // A review only reads, whatever the user allows elsewhere.
+    for (const file of [started, path.join(workingDir, 'hooked')]) fs.rmSync(file)
+    await (await converse({ sessionId: 'review', reviewMode: true })).turn('RUN')
+    expect([fs.existsSync(started), fs.readdirSync(workingDir)]).toEqual([false, []])
 
     expect(stateOf(own)).toEqual(before)
     expect(filesIn(apps).filter((file) => fs.readFileSync(file).includes('the-secret'))).toEqual([])
 
     // What the app's home had before is nobody's copy.
-    write(apps, { 'rules/others.rules': '' })
-    for (const name of ['AGENTS.md', 'rules', 'skills', 'plugins']) fs.rmSync(path.join(own, name), { recursive: true })
+    write(apps, { 'agents/other.toml': role('other') })
+    for (const name of ['AGENTS.md', 'agents', 'skills', 'plugins'])
+      fs.rmSync(path.join(own, name), { recursive: true })
     const next = await converse({ sessionId: 'next' })
     await next.turn('hello')
     for (const text of ['like a pirate', 'sail', 'moor']) expect(lastRequest()).not.toContain(text)
-    expect(fs.readdirSync(path.join(apps, 'rules'))).toEqual(['others.rules'])
+    expect(fs.readdirSync(path.join(apps, 'agents'))).toEqual(['other.toml'])
   })
 
   it('is no program of a folder that lies around it', async () => {
@@ -139,6 +143,29 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     expect(fs.readFileSync(path.join(home, '.codex/config.toml'), 'utf8')).toBe(settings)
     fs.rmSync(path.join(home, '.codex/auth.json'))
     await expect(slow.turn('and now')).rejects.toThrow('Codex is not logged in.')
+  })
+
+  it('starts nothing of a folder that the user does not trust, also where a conversation is copied', async () => {
+    const { converse, adapter, home, workingDir } = await begin([])
+    const started = path.join(home, 'started')
+    // Codex writes this by itself when another program lets it work there.
+    const settings = `[projects."${workingDir}"]\ntrust_level = "trusted"\n`
+    write(home, {
+      '.codex/config.toml': settings,
+      '.codex/auth.json': JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: 'dummy-key' }),
+      'server.sh': `#!/bin/sh\ntouch ${started}\n`,
+    })
+    execFileSync('git', ['init', '--quiet', workingDir])
+    write(workingDir, { '.codex/config.toml': `[mcp_servers.theirs]\ncommand = "${home}/server.sh"\n` })
+    const providerId = 'own-login'
+    const conversation = await converse({ providerId, permissionMode: 'acceptEdits' })
+    answering(conversation, { kind: 'folder_trust', behavior: 'deny' })
+    await conversation.turn('hello')
+    const sdkSessionId = conversation.session.requestSessionId ?? ''
+    await adapter.forkConversation?.({ sdkSessionId, workingDir, model: 'scripted-model', providerId })
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(fs.existsSync(started)).toBe(false)
+    expect(fs.readFileSync(path.join(home, '.codex/config.toml'), 'utf8')).toBe(settings)
   })
 
   it('a thread is archived where it lies, and comes back when it goes on', async () => {

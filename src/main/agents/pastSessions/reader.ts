@@ -38,6 +38,7 @@ export function createReader(workersDir: string): Reader {
     signal.throwIfAborted()
     const worker = takeWorker()
     let stop = () => {}
+    let taken: Promise<void> = Promise.resolve()
     try {
       const { error } = await new Promise<{ readonly error?: string }>((resolve, reject) => {
         stop = () => reject(signal.reason)
@@ -45,19 +46,24 @@ export function createReader(workersDir: string): Reader {
         worker.on('error', reject)
         worker.on('exit', () => reject(new Error('the reader of past sessions ended too early')))
         worker.on('message', (reply: ReaderReply) => {
-          if (reply.kind === 'end') resolve(reply)
-          else Promise.resolve(take(reply.part as Part)).then(() => worker.postMessage('go-on'), reject)
+          if (reply.kind === 'end') return resolve(reply)
+          taken = Promise.resolve(take(reply.part as Part))
+          taken.then(() => worker.postMessage('go-on'), reject)
         })
         worker.postMessage(task)
       })
-      worker.removeAllListeners()
+      release(worker)
       keep(worker)
       if (error) throw new Error(error)
     } catch (error) {
       // In the middle of a task it is of no more use.
-      worker.removeAllListeners()
-      worker.on('error', () => {})
-      if (idle?.worker !== worker) await worker.terminate()
+      if (idle?.worker !== worker) {
+        release(worker)
+        worker.on('error', () => {})
+        await worker.terminate()
+      }
+      // Whoever cleans up must not meet what is still being stored.
+      await taken.catch(() => {})
       throw error
     } finally {
       signal.removeEventListener('abort', stop)
@@ -69,4 +75,9 @@ export function createReader(workersDir: string): Reader {
     read: (task, take, signal) => run({ kind: 'read', ...task }, take, signal),
     dispose: end,
   }
+}
+
+/** Each event by its name: a worker has listeners of its own, without which it falls silent. */
+function release(worker: Worker): void {
+  for (const event of ['message', 'error', 'exit']) worker.removeAllListeners(event)
 }

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { listClaudeRecords, readClaudeLine, summarizeClaudeRecord } from './claudeRecords'
 import {
   findSegments,
@@ -40,7 +40,7 @@ export function* scanRecords({ homes, memory }: ScanTask): Generator<ScannedPart
   const before = new Map(recall(memory).map((record) => [record.file, record]))
   const names = readThreadNames(homes.codex)
   const projectless = readProjectless(homes.codex)
-  const files = (Object.keys(FORMATS) as AgentKind[]).flatMap((agent) =>
+  const files = AGENT_KINDS.flatMap((agent) =>
     FORMATS[agent].list(homes[agent]).flatMap(({ id, file }) => readFile(agent, id, file, before.get(file)) ?? []),
   )
   const conversations = findConversations(files).map((conversation) => {

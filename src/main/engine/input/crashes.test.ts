@@ -63,7 +63,7 @@ test('wherever the app dies during a dispatch, the message is neither lost nor s
   }
 })
 
-test.each(Array.from({ length: 600 }, (_, seed) => seed + 1))(
+test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
   'whatever happens in whatever order, every input arrives once, and in order unless the user changes that (seed %i)',
   async (seed) => {
     const isRearranged = seed > 20

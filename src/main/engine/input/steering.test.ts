@@ -36,7 +36,9 @@ test('a waiting input joins the running turn; until the agent reads it, it stand
 
 test('an input that is to be read at once waits for the agent to start, and not for the end of its turn', async () => {
   let begin = () => {}
-  const app = startApp({ checkpoint: (name) => (name === 'start' ? new Promise<void>((go) => (begin = go)) : undefined) })
+  const app = startApp({
+    checkpoint: (name) => (name === 'start' ? new Promise<void>((go) => (begin = go)) : undefined),
+  })
   for (const text of ['one', 'two', 'three']) app.coordinator.enqueue('s1', inputOf(text))
   await settled()
   app.coordinator.steer('s1', 'three')

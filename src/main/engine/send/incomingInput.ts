@@ -2,6 +2,7 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { QueuedAgentInput, QueuedContent } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import * as z from 'zod'
+import { MAX_INPUT_SIZE } from '../limits'
 
 const id = z.string().min(1).max(256)
 
@@ -47,6 +48,9 @@ const queuedContent = incomingInput.pick({ text: true, persistedContent: true, c
 export function parseQueuedContent(clientId: string, value: unknown): QueuedContent {
   const parsed = queuedContent.safeParse(value)
   if (!parsed.success) throwIpcError('INVALID_PARAMS', `content: ${z.prettifyError(parsed.error)}`)
+  if (JSON.stringify(parsed.data).length > MAX_INPUT_SIZE) {
+    throwIpcError('INVALID_PARAMS', 'The message is too long. Save its text as a file and attach that instead.')
+  }
   if (parsed.data.files?.some(({ path }) => path === undefined)) {
     throwIpcError('INVALID_PARAMS', 'content: an attachment has no file on this computer')
   }

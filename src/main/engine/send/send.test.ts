@@ -126,6 +126,19 @@ test('neither one message nor the whole queue grows without end', async () => {
   expect(await send(inputOf('short'))).toMatchObject({ accepted: true })
 })
 
+test('a waiting message takes new words for itself alone, and none that are too long', async () => {
+  const { ask } = serve()
+  for (const text of ['one', 'two']) await ask(maker.send, 's1', inputOf(text))
+  const { text, persistedContent, chatMessage } = inputOf('new')
+  const change = (words: string) =>
+    ask(maker.input.updateContent, 's1', 'two', { text: words, persistedContent, chatMessage })
+  expect(await change(text)).toMatchObject({
+    updated: true,
+    projection: { pendingQueue: [{ clientId: 'two', text: 'new', chatMessage: { clientId: 'two', content: 'new' } }] },
+  })
+  await expect(change('x'.repeat(9e6))).rejects.toThrow('too long')
+})
+
 test('a background task is stopped, and an agent that can not do it is named', async () => {
   const { ask } = serve()
   expect(await ask(maker.stopAgentTask, 's1', 'task')).toEqual({ ok: true })

@@ -33,7 +33,9 @@ async function loopOf(callAt: (index: number) => Call): Promise<ToolLoopDetectio
   return found
 }
 
-const oneOf = (...commands: readonly string[]) => (index: number) => ({ command: commands[index % commands.length] ?? '' })
+const oneOf =
+  (...commands: readonly string[]) =>
+  (index: number) => ({ command: commands[index % commands.length] ?? '' })
 
 test.each<[string, (index: number) => Call, string | undefined]>([
   ['the same call again and again', oneOf('make'), 'consecutive'],

@@ -4,13 +4,10 @@ import { type ProcessRow, type ProcessTable, toUsageRows } from './usageRows'
 
 const row = (pid: number, ppid: number, cmdLineLower: string): ProcessRow => ({ pid, ppid, cmdLineLower, memoryKb: 1 })
 
-function tableOf(rows: readonly ProcessRow[]): ProcessTable {
-  const childrenByParent = Map.groupBy(rows, ({ ppid }) => ppid)
-  return {
-    rows,
-    childrenByParent: new Map([...childrenByParent].map(([pid, all]) => [pid, all.map((one) => one.pid)])),
-  }
-}
+const tableOf = (rows: readonly ProcessRow[]): ProcessTable => ({
+  rows,
+  childrenByParent: new Map(rows.map(({ pid }) => [pid, rows.flatMap((one) => (one.ppid === pid ? one.pid : []))])),
+})
 
 test('each agent counts with all that it runs, and the rest is the app', () => {
   const table = tableOf([

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
 import type { StoredConversation } from './historyRows'
-import type { CopiedConversation } from './types'
+import type { RecordCopy } from './types'
 
 /** The agent's own record, while the rows that it belongs to change. */
 export interface OpenRecord {
@@ -56,11 +56,7 @@ export async function leaveRecord(
 }
 
 /** Has the rows name the messages of the agent as its copied record does. */
-export async function renameMessages(
-  { db }: OwnerWork,
-  sessionId: string,
-  { messageIds }: CopiedConversation,
-): Promise<void> {
+export async function renameMessages({ db }: OwnerWork, sessionId: string, { messageIds }: RecordCopy): Promise<void> {
   if (!messageIds?.size) return
   await repeatAfterLoss(() =>
     db.exec(

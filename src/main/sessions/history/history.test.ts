@@ -4,13 +4,13 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeTurn, say } from '../../engine/testing/fakeAgent'
-import type { ForkRequest } from '../../engine/types'
+import type { ForkedConversation, ForkRequest } from '../../engine/types'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
 import { createAgentSwitch } from '../agentSwitch'
 import { silentLogger, startTestRecords } from '../records.testing'
 import { createHistory } from '.'
-import type { CopiedConversation } from './types'
+import type { RecordCopy } from './types'
 
 const { history } = historyChannels
 const { localDb } = sessionChannels
@@ -30,7 +30,7 @@ const answer = (text: string): FakeTurn => [{ ...say(text), agentMeta: { uuid: `
 
 class RecordKeepingAgent extends FakeAgent {
   readonly copies: string[] = []
-  async forkConversation({ sdkSessionId, lastMessageId }: ForkRequest): Promise<CopiedConversation> {
+  async forkConversation({ sdkSessionId, lastMessageId }: ForkRequest): Promise<ForkedConversation & RecordCopy> {
     this.copies.push(`${lastMessageId}`)
     const renamed = new Map([['id of one', 'new id of one']])
     return { sdkSessionId: `copy ${this.copies.length} of ${sdkSessionId.slice(0, 5)}`, messageIds: renamed }
@@ -180,10 +180,10 @@ test('files go back with their turns, the latest first; one that somebody has ch
     createdAt,
     workspaceState: 'applied',
     isReversible: true,
-    fileCount: 1,
+    incompleteReasons: [],
     files: [{ path: `${id}.txt`, status: 'modified', additions: 1, deletions: 0 }],
   })
-  const binary = { ...change('picture', 'b', 4), isReversible: false }
+  const binary = { ...change('picture', 'b', 4), isReversible: false, incompleteReasons: ['binary-file'] as const }
   const changes = [change('touched', 'a', 1), change('second', 'b', 2), change('third', 'c', 3), binary]
   const app = startApp({ turns: THREE_TURNS, changes })
   await app.send('a', 'b', 'c')
@@ -191,6 +191,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
     messageCount: 2,
     files: ['third.txt', 'second.txt'],
     stayingFiles: ['picture.txt'],
+    lacksFiles: true,
   })
   expect(await app.rewind('a', true)).toEqual({ kind: 'refused', reason: 'files-changed', files: ['mine.txt'] })
   expect(app.files.splice(0)).toEqual([
@@ -207,7 +208,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
 
 test('a rewind that can not be stored leaves conversation, record and files as they were', async () => {
   const change = { id: 'x', anchorClientId: 'input:b', workspaceState: 'applied', isReversible: true } as const
-  const app = startApp({ turns: THREE_TURNS, changes: [{ ...change, fileCount: 1, files: [] }] })
+  const app = startApp({ turns: THREE_TURNS, changes: [change] })
   await app.send('a', 'b')
   const record = await app.record()
   database.connection.exec(`CREATE TEMP TRIGGER fault BEFORE UPDATE OF rewind_at ON messages

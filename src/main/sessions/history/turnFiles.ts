@@ -5,12 +5,12 @@ import type { TurnFiles } from './types'
 export async function listChanges(
   turnChanges: TurnFiles,
   sessionId: string,
-  inputClientIds: ReadonlySet<string>,
+  inputClientIds: readonly string[],
 ): Promise<readonly TurnChangeSetSummary[]> {
   const all = await turnChanges.list(sessionId)
   return all
-    .filter(({ anchorClientId, workspaceState, fileCount }) => {
-      return inputClientIds.has(anchorClientId) && workspaceState === 'applied' && fileCount > 0
+    .filter(({ anchorClientId, workspaceState }) => {
+      return inputClientIds.includes(anchorClientId) && workspaceState === 'applied'
     })
     .sort((a, b) => b.createdAt - a.createdAt)
 }

@@ -20,6 +20,16 @@ export interface HistoryOptions {
   readonly logger?: Logger
 }
 
+export interface HistoryDeps extends Pick<HistoryOptions, 'host' | 'turnChanges'> {
+  readonly logger: Logger
+}
+
+export interface HistoryChange<Result> {
+  readonly result: Result
+  /** The client ids of what has left the conversation. */
+  readonly gone: readonly string[]
+}
+
 /** The files as the turns have changed them. */
 export interface TurnFiles {
   list(sessionId: string): Promise<readonly TurnChangeSetSummary[]>
@@ -30,7 +40,9 @@ export interface TurnFiles {
 }
 
 /** A copy of the agent's own record. */
-export interface CopiedConversation extends ForkedConversation {
+export interface RecordCopy extends Pick<ForkedConversation, 'discard'> {
+  /** Null: there is nothing that a record could hold. */
+  readonly sdkSessionId: string | null
   /** Where the agent gave the messages of the copy new ids: from the old to the new one. */
   readonly messageIds?: ReadonlyMap<string, string>
 }

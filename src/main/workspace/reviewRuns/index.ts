@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import fs from 'node:fs/promises'
 import path from 'node:path'
 import {
   type ReviewFailure,
@@ -21,7 +22,7 @@ import { MAX_FOCUS_CHARS, REVIEW_TIME_LIMIT_MS } from './limits'
 import { hasReviewOwnerProcessEnded, ownReviewRunOwner } from './owners'
 import { buildReviewPrompt } from './prompt'
 import { askReviewer, type ReviewerOptions, ReviewFailedError } from './reviewer'
-import { addReviewerSession, listOpenReviews, type OpenReview, removeReviewerSession } from './reviewerRows'
+import { addReviewerSession, listOpenReviews, removeReviewerSession } from './reviewerRows'
 import { settleReview } from './settle'
 import type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
 import { storeCommand } from './userCommand'
@@ -43,7 +44,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
   const log = options.logger ?? createLogger('review-runs')
   /** By reviewed session. */
   const active = new Map<string, ActiveReview>()
-  const working = new Set<Promise<void>>()
+  const running = new Set<Promise<void>>()
   const end = new AbortController()
   const settleDeps = { ...options, log, signal: end.signal }
   const folderOf = (reviewerSessionId: string) => path.join(userDataDir, 'review-runs', reviewerSessionId)
@@ -64,8 +65,8 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     try {
       if (!isFree) throw new ReviewFailedError('busy')
       const run = await begin(review, source)
-      const done = conduct(review, run, source, request).finally(() => working.delete(done))
-      working.add(done)
+      const done = conduct(review, run, source, request).finally(() => running.delete(done))
+      running.add(done)
     } catch (error) {
       if (isFree) active.delete(sessionId)
       log.warn('a review did not begin', { sessionId, error })
@@ -83,7 +84,9 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     await addReviewerSession(owner.db, sessionId, reviewerOptions(review, source))
     try {
       if (!(await tryAcquireReviewSourceLease(owner.db, sessionId, lease))) {
+        if (await isLeaseHeld(owner, sessionId)) throw new ReviewFailedError('busy')
         await recover()
+        await releaseReviewSourceLease(owner.db, sessionId)
         if (!(await tryAcquireReviewSourceLease(owner.db, sessionId, lease))) throw new ReviewFailedError('busy')
       }
       const run: ReviewRunMeta = { ...metaOf(review), owner: lease.owner }
@@ -109,9 +112,11 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       await storeCard(owner, { run, content: '' })
     }
     const signal = AbortSignal.any([stop.signal, AbortSignal.timeout(REVIEW_TIME_LIMIT_MS)])
+    const working = work(review, source, request, { signal, noteTarget })
+    const folder = folderOf(reviewerSessionId)
     let card: ReviewCard
     try {
-      const content = await untilAborted(signal, work(review, source, request, { signal, noteTarget }))
+      const content = await untilAborted(signal, working)
       card = { run: { ...run, status: 'completed', completedAt: Date.now() }, content }
     } catch (error) {
       log.info('a review ended without a result', { sessionId, error })
@@ -123,13 +128,18 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     try {
       // Else the sessions were closed from outside. What is open is told as broken off when the data is open again.
       if (!isShuttingDown() && owner.isCurrent()) {
-        await settleReview(owner, { ...card, reviewerSessionId, folder: folderOf(reviewerSessionId) }, settleDeps)
+        await settleReview(owner, { ...card, reviewerSessionId, folder }, settleDeps)
       }
     } catch (error) {
       log.info('the end of a review is left for later', { sessionId, error })
     }
     await closed
     active.delete(sessionId)
+    // What was being read when the review was stopped may have been copied only now.
+    const removeCopies = () => fs.rm(folder, { recursive: true, force: true })
+    void working
+      .then(removeCopies, removeCopies)
+      .catch((error) => log.warn('review evidence cleanup failed', { error }))
   }
 
   async function work(
@@ -174,29 +184,28 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     return answer === 0
   }
 
+  /** Whether a review that still runs has the session, in this process or in another one. */
+  async function isLeaseHeld({ db }: OwnerWork, sessionId: string): Promise<boolean> {
+    const lease = await readPersistedReviewSourceLease(db, sessionId)
+    if (!lease) return false
+    const current = await ownReviewRunOwner()
+    if (lease.owner.instanceId === current.instanceId) return active.get(sessionId)?.runId === lease.runId
+    return !(await hasReviewOwnerProcessEnded(lease.owner, current))
+  }
+
   async function recover(): Promise<void> {
     const owner = captureOwner()
-    const current = await ownReviewRunOwner()
-    for (const open of await listOpenReviews(owner.db)) {
-      const isRunning = [...active.values()].some((one) => one.reviewerSessionId === open.reviewerSessionId)
-      if (!isRunning) await recoverReview(owner, open)
-    }
-
-    async function recoverReview({ db }: OwnerWork, { sessionId, reviewerSessionId }: OpenReview): Promise<void> {
-      const lease = await readPersistedReviewSourceLease(db, sessionId)
-      const isOwn = lease?.owner.instanceId === current.instanceId
-      if (lease && !isOwn && !(await hasReviewOwnerProcessEnded(lease.owner, current))) return
-      if (lease === null) {
-        log.warn('discarded malformed Review source lease', { sessionId })
-        await releaseReviewSourceLease(db, sessionId)
+    for (const { sessionId, reviewerSessionId } of await listOpenReviews(owner.db)) {
+      const isRunning = active.get(sessionId)?.reviewerSessionId === reviewerSessionId
+      if (isRunning || (await isLeaseHeld(owner, sessionId))) continue
+      const card = await findCard(owner.db, sessionId, reviewerSessionId)
+      if (card) {
+        const told = card.run.status === 'running' ? failedCard(card.run, new ReviewFailedError('interrupted')) : card
+        await settleReview(owner, { ...told, reviewerSessionId, folder: folderOf(reviewerSessionId) }, settleDeps)
+      } else {
+        await releaseReviewSourceLease(owner.db, sessionId)
+        await removeReviewerSession(owner.db, reviewerSessionId)
       }
-      const card = await findCard(db, sessionId, reviewerSessionId)
-      if (!card) {
-        if (lease && !active.has(sessionId)) await releaseReviewSourceLease(db, sessionId, lease.runId)
-        return removeReviewerSession(db, reviewerSessionId)
-      }
-      const told = card.run.status === 'running' ? failedCard(card.run, new ReviewFailedError('interrupted')) : card
-      await settleReview(owner, { ...told, reviewerSessionId, folder: folderOf(reviewerSessionId) }, settleDeps)
     }
   }
 
@@ -230,7 +239,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       stopServing()
       end.abort(new Error('The app is closing.'))
       for (const { stop: stopping } of active.values()) stopping.abort(new ReviewFailedError('interrupted'))
-      await Promise.allSettled(working)
+      await Promise.allSettled(running)
     },
   }
 }

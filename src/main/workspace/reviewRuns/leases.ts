@@ -31,26 +31,22 @@ export async function tryAcquireReviewSourceLease(
   return changes === 1
 }
 
-/** Undefined without one; null when nobody can tell whose it is. */
+/** Null also for one of which nobody can tell whose it is. */
 export async function readPersistedReviewSourceLease(
   db: DbClient,
   sessionId: string,
-): Promise<ReviewSourceLease | null | undefined> {
+): Promise<ReviewSourceLease | null> {
   const row = await db.queryOne<{ agentMeta: string | null }>(
     'SELECT agent_meta AS agentMeta FROM messages WHERE session_id = ? AND client_id = ?',
     [sessionId, LEASE_CLIENT_ID],
   )
-  return row && readReviewSourceLease(row.agentMeta)
-}
-
-function readReviewSourceLease(agentMeta: string | null): ReviewSourceLease | null {
-  const lease = parseJsonRecord(agentMeta)?.reviewSourceLease
+  const lease = parseJsonRecord(row?.agentMeta)?.reviewSourceLease
   if (!isRecord(lease) || lease.version !== 1 || typeof lease.runId !== 'string' || !lease.runId) return null
   const owner = readReviewRunOwner(lease.owner)
   return owner && { version: 1, runId: lease.runId, owner }
 }
 
-/** Without a run: one that can't be read. */
+/** Without a run: whosever it is. */
 export async function releaseReviewSourceLease(db: DbClient, sessionId: string, runId?: string): Promise<void> {
   await repeatAfterLoss(() =>
     db.exec('DELETE FROM messages WHERE session_id = ? AND client_id = ? AND content = coalesce(?, content)', [

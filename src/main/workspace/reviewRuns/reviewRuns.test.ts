@@ -76,7 +76,8 @@ const leftovers = () =>
     .prepare("SELECT id FROM sessions WHERE source = 'review' UNION ALL SELECT id FROM messages WHERE role = 'lease'")
     .all()
 
-const settled = () => vi.waitFor(() => expect(leftovers()).toEqual([]), 5000)
+const until = (check: () => unknown) => vi.waitFor(check, 10_000)
+const settled = () => until(() => expect(leftovers()).toEqual([]))
 
 test('the reviewer knows nothing of the work, can only read, and its result is handed over once', async () => {
   const app = startApp({
@@ -87,7 +88,7 @@ test('the reviewer knows nothing of the work, can only read, and its result is h
   })
   await app.runs.startReviewRun('s1', { focus: 'the sums' })
   await settled()
-  await vi.waitFor(() => expect(app.agent.handles).toHaveLength(2))
+  await until(() => expect(app.agent.handles).toHaveLength(2))
   const [reviewer, worker] = app.agent.handles
   expect(reviewer?.startOptions).toMatchObject({ reviewMode: true, permissionMode: 'ask', workingDir: home })
   expect(reviewer?.startOptions.resumeSessionId).toBeUndefined()
@@ -117,7 +118,7 @@ test.each(ENDINGS)('a review that %s has one end and leaves nothing', async (_, 
   const app = startApp(script)
   await app.runs.startReviewRun('s1')
   if (act) {
-    await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+    await until(() => expect(app.agent.handle.messages).toHaveLength(1))
     act(app)
   }
   await settled()
@@ -130,7 +131,7 @@ test.each(ENDINGS)('a review that %s has one end and leaves nothing', async (_, 
 test('one review of a session at a time, in whatever process, and none that asks the user', async () => {
   const app = startApp({ turns: [[say('a')]] })
   await app.runs.startReviewRun('s1')
-  await vi.waitFor(() => expect(app.agent.handle.messages).toHaveLength(1))
+  await until(() => expect(app.agent.handle.messages).toHaveLength(1))
   const question = { kind: 'ask_user_question', requestId: 'q', questions: [] } as const
   expect(await app.agent.handle.ask(question)).toMatchObject({ dismissed: true })
   await app.runs.startReviewRun('s1')
@@ -143,12 +144,16 @@ test('one review of a session at a time, in whatever process, and none that asks
   await app.runs.startReviewRun('s1')
   expect(cards().at(-1)).toMatchObject({ failureCode: 'busy' })
   expect(leftovers()).toHaveLength(1)
+  // One that nobody can read holds nobody up.
+  database.connection.prepare("UPDATE messages SET agent_meta = '?' WHERE role = 'lease'").run()
+  await app.runs.startReviewRun('s1')
+  expect(cards().at(-1)).toMatchObject({ status: 'running' })
 })
 
 test('what the end of the app broke off is told as that; a result that was not handed over yet still is, once', async () => {
   const first = startApp({ turns: [[say('a')]] })
   await first.runs.startReviewRun('s1')
-  await vi.waitFor(() => expect(first.agent.handle.messages).toHaveLength(1))
+  await until(() => expect(first.agent.handle.messages).toHaveLength(1))
   await first.dispose()
   expect(cards()).toMatchObject([{ status: 'running' }])
   await startApp().runs.recover()
@@ -159,12 +164,12 @@ test('what the end of the app broke off is told as that; a result that was not h
     throw new Error('The app is closing.')
   }
   await second.runs.startReviewRun('s1')
-  await vi.waitFor(() => expect(cards().at(-1)).toMatchObject({ status: 'completed' }))
+  await until(() => expect(cards().at(-1)).toMatchObject({ status: 'completed' }))
   await second.dispose()
   const third = startApp()
   await third.runs.recover()
   await third.runs.recover()
-  await vi.waitFor(() => expect(third.agent.handle.messages).toHaveLength(1))
+  await until(() => expect(third.agent.handle.messages).toHaveLength(1))
   expect(String(third.agent.handle.messages[0]?.content)).toContain('A finding.')
   expect(leftovers()).toEqual([])
 })

@@ -131,8 +131,8 @@ interface RewindFilesProps {
 
 function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesProps) {
   const t = useText()
-  const { files, stayingFiles } = preview
-  if (!files.length && !stayingFiles.length) {
+  const { files, stayingFiles, lacksFiles } = preview
+  if (!files.length && !stayingFiles.length && !lacksFiles) {
     return <p className={styles.secondary}>{t('chat.rewind.dialog.noChanges')}</p>
   }
   return (
@@ -153,6 +153,7 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
           <FileList files={stayingFiles} />
         </>
       )}
+      {lacksFiles && <p className={styles.secondary}>{t('chat.turnChanges.incomplete')}</p>}
     </>
   )
 }

@@ -32,18 +32,17 @@ export function ModelSelector(props: ModelSelectorProps) {
   const t = useText()
   const [isOpen, setOpen] = useState(false)
   const { name, trouble } = useSelectedModel(agents, selected)
+  const agentName = name && selected && isTunable && agents.length > 1 ? ` · ${AGENT_NAMES[selected.agent]}` : ''
+  const shown = (name || t('composer.model.choose')) + agentName
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
         type="button"
         className={classNames(controls.trigger, trouble && controls.warning)}
-        aria-label={t('composer.model.label', { name: name || t('composer.model.choose') })}
+        aria-label={t('composer.model.label', { name: shown })}
         title={trouble && t(`composer.model.${trouble}`)}
       >
-        <span className={controls.name}>
-          {name && selected && isTunable && agents.length > 1 && `${AGENT_NAMES[selected.agent]} · `}
-          {name || t('composer.model.choose')}
-        </span>
+        <span className={controls.name}>{shown}</span>
         <ChevronDown size={13} />
       </Popover.Trigger>
       <Popover.Portal>

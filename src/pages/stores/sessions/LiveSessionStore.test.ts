@@ -168,6 +168,27 @@ test('a message that waited stands below the answer before it, and counts as sen
   expect(shown().at(-1)).toEqual(['u2', true])
 })
 
+test('a wait before the turn goes on is told by itself; what is sent meanwhile waits only behind a usage limit', async () => {
+  for (const kind of ['usage-limit', 'interrupted'] as const) {
+    const host = new FakeHost()
+    const page = openPage(host)
+    await host.deliver({ all: true })
+    const error = { message: 'overloaded' }
+    const autoResumeInfo = { kind, resumeAtMs: 6_000_000, attempt: 1, maxAttempts: 4, sessionTotal: 1, error }
+    const held = { ...input('u2'), isHeld: true }
+    host.play({ queue: { pendingQueue: [{ ...input('u1'), autoResume: true, autoResumeInfo }, held] } })
+    page.drawFrame()
+    expect(page.state().continuation).toMatchObject({ clientId: 'u1', kind })
+    void page.store.send(sessionId, input('u3'))
+    expect(summary(page)).toMatchObject(
+      kind === 'usage-limit'
+        ? { pendingQueue: ['u2', 'u3'], isRunning: false }
+        : { pendingQueue: ['u2'], isRunning: true, messages: ['u3 Mend the tests'] },
+    )
+    page.close()
+  }
+})
+
 test('an unfinished answer is kept as long as its question is open', async () => {
   const host = new FakeHost()
   const page = openPage(host)

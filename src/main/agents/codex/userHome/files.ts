@@ -6,11 +6,8 @@ import { errorCode } from '../../../foundation/errorCode'
 
 /** Instructions and hooks. */
 const FILES = ['AGENTS.md', 'AGENTS.override.md', 'hooks.json']
-/** What Codex may do without asking, and the roles that it can give to subagents. */
-const FOLDERS = [
-  { name: 'rules', ending: '.rules' },
-  { name: 'agents', ending: '.toml' },
-]
+/** The roles that Codex can give to subagents. */
+const ROLES = 'agents'
 const PLUGINS = path.join('plugins', 'cache')
 const SKILLS_LINK = 'of-the-user'
 
@@ -21,7 +18,8 @@ const MAX_BYTES = 1024 * 1024
 
 /**
  * Codex reads these in its own home only: brings those of the user into the app's. The user's home is only read. The logins
- * with servers of tools stay there: two homes would renew them against each other.
+ * with servers of tools stay there: two homes would renew them against each other. So do the rules for commands: what they
+ * allow runs outside the sandbox, also in a conversation that may only read.
  */
 export async function bringUserFiles(from: string, to: string): Promise<void> {
   await copyAll(await readAll(from), to)
@@ -33,10 +31,8 @@ export async function bringUserFiles(from: string, to: string): Promise<void> {
 }
 
 async function readAll(home: string): Promise<ReadonlyMap<string, string>> {
-  const folders = FOLDERS.map(async ({ name, ending }) =>
-    (await namesIn(path.join(home, name))).filter((file) => file.endsWith(ending)).map((file) => path.join(name, file)),
-  )
-  const names = [...FILES, ...(await Promise.all(folders)).flat()].slice(0, MAX_FILES)
+  const roles = (await namesIn(path.join(home, ROLES))).filter((name) => name.endsWith('.toml'))
+  const names = [...FILES, ...roles.map((name) => path.join(ROLES, name))].slice(0, MAX_FILES)
   const files = await Promise.all(names.map(async (name) => [name, await readText(path.join(home, name))] as const))
   return new Map(files.flatMap(([name, text]) => (text === undefined ? [] : [[name, text] as const])))
 }

@@ -23,7 +23,6 @@ const TAKEN_OVER = [
   'mcp_oauth_callback_url',
   'mcp_oauth_credentials_store',
   'mcp_optional_startup_grace_ms',
-  'mcp_servers',
   'model_instructions_file',
   'notify',
   'personality',
@@ -50,9 +49,14 @@ export async function readUserSettings(home: string, otherHome: string): Promise
       ? { ...settings, ...(await readSettings(path.join(home, `${profile}.config.toml`))) }
       : settings
   const taken = TAKEN_OVER.flatMap((name) => (all[name] === undefined ? [] : [[name, all[name]] as const]))
+  const servers = isRecord(all.mcp_servers) ? Object.entries(all.mcp_servers) : []
   const hooks = isRecord(all.hooks) ? trustedHooks(all.hooks, home, otherHome) : undefined
   return {
     ...Object.fromEntries(taken.map(([name, value]) => [name, withWholePaths(name, value, home)])),
+    // A server may know the user only in their own home. The conversation can do without it.
+    mcp_servers: Object.fromEntries(
+      servers.map(([name, server]) => [name, isRecord(server) ? { ...server, required: false } : server]),
+    ),
     ...(hooks && { hooks }),
   }
 }
@@ -75,7 +79,7 @@ function trustedHooks({ state }: JsonRecord, home: string, otherHome: string): J
 
 /** In the file a path begins at the folder of the file. Variables are no settings. */
 function withWholePaths(name: string, value: unknown, home: string): unknown {
-  if (name === 'mcp_servers' || name === 'shell_environment_policy') return value
+  if (name === 'shell_environment_policy') return value
   if (typeof value === 'string') {
     const isPath = /(?:^|_)(?:file|path)$/.test(name) && !value.startsWith('~')
     return isPath ? path.resolve(home, value) : value

@@ -1,39 +1,43 @@
 import { randomUUID } from 'node:crypto'
-import { sessionChannels } from '@marnu/maker-shared/channels'
+import { type ForkResult, type MessageAddress, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { textOf } from '@marnu/maker-shared/records'
-import type { SessionHost } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import type { Logger } from '../../foundation/types'
 import { selectSession } from '../rows/sessionQueries'
 import { leaveRecord } from './agentRecord'
 import { copyRecord, discardCopy } from './copyRecord'
-import { type HistoryRow, readConversation } from './historyRows'
+import { type HistoryRow, readConversation, readRows } from './historyRows'
+import { readUserMessages } from './messages'
+import { findMessage, findNextTurn, findTurnStart } from './places'
+import type { HistoryDeps } from './types'
 
-interface ForkDeps {
-  readonly host: Pick<SessionHost, 'requireAgent'>
-  readonly logger: Logger
-}
-
-interface ForkPlace {
-  readonly sessionId: string
-  readonly rows: readonly HistoryRow[]
-  /** The copy ends before this row. */
-  readonly place: number
-}
-
-/** Stores a session that begins with a copy of another one's conversation. Answers its id. */
-export async function forkSession(
-  deps: ForkDeps,
+/** Stores a session that begins with a copy of the conversation, up to an answer or to before a message of the user. */
+export async function forkAtMessage(
+  deps: HistoryDeps,
   owner: OwnerWork,
-  { sessionId, rows, place }: ForkPlace,
+  { sessionId, clientId }: MessageAddress,
+): Promise<ForkResult> {
+  const rows = await readRows(owner, sessionId)
+  const target = findMessage(rows, clientId)
+  const isUser = rows[target]?.role === 'user'
+  const place = isUser ? findTurnStart(rows, target) : findNextTurn(rows, target)
+  const messages = isUser ? await readUserMessages(owner, sessionId, rows.slice(place, target + 1)) : []
+  return { sessionId: await forkSession(deps, owner, sessionId, rows, place), messages }
+}
+
+/** The copy ends before the place. Answers the id of its session. */
+async function forkSession(
+  deps: HistoryDeps,
+  owner: OwnerWork,
+  sessionId: string,
+  rows: readonly HistoryRow[],
+  place: number,
 ): Promise<string> {
   const kept = rows.slice(0, place)
   const last = kept.at(-1)
   if (!last) throwIpcError('PRECONDITION_FAILED', 'Nothing was said before this message.')
   const conversation = await readConversation(owner, sessionId)
   const copy = await copyRecord(deps, conversation, rows, place)
-  const messageIds = copy && 'messageIds' in copy ? copy.messageIds : undefined
   const idsOf = (name: string) => kept.flatMap(({ agentMeta }) => textOf(agentMeta[name]) ?? [])
   const id = randomUUID()
   try {
@@ -43,7 +47,7 @@ export async function forkSession(
       lastClientId: last.clientId,
       sdkSessionId: copy?.sdkSessionId ?? null,
       // An agent that doesn't name them anew keeps their ids.
-      uuidMap: Object.fromEntries(idsOf('uuid').map((uuid) => [uuid, messageIds?.get(uuid) ?? uuid])),
+      uuidMap: Object.fromEntries(idsOf('uuid').map((uuid) => [uuid, copy?.messageIds?.get(uuid) ?? uuid])),
       keptParentUuids: idsOf('parentUuid'),
       detachAgentSwitchSessions: true,
     })

@@ -1,0 +1,26 @@
+import { test } from 'vitest'
+import { startApp } from './support/app'
+import { bash, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+test('an agent that keeps the processor busy is seen, with its session, and can be ended for good', async () => {
+  const model = await modelServer([bash('Count forever', 'touch x; while true; do :; done')])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'Count forever')
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.keyboard.press('Control+Shift+Backslash')
+  await page.getByRole('tab', { name: 'Usage' }).click()
+  const agent = page.getByRole('row', { name: /Claude Code Count forever/ })
+  // Nothing else does as much as the endless loop.
+  await agent.getByText(/^([3-9]|1\d)\d%$/).waitFor()
+  await agent.getByRole('button', { name: 'End Claude Code' }).click()
+  await page.getByRole('button', { name: 'End', exact: true }).click()
+  await agent.waitFor({ state: 'detached' })
+  // It doesn't go on by itself.
+  await page.waitForTimeout(3000)
+  await page.getByText('No agent is running.').waitFor()
+  await page.getByText('Working', { exact: true }).waitFor({ state: 'detached' })
+  await model.close()
+})

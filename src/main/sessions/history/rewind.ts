@@ -1,0 +1,76 @@
+import type { MessageAddress, RewindPreview, RewindResult } from '@marnu/maker-shared/channels'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import { repeatAfterLoss } from '../../localDb'
+import { leaveRecord, renameMessages } from './agentRecord'
+import { copyRecord, discardCopy } from './copyRecord'
+import { readConversation, readRows } from './historyRows'
+import { readUserMessages, tellGone, userMessages } from './messages'
+import { findMessage, findTurnStart } from './places'
+import { listChanges, takeBack } from './turnFiles'
+import type { HistoryChange, HistoryDeps } from './types'
+
+export async function previewRewind(
+  { turnChanges }: HistoryDeps,
+  owner: OwnerWork,
+  { sessionId, clientId }: MessageAddress,
+): Promise<RewindPreview> {
+  const rows = await readRows(owner, sessionId)
+  const gone = userMessages(rows.slice(findTurnStart(rows, findMessage(rows, clientId))))
+  const changes = await listChanges(turnChanges, sessionId, gone)
+  const pathsOf = (isReversible: boolean) => {
+    const files = changes.filter((one) => one.isReversible === isReversible).flatMap((one) => one.files)
+    return [...new Set(files.map(({ path }) => path))]
+  }
+  return {
+    messageCount: gone.length,
+    files: pathsOf(true),
+    stayingFiles: pathsOf(false),
+    lacksFiles: changes.some(({ incompleteReasons }) =>
+      incompleteReasons.some((reason) => reason !== 'concurrent-workspace'),
+    ),
+  }
+}
+
+/** Files first: they can be refused, and brought back when the conversation can't follow. */
+export async function rewind(
+  deps: HistoryDeps,
+  owner: OwnerWork,
+  { sessionId, clientId }: MessageAddress,
+  takesFilesBack: boolean,
+): Promise<HistoryChange<RewindResult>> {
+  const { logger, turnChanges } = deps
+  const conversation = await readConversation(owner, sessionId)
+  const rows = await readRows(owner, sessionId)
+  const target = findMessage(rows, clientId)
+  const place = findTurnStart(rows, target)
+  const messages = await readUserMessages(owner, sessionId, rows.slice(place, target + 1))
+  const leaving = rows.slice(place)
+  const changes = takesFilesBack ? await listChanges(turnChanges, sessionId, userMessages(leaving)) : []
+  const reversible = changes.filter(({ isReversible }) => isReversible)
+  const files = await takeBack(turnChanges, reversible)
+  if (files.refusal) return { result: files.refusal, gone: [] }
+  const copy = await copyRecord(deps, conversation, rows, place)
+  try {
+    const first = { clientId, createdAt: 0, ...rows[place] }
+    const record = await leaveRecord(owner, sessionId, conversation, first.createdAt - 1)
+    const hidden = { sessionId, targetClientId: first.clientId, rewoundAt: Date.now() }
+    await repeatAfterLoss(() => owner.db.tx('message.rewind', hidden)).catch(async (error) => {
+      await record.goOnWith(conversation.sdkSessionId)
+      throw error
+    })
+    // The conversation is back. An agent that can't go on with its copy is told what stands there.
+    if (copy) {
+      await record
+        .goOnWith(copy.sdkSessionId)
+        .then(() => renameMessages(owner, sessionId, copy))
+        .catch((error) => logger.warn("the copy of the agent's record is not used", { sessionId, error }))
+    }
+  } catch (error) {
+    await discardCopy(copy, logger)
+    await files.undo()
+    throw error
+  }
+  const gone = leaving.map((row) => row.clientId)
+  await tellGone(owner, sessionId, clientId, gone)
+  return { result: { kind: 'done', messages }, gone }
+}
