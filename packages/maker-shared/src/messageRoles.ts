@@ -14,6 +14,8 @@ export const MESSAGE_ROLES = [
   'compact_boundary',
   'agent_switch',
   'context_rebuild',
+  /** What another agent has found in the changes. */
+  'review_run',
   'message_tombstone',
   'lease',
 ] as const

@@ -13,7 +13,8 @@ import { createFolderTrust } from './shared/folderTrust'
 import { createAgentStatus } from './status'
 import type { AgentDeps } from './types'
 
-export interface AgentsOptions extends Pick<AgentDeps, 'userDataDir' | 'router' | 'settings' | 'modelProxy'> {
+export interface AgentsOptions
+  extends Pick<AgentDeps, 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'> {
   /** The root of the app. */
   readonly appDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>

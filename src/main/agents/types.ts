@@ -36,4 +36,6 @@ export interface AgentDeps {
   readonly networkEnvironment: () => Promise<Readonly<Record<string, string>>>
   readonly registerProcess: RegisterAgentProcess
   readonly folderTrust: FolderTrust
+  /** Of what lies below these folders, what a review may read: the real path behind a path, or null. */
+  readonly reviewReadAccess: (folders: readonly string[]) => (absolutePath: string) => Promise<string | null>
 }

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { removeUnfinishedWrites } from '@marnu/host-files/atomicFiles'
 import { brandExecutableName, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
 import type { Shell } from '../../shell'
 import { createAccounts } from '../accounts'
-import { removeUnfinishedWrites } from '@marnu/host-files/atomicFiles'
 import {
   initStartupDiagnostics,
   installPowerEventDiagnostics,

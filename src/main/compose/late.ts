@@ -1,15 +1,27 @@
-import { fileBrowserChannels, reviewChannels } from '@marnu/maker-shared/channels'
+import path from 'node:path'
+import { fileBrowserChannels, pastSessionChannels, reviewChannels } from '@marnu/maker-shared/channels'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, { captureOwner }: Data): void {
-  const { shell, router, accounts, texts, isPathAllowed } = core
+export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data): void {
+  const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
   const onDemand = createOnDemand(core)
   onDemand('file browser', fileBrowserChannels, async () => {
     const { createFileBrowser } = await import('../workspace/files')
     return createFileBrowser({ shell, router, accounts, isPathAllowed })
+  })
+  onDemand('past sessions', pastSessionChannels, async () => {
+    const { createPastSessions } = await import('../agents/pastSessions')
+    const workersDir = path.join(shell.paths.app, 'dist/workers')
+    return createPastSessions({
+      captureOwner,
+      router,
+      userDataDir,
+      workersDir,
+      storePicture: workspaceFiles.storePicture,
+    })
   })
   onDemand('review', reviewChannels, async () => {
     const { createReview } = await import('../workspace/review')

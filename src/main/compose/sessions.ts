@@ -4,6 +4,7 @@ import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
 import { createSessionRecords } from '../sessions'
+import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
@@ -22,6 +23,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     modelProxy,
     catalog: providers.catalog,
     providers,
+    reviewReadAccess,
   })
   const records = createSessionRecords({
     localDb: data.localDb,

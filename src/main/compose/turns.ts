@@ -4,6 +4,7 @@ import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
+import { connectReviewRuns } from './reviewRuns'
 import type { Sessions } from './sessions'
 import { connectWorktrees } from './worktrees'
 
@@ -50,6 +51,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
     void turnChanges.removeSession(id)
     void savepoints.forgetSession(id, workingDir)
   })
+  connectReviewRuns(core, data, sessions, turnChanges)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

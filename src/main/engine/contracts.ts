@@ -64,6 +64,8 @@ export interface SessionHostCreateOptions extends SessionCreateOptions {
   readonly title?: string
   /** The SSH host that the agent runs on. */
   readonly remoteHostId?: string
+  /** The agent can only read, whatever the permission mode says. */
+  readonly reviewMode?: boolean
 }
 
 /** The session host: adapters by kind, live sessions by id. */
@@ -102,6 +104,8 @@ export interface TurnOutcome {
 
 /** What later subsystems do around the dispatch of an input. The first two may fail and so stop the dispatch. */
 export interface InputHooks {
+  /** What the app itself does in its turn when the input asks for it; no agent gets such an input. */
+  readonly findCommand: Hook<(sessionId: string, input: QueuedAgentInput) => (() => Promise<void>) | null>
   /** The user row stands, the agent does not have the input yet. */
   readonly beforeDispatchUserTurn: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<void> | void>
   /** After `beforeDispatchUserTurn`. True: the input comes from a stored queue. */

@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react'
 import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
 import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
 import { appearancePreference, BASE_UI_SIZE } from '../common/theme/appearance'
+import { hostBridge } from '../host'
 import { describeFailure, useText } from '../texts'
 import { notices } from '../ui/notices'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
 
 export function GeneralSettings() {
@@ -21,6 +23,7 @@ export function GeneralSettings() {
           {(label) => <TextSizeSelect labelledBy={label} />}
         </SettingRow>
       </SettingGroup>
+      <NotificationGroup />
       <CloseBehaviorGroup />
     </>
   )
@@ -44,6 +47,33 @@ function TextSizeSelect({ labelledBy }: { readonly labelledBy: string }) {
       }}
       options={names.map((value) => ({ value, label: t(`settings.general.textSizes.${value}`) }))}
     />
+  )
+}
+
+function NotificationGroup() {
+  const t = useText()
+  const [enabled, setEnabled] = useState<boolean>()
+  useEffect(() => {
+    hostBridge.turnNotifications.getEnabled().then(setEnabled, () => {}) // without an answer there is nothing to switch
+  }, [])
+  // The shell shows none on Windows.
+  if (enabled === undefined || hostBridge.platform === 'win32') return null
+
+  const change = async (wanted: boolean) => {
+    setEnabled(wanted)
+    try {
+      await hostBridge.turnNotifications.setEnabled(wanted)
+    } catch (failure) {
+      setEnabled(enabled)
+      notices.error(describeFailure(failure))
+    }
+  }
+  return (
+    <SettingGroup title={t('settings.general.notifications')}>
+      <SettingRow label={t('settings.general.notifyMe')} hint={t('settings.general.notifyMeHint')}>
+        {(label) => <Switch aria-labelledby={label} checked={enabled} onCheckedChange={change} />}
+      </SettingRow>
+    </SettingGroup>
   )
 }
 

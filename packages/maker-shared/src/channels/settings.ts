@@ -1,5 +1,5 @@
 import type { TextTree } from '../texts/merge'
-import { request, sync } from './define'
+import { push, request, sync } from './define'
 
 /** A group of settings with what the user changed of it. */
 export type CustomizableSettings<T> = T & {
@@ -51,6 +51,13 @@ export const settingsChannels = {
   },
   claudeCodeCompaction: settingsGroup<ClaudeCodeCompactionSettings>('claude-code-compaction'),
   subagentModels: settingsGroup<SubagentModelSettings>('subagent-models'),
+  /** The desktop tells that an agent is done or waits, while the user is elsewhere. */
+  turnNotifications: {
+    getEnabled: request<() => boolean>('turn-notifications:get-enabled'),
+    setEnabled: request<(enabled: boolean) => void>('turn-notifications:set-enabled'),
+    /** The user has clicked one: the window shows its session. */
+    onClicked: push<{ readonly sessionId: string }>('turn-notifications:clicked'),
+  },
   appLanguage: {
     /** The language that the user chose, or null to follow the system. */
     getSync: sync<() => { language: string | null }>(

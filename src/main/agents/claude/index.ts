@@ -38,6 +38,8 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       registerProcess: deps.registerProcess,
       folderTrust: deps.folderTrust,
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
+      reviewAccess: ({ workingDir, extraDirs = [], writableDirs = [] }) =>
+        deps.reviewReadAccess([workingDir, ...extraDirs, ...writableDirs]),
       availableModels: () => listModels(catalog),
       contextLimit: (providerId, modelId) =>
         providers.getModelContextLimit({ agent: 'claude-code', providerId: providerId ?? 'anthropic', modelId }),

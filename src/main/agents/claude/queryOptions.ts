@@ -41,6 +41,8 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     permissionMode,
     canUseTool: events.canUseTool,
     additionalDirectories: [...writableDirs],
+    // Without them named, Claude Code searches with commands, which a review may not run.
+    ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
     ...(mcpServers && { mcpServers }),
     ...(start.title && { title: start.title }),
@@ -53,9 +55,12 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     settings: {
       env: pinnedEnvironment(route, environment),
       // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
-      permissions: folder.isTrusted
-        ? { allow: [...extraDirs.map(readingRule), ...allow] }
-        : { allow: extraDirs.map(readingRule), deny: [...deny], ask: [...ask] },
+      permissions: {
+        ...(folder.isTrusted
+          ? { allow: [...extraDirs.map(readingRule), ...allow] }
+          : { allow: extraDirs.map(readingRule), ask: [...ask] }),
+        deny: [...(folder.isTrusted ? [] : deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
+      },
       ...(settings.fastMode && { fastMode: true }),
     },
     // Others on this computer can read command lines, and the address of the models is a secret.
@@ -68,6 +73,13 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     extraArgs: { 'replay-user-messages': null, 'thinking-display': 'summarized', ...debugArgs() },
   }
 }
+
+/** A search looks into all files below its folder, which no guard of its path sees. */
+const KEPT_FROM_REVIEWS = [
+  ...['.env', '.env.*', '*.pem', '*.key', '*.p12', '*.pfx', '*.jks', '*.keystore', '*.kdbx', '*.ppk', '*.tfvars'],
+  ...['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.netrc', '.npmrc', '.pypirc', '.pgpass', '.git-credentials'],
+  ...['.ssh/**', '.gnupg/**', '.aws/**', '.azure/**', '.kube/**', '.git/**', 'secret/**', 'secrets/**', 'credentials/**'],
+].map((name) => `Read(//**/${name})`)
 
 const describeFolders = (folders: readonly string[]) =>
   folders.length > 0 && ['You may also read what lies in these folders:', ...folders].join('\n- ')

@@ -40,7 +40,7 @@ type Access = Awaited<ReturnType<ModelProxy['prepareCodex']>>
 
 /** A hanging thread would hold everything that waits for it. */
 const OPEN_LIMIT_MS = 60_000
-const HANDOVER_LIMIT_MS = 3000
+const HANDOVER_LIMIT_MS = 5000
 const HANDOVER_INTERVAL_MS = 100
 
 /** Connects a conversation with Codex: with its own thread, or with a new one. */
@@ -129,14 +129,15 @@ async function resume(place: Place, params: JsonRecord, startedAt = Date.now()):
     if (error instanceof AppServerRequestTimeoutError) lease.retire('it did not answer any more')
     if (!(error instanceof AppServerError)) throw error
     if (/no rollout found|thread not found|no thread found/i.test(error.reason)) return false
-    const { threadId } = params
-    // Whoever goes on with a conversation has taken it out of the archive.
-    if (/is archived/i.test(error.reason) && (await lease.host.request('thread/unarchive', { threadId }))) {
+    const isLate = Date.now() > startedAt + HANDOVER_LIMIT_MS
+    if (/is archived/i.test(error.reason) && !isLate) {
+      // Whoever goes on with a conversation has taken it out of the archive.
+      await lease.host.request('thread/unarchive', { threadId: params.threadId })
       return resume(place, params, startedAt)
     }
-    if (!/already has an active writer/i.test(error.reason)) throw error
-    // A process that has just left it holds it for a moment.
-    if (Date.now() < startedAt + HANDOVER_LIMIT_MS) {
+    if (!/already has an active writer|is closing/i.test(error.reason)) throw error
+    if (!isLate) {
+      // Whoever has just left it holds it for a moment.
       await wait(HANDOVER_INTERVAL_MS)
       return resume(place, params, startedAt)
     }

@@ -34,6 +34,11 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
+  const command = hooks.findCommand.call(sessionId, item)
+  if (command) {
+    await step('SEND_FAILED', command)
+    return 'withdrawn'
+  }
   // An input that was stopped while its row was being written may lack it.
   for (const earlier of state.undelivered.filter(({ isPersisted }) => !isPersisted)) {
     const row = await step('SEND_FAILED', () => records.persistUserInput(sessionId, earlier.item))

@@ -24,6 +24,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
   const { isResumptionOn = () => true } = deps
   const log = deps.logger ?? createLogger('input')
   const hooks: InputHooks = {
+    findCommand: createHook(() => null),
     beforeDispatchUserTurn: createHook(() => {}),
     onAcceptedQueuedMessage: createHook(() => {}),
     tellBeforeInput: createHook(() => null),

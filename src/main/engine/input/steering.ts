@@ -1,5 +1,5 @@
 import type { Logger } from '../../foundation/types'
-import type { InputRecords, LiveSession, SessionHost } from '../contracts'
+import type { InputHooks, InputRecords, LiveSession, SessionHost } from '../contracts'
 import { SteerRefusedError } from '../types'
 import { toAgentMessage } from './agentMessage'
 import { noteAnswer } from './dispatch'
@@ -12,6 +12,7 @@ import { goOn } from './transitions'
 interface SteeringDeps {
   readonly host: Pick<SessionHost, 'getSession'>
   readonly records: Pick<InputRecords, 'persistSteeredInput'>
+  readonly hooks: Pick<InputHooks, 'findCommand'>
   readonly log: Logger
 }
 
@@ -63,6 +64,9 @@ export class Steering {
     const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
     if (!entry) return
     try {
+      if (this.#deps.hooks.findCommand.call(state.sessionId, entry.item)) {
+        throw new SteerRefusedError('The app does this itself, after the turn')
+      }
       const session = this.#deps.host.getSession(state.sessionId)
       if (!session?.canSteer()) throw new SteerRefusedError('The agent takes no messages while it works')
       await this.#giveTo(session, entry)

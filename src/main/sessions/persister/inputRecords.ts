@@ -154,10 +154,12 @@ export class StoredInputs implements InputRecords {
   }
 
   async #writeInput(owner: OwnerWork, id: string, sessionId: string, input: QueuedAgentInput): Promise<StoredInput> {
-    const { clientId, persistedContent: content, autoResume } = input
+    const { clientId, persistedContent: content, autoResume, origin } = input
+    // Lists show what the user and the agent say.
+    const isUsersOwn = !autoResume && origin?.kind !== 'session'
     const meta = metaOf(input)
     const agentMeta = Object.values(meta).some((value) => value !== undefined) ? JSON.stringify(meta) : null
-    const preview = autoResume ? null : await extractMessagePreview(content, 'user')
+    const preview = isUsersOwn ? await extractMessagePreview(content, 'user') : null
     const message = { clientId, role: 'user', content, toolUseId: null, agentMeta }
     const stored = await owner.db.tx<StoredInput>('message.storeUserInput', {
       ...message,
@@ -165,7 +167,7 @@ export class StoredInputs implements InputRecords {
       sessionId,
       createdAt: Date.now(),
       preview: preview ? { text: preview, role: 'user' } : null,
-      title: (!autoResume && titleFromMessage(content)) || null,
+      title: (isUsersOwn && titleFromMessage(content)) || null,
     })
     if (stored.state === 'withdrawn') return stored
     const at = new Date(stored.createdAt).toISOString()

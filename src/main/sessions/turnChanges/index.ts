@@ -205,6 +205,10 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       workspaces.leave(capture, stored)
       await stored
     },
+    async readLatest(sessionId) {
+      const latest = (await list(sessionId)).toSorted((a, b) => b.createdAt - a.createdAt)[0]
+      return latest ? ((await details(sessionId, [latest.id]))[0]?.diffs ?? []) : []
+    },
     removeSession(sessionId) {
       drop(sessionId)
       return files.removeSession(sessionId)

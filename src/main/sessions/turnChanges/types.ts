@@ -1,4 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { Accounts } from '../../accounts'
 import type { Router } from '../../foundation/router'
@@ -39,6 +40,8 @@ export interface TurnChanges {
   noteEvent(sessionId: string, event: SessionEvent | TurnDiffEvent): void
   /** The turn has ended. Resolves when its changes are stored. */
   finish(sessionId: string): Promise<void>
+  /** What the last turn changed that changed something. */
+  readLatest(sessionId: string): Promise<readonly ReviewFileDiff[]>
   /** Forgets the changes of a deleted session. The files stay as they are. */
   removeSession(sessionId: string): Promise<void>
   /** Ends a revert that a crash has cut off. Happens by itself before anything else is asked for. */

@@ -28,6 +28,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
   const t = useText()
   const exit = useDialogExit()
   const { clientId } = message
+  const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
   const isWorking = useSession(sessionId, hasWork)
   const [preview, setPreview] = useState<RewindPreview>()
   const [takesFilesBack, setTakesFilesBack] = useState(true)
@@ -79,12 +80,12 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
       actions={
         <>
           <Button onClick={() => exit.close(onClosed)}>{t('ui.cancel')}</Button>
-          {isWorking ? (
+          {isRunning ? (
             <Button variant="primary" onClick={stop}>
               {t('chat.rewind.dialog.stop')}
             </Button>
           ) : (
-            <Button variant="primary" busy={isBusy} disabled={!preview} onClick={() => void goBack()}>
+            <Button variant="primary" busy={isBusy} disabled={!preview || isWorking} onClick={() => void goBack()}>
               {t('chat.rewind.dialog.confirm')}
             </Button>
           )}
@@ -92,12 +93,13 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
       }
     >
       <div className={styles.panel} role="status">
-        {isWorking && (
+        {isRunning && (
           <>
             <p>{t('chat.rewind.dialog.runningNotice')}</p>
             <p className={styles.secondary}>{t('chat.rewind.dialog.runningQueueNotice')}</p>
           </>
         )}
+        {isWorking && !isRunning && <p>{t('chat.messageActionBar.deleteBusy')}</p>}
         {!isWorking && !preview && !fault && (
           <p className={styles.calculating}>
             <Spinner size={14} /> {t('chat.rewind.dialog.calculating')}
@@ -169,7 +171,7 @@ const FileList = ({ files }: { readonly files: readonly string[] }) => (
 )
 
 const REFUSALS = {
-  busy: 'chat.rewind.dialog.runningQueueNotice',
+  busy: 'chat.messageActionBar.deleteBusy',
   'files-changed': 'chat.rewind.dialog.filesChanged',
   'files-busy': 'chat.rewind.dialog.filesBusy',
   'files-failed': 'chat.rewind.dialog.filesFailed',

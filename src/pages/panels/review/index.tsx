@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { ReviewButton } from '../../chat/reviewRuns'
 import { type ReviewSource, reviewRequests } from '../../common/openReview'
 import { type Translate, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
@@ -178,6 +179,11 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
             keepFocus()
           }}
         />
+      )}
+      {rows.length > 0 && (
+        <div className={styles.secondOpinion}>
+          <ReviewButton sessionId={sessionId} />
+        </div>
       )}
       {source.kind === 'working-tree' && data?.scope.repoRoot && (
         <CommitBar sessionId={sessionId} data={data} work={state.work} store={store} say={say} />

@@ -23,7 +23,7 @@ export interface HostLease {
   readonly userSettings: JsonRecord
   /** The user has logged in or out since the process began. */
   isOutdated(): boolean
-  /** OpenAI takes the login no more. */
+  /** OpenAI has refused the login. */
   noteLoginRefused(reason: string): void
   release(): void
   /** Ends this very process, which no longer answers as it should. */
@@ -128,7 +128,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
 
   /** Conversations in the middle of a turn finish it there. */
   function replace(entry: Entry): void {
-    log.info('the login of Codex has changed; its next turns run in a new process')
+    log.info('the next turns of Codex begin with the login that is stored now')
     current.delete(entry.key)
     if (!entry.leases) void retire(entry, 'the login has changed')
   }
@@ -166,7 +166,10 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
           release,
           isOutdated: () => current.get(key) !== entry || hasOldLogin(entry, home),
           noteLoginRefused(reason) {
-            if (key === 'own-login' && isLastingRefusal(reason)) options.onAuthInvalidated?.(reason)
+            if (key !== 'own-login') return
+            // The user may log in anew, as the same person.
+            if (current.get(key) === entry) replace(entry)
+            if (isLastingRefusal(reason)) options.onAuthInvalidated?.(reason)
           },
           retire: (reason) => void retire(entry, reason),
         }

@@ -1,4 +1,5 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
+import { isReviewFollowUp, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
@@ -7,6 +8,7 @@ import { AGENT_NAMES } from '../../../common/agentNames'
 import { useText } from '../../../texts'
 import { Markdown, Picture } from '../../markdown'
 import { HistoryActions } from '../../messageActions'
+import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
 import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
 import { agentPicture } from '../model/pictures'
@@ -25,7 +27,10 @@ interface MessageRowProps {
 export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRowProps) {
   const { message } = item
   switch (message.role) {
+    case REVIEW_RUN_ROLE:
+      return <ReviewRunCard message={message} />
     case 'user':
+      if (isReviewFollowUp(message)) return <ReviewFollowUp />
       return <UserMessage message={message} />
     case 'thinking':
       return <Thinking item={item} />

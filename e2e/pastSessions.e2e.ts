@@ -1,0 +1,97 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { expect, test } from 'vitest'
+import { codexProgram } from '../src/main/agents/codex/testing'
+import { closedEnvironment, freshHome, type RunningApp, startApp } from './support/app'
+import { idle, say } from './support/conversation'
+import { type ModelServer, modelServer } from './support/modelServer'
+
+const modules = path.resolve('node_modules')
+const claudeProgram = path.join(modules, `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}/claude`)
+const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
+const nodeProgram = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
+const piScript = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
+const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+
+/** The user talks with each agent in a terminal. */
+async function talkInTerminal(home: string, folder: string, model: ModelServer): Promise<void> {
+  const codexHome = path.join(home, '.codex')
+  fs.mkdirSync(codexHome, { recursive: true })
+  fs.writeFileSync(
+    path.join(codexHome, 'config.toml'),
+    `model = "scripted-model"\nmodel_provider = "s"\n[model_providers.s]\nname = "s"\nbase_url = "${model.url}/v1"\nwire_api = "responses"\nenv_key = "DUMMY_KEY"\n`,
+  )
+  const providers = {
+    s: { baseUrl: model.url, api: 'anthropic-messages', apiKey: 'dummy', models: [{ id: 'scripted-model' }] },
+  }
+  fs.mkdirSync(path.join(home, '.pi/agent'), { recursive: true })
+  fs.writeFileSync(path.join(home, '.pi/agent/models.json'), JSON.stringify({ providers }))
+  fs.mkdirSync(path.join(home, '.local/bin'), { recursive: true })
+  const piProgram = path.join(home, '.local/bin/pi')
+  fs.writeFileSync(piProgram, `#!/bin/sh\nexec "${nodeProgram}" "${piScript}" "$@"\n`, { mode: 0o755 })
+  const own = { ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'dummy', DUMMY_KEY: 'dummy', IS_SANDBOX: '1' }
+  const run = async (program: string, args: readonly string[]) => {
+    const child = spawn(program, args, { cwd: folder, env: { ...closedEnvironment(home), ...own }, stdio: 'ignore' })
+    expect(await once(child, 'exit')).toEqual([0, null])
+  }
+  await Promise.all([
+    run(claudeProgram, ['-p', 'the first riddle', '--model', 'scripted-model']),
+    run(codexProgram, ['exec', '--skip-git-repo-check', 'the second riddle']),
+    run(piProgram, ['-p', '--provider', 's', '--model', 'scripted-model', 'the third riddle']),
+  ])
+}
+
+async function addProvider({ page }: RunningApp, model: ModelServer): Promise<void> {
+  await page.evaluate(async (baseUrl) => {
+    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
+    const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
+    const saved = await maker.saveCustomProvider({
+      provider: {
+        id: 'scripted',
+        name: 'Scripted',
+        auth: { method: 'apiKey' },
+        runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
+      },
+      apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
+    })
+    if (!saved.ok) throw new Error('the provider was not saved')
+  }, model.url)
+}
+
+test('conversations from the terminal are imported with the keyboard alone, and the same agents go on with them', async () => {
+  const model = await modelServer([{ user: 'riddle', answer: { text: 'Time' } }])
+  const home = freshHome()
+  const folder = path.join(home, 'project')
+  fs.mkdirSync(folder)
+  await talkInTerminal(home, folder, model)
+
+  const app = await startApp({ home, env })
+  const { page } = app
+  await addProvider(app, model)
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=import'
+  })
+  const tree = page.getByRole('tree', { name: 'Conversations' })
+  await tree.focus()
+  await page.keyboard.press('Space')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('Imported: 3.').waitFor()
+
+  for (const riddle of ['first', 'second', 'third']) {
+    await page.evaluate(() => {
+      location.hash = '#/settings?tab=import'
+    })
+    await tree.getByRole('treeitem', { name: new RegExp(`the ${riddle} riddle.*Imported`) }).click()
+    await page.getByText('Time', { exact: true }).waitFor()
+    await say(page, `and now the ${riddle}`)
+    await page.getByText('ok', { exact: true }).waitFor({ timeout: 40_000 })
+    await idle(page)
+    expect(JSON.stringify(model.requests.at(-1)?.body)).toContain(`the ${riddle} riddle`)
+  }
+  await model.close()
+})

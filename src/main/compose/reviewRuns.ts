@@ -1,0 +1,49 @@
+import { reviewRunChannels } from '@marnu/maker-shared/channels'
+import type { TurnChanges } from '../sessions/turnChanges'
+import type { ReviewRuns } from '../workspace/reviewRuns'
+import { readReviewCommand } from '../workspace/reviewRuns/command'
+import { hasOpenReviews } from '../workspace/reviewRuns/reviewerRows'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** Reviews by a second agent. They load with the first one, or when an earlier run of the app has left one open. */
+export function connectReviewRuns(
+  core: Core,
+  { captureOwner }: Data,
+  { records, coordinator, sessionHost }: Sessions,
+  turnChanges: TurnChanges,
+): void {
+  const { shell, userDataDir, accounts, router, texts, quit, log } = core
+  const reviewRuns = createOnDemand(core)('review runs', reviewRunChannels, async () => {
+    const { createReviewRuns } = await import('../workspace/reviewRuns')
+    return createReviewRuns({
+      userDataDir,
+      captureOwner,
+      router,
+      host: sessionHost,
+      coordinator,
+      records: records.inputRecords,
+      dialogs: shell.dialogs,
+      text: texts.t,
+      isShuttingDown: quit.isShuttingDown,
+      readLastChanges: turnChanges.readLatest,
+    })
+  })
+  coordinator.hooks.findCommand.set(
+    (sessionId, input) =>
+      readReviewCommand(input.text) && (async () => (await reviewRuns()).takeCommand(sessionId, input)),
+  )
+  const withOpenReviews = async (act: (runs: ReviewRuns) => unknown) => {
+    try {
+      if (await hasOpenReviews(captureOwner())) await act(await reviewRuns())
+    } catch (error) {
+      log.warn('open reviews were left as they are', error)
+    }
+  }
+  records.onStatusChanged(({ id, status }) => {
+    if (status !== 'active') void withOpenReviews((runs) => runs.stop(id, 'session-closed'))
+  })
+  accounts.onStableOwnerPostCommit(() => void withOpenReviews((runs) => runs.recover()))
+}

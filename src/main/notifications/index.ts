@@ -1,0 +1,129 @@
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
+import type { AppWindow, Shell } from '../../shell/types'
+import type { InputCoordinator } from '../engine'
+import { type Clock, systemClock } from '../foundation/clock'
+import { createLogger } from '../foundation/logger'
+import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
+import type { Router } from '../foundation/router'
+import type { HostText, Logger } from '../foundation/types'
+import type { SessionRecords } from '../sessions'
+import { type Notice, Notices } from './notices'
+import { createNotificationSettings } from './settings'
+import { composeToast, type ToldSession } from './toast'
+
+export interface TurnNotificationsDeps {
+  readonly userDataDir: string
+  readonly shell: {
+    readonly windows: Pick<Shell['windows'], 'all' | 'focused'>
+    readonly notifications: Shell['notifications']
+  }
+  readonly router: Pick<Router, 'serve' | 'onPush'>
+  readonly captureOwner: CaptureOwner
+  readonly records: Pick<SessionRecords, 'onTurnEnded'>
+  readonly coordinator: Pick<InputCoordinator, 'getProjection'>
+  readonly text: HostText
+  readonly showsSession: (window: AppWindow, sessionId: string) => boolean
+  /** Brings the main window forward, at this session. */
+  readonly openInMainWindow: (sessionId: string) => void
+  readonly clock?: Clock
+  readonly log?: Logger
+}
+
+/** Tells on the desktop that an agent is done, has failed or waits for the user, who is elsewhere. */
+export function createTurnNotifications(deps: TurnNotificationsDeps) {
+  const { shell, router, captureOwner, records, coordinator, text } = deps
+  const { clock = systemClock, log = createLogger('notifications') } = deps
+  const settings = createNotificationSettings(deps.userDataDir, router)
+  /** The questions of each session that nobody has answered. */
+  const openQuestions = new Map<string, Set<string>>()
+  let isMissing = false
+  const notices = new Notices(clock, (news) => {
+    tell(news).catch((error) => log.warn('a notification was not shown', { error }))
+  })
+
+  /** The main window marks every session that has something to tell; another one shows only its own. */
+  function isSeen(sessionId: string): boolean {
+    const window = shell.windows.focused()
+    return window !== undefined && (window.label === 'main' || deps.showsSession(window, sessionId))
+  }
+
+  async function tell(news: ReadonlyMap<string, Notice>): Promise<void> {
+    if (!settings.isEnabled()) return
+    const owner = captureOwner()
+    const [first, ...others] = await readTitles(owner, news)
+    if (!first) return
+    const { sessionId, ...toast } = composeToast([first, ...others], text)
+    const onClick = () => {
+      if (owner.isCurrent()) show(sessionId)
+    }
+    const isShown = await shell.notifications.show({ ...toast, onClick })
+    if (!isShown && !isMissing) log.warn('this desktop shows no notifications')
+    isMissing = !isShown
+  }
+
+  function show(sessionId: string): void {
+    const window = shell.windows.all().find((one) => one.label !== 'main' && deps.showsSession(one, sessionId))
+    if (!window) deps.openInMainWindow(sessionId)
+    else window.focus().catch((error) => log.warn('the window of a session did not come forward', { error }))
+  }
+
+  const stops = [
+    settings.dispose,
+    records.onTurnEnded((session, { kind, willResume }) => {
+      const { id } = session
+      // A turn that was stopped may end with an error.
+      const isStopped = kind === 'cancelled' || coordinator.getProjection(id).queueAbortPending
+      if (isStopped || willResume || session.hasStartedClosing()) return
+      const hasFailed = kind === 'error'
+      // The question that still waits was told, or will be.
+      if (!hasFailed && openQuestions.has(id)) return
+      // After an error the agent may need a while to stop.
+      const goesOn = () =>
+        coordinator.getProjection(id).activeClientId !== null || (!hasFailed && session.isTurnRunning())
+      notices.add(id, {
+        kind: hasFailed ? 'failed' : 'done',
+        owner: captureOwner(),
+        isNews: () => !goesOn() && !isSeen(id),
+      })
+    }),
+    router.onPush((channel, payload) => {
+      const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
+      if (channel === onInteractionRequest.name) {
+        const { sessionId, request } = payload as NonNullable<typeof onInteractionRequest.types>
+        const open = openQuestions.get(sessionId) ?? new Set()
+        openQuestions.set(sessionId, open.add(request.requestId))
+        // Who knows of one finds the others beside it.
+        if (open.size > 1) return
+        const isNews = () => openQuestions.has(sessionId) && !isSeen(sessionId)
+        notices.add(sessionId, { kind: 'needs-reply', owner: captureOwner(), isNews })
+      } else if (channel === onInteractionDismissed.name) {
+        const { sessionId, requestId } = payload as NonNullable<typeof onInteractionDismissed.types>
+        const open = openQuestions.get(sessionId)
+        open?.delete(requestId)
+        if (open?.size === 0) openQuestions.delete(sessionId)
+      }
+    }),
+  ]
+
+  return {
+    dispose() {
+      for (const stop of stops) stop()
+      notices.dispose()
+    },
+  }
+}
+
+/** Only of sessions that the user finds in the list: others have views of their own. */
+async function readTitles(owner: OwnerWork, news: ReadonlyMap<string, Notice>): Promise<ToldSession[]> {
+  const rows = await owner.db.query<{ readonly id: string; readonly title: string }>(
+    `SELECT id, title FROM sessions
+     WHERE id IN (SELECT value FROM json_each(?)) AND status = 'active' AND hidden_at IS NULL
+       AND source IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify([...news.keys()]), JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES)],
+  )
+  return rows.flatMap(({ id, title }) => {
+    const notice = news.get(id)
+    return notice ? [{ id, title, kind: notice.kind }] : []
+  })
+}
