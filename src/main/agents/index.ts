@@ -14,7 +14,7 @@ import { createAgentStatus } from './status'
 import type { AgentDeps } from './types'
 
 export interface AgentsOptions
-  extends Pick<AgentDeps, 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'> {
+  extends Pick<AgentDeps, 'readSaid' | 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'> {
   /** The root of the app. */
   readonly appDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>

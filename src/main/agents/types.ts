@@ -35,6 +35,8 @@ export interface AgentDeps {
   /** What a program that goes out by itself needs beside it, on the network of this moment. */
   readonly networkEnvironment: () => Promise<Readonly<Record<string, string>>>
   readonly registerProcess: RegisterAgentProcess
+  /** What was said in a session, for an agent that has lost its own record of it. */
+  readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
   readonly folderTrust: FolderTrust
   /** Of what lies below these folders, what a review may read: the real path behind a path, or null. */
   readonly reviewReadAccess: (folders: readonly string[]) => (absolutePath: string) => Promise<string | null>

@@ -1,9 +1,11 @@
+import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { createAgents } from '../agents'
 import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
 import { createSessionRecords } from '../sessions'
+import { readSaid } from '../sessions/rows/said'
 import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -23,6 +25,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     modelProxy,
     catalog: providers.catalog,
     providers,
+    readSaid: (sessionId) => readSaid(data.captureOwner().db, sessionId),
     reviewReadAccess,
   })
   const records = createSessionRecords({
@@ -45,6 +48,16 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     transaction: createSendTransaction({ coordinator, records: records.inputRecords }),
     host: sessionHost,
     ownerStamp: accounts.getSafeDataOwnerPushStamp,
+  })
+
+  records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {
+    const kind = fromStoredAgentKind(agentKind)
+    const adapter = sdkSessionId !== null && agents.adapters.find((one) => one.kind === kind)
+    // Who deletes a session here still finds the agent's own record in the terminal.
+    if (!adapter || status === 'deleted') return
+    adapter
+      .archiveConversation?.({ sdkSessionId, isArchived: status === 'archived' })
+      .catch((error) => core.log.info('the agent keeps its conversation where it was', { sessionId: id, error }))
   })
 
   const anySession = (test: (session: LiveSession) => boolean) => () => sessionHost.listActiveSessions().some(test)

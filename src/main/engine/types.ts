@@ -14,6 +14,8 @@ export interface AgentAdapter {
   readonly capabilitiesOnSshHost?: Partial<AgentCapabilities>
   /** Copies the agent's own record of a conversation, up to one message or whole. */
   forkConversation?(request: ForkRequest): Promise<ForkedConversation>
+  /** Puts the agent's own record of a conversation away, or takes it back; false when it has none. */
+  archiveConversation?(request: { readonly sdkSessionId: string; readonly isArchived: boolean }): Promise<boolean>
   listAgentSkills?(options: AgentSkillQuery): Promise<readonly AgentSkill[]>
   dispose?(): Promise<void>
 }

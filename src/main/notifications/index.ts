@@ -21,7 +21,7 @@ export interface TurnNotificationsDeps {
   readonly router: Pick<Router, 'serve' | 'onPush'>
   readonly captureOwner: CaptureOwner
   readonly records: Pick<SessionRecords, 'onTurnEnded'>
-  readonly coordinator: Pick<InputCoordinator, 'getProjection'>
+  readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection'>
   readonly text: HostText
   readonly showsSession: (window: AppWindow, sessionId: string) => boolean
   /** Brings the main window forward, at this session. */
@@ -37,6 +37,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   const settings = createNotificationSettings(deps.userDataDir, router)
   /** The questions of each session that nobody has answered. */
   const openQuestions = new Map<string, Set<string>>()
+  /** Sessions whose error the user has not dealt with. */
+  const failed = new Set<string>()
   let isMissing = false
   const notices = new Notices(clock, (news) => {
     tell(news).catch((error) => log.warn('a notification was not shown', { error }))
@@ -68,6 +70,14 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     else window.focus().catch((error) => log.warn('the window of a session did not come forward', { error }))
   }
 
+  /** The next message is on its way to the agent, or was taken. */
+  const goesOn = (sessionId: string) => coordinator.getProjection(sessionId).activeClientId !== null
+
+  function noteFailure(sessionId: string): void {
+    const isNews = () => !goesOn(sessionId) && !isSeen(sessionId)
+    notices.add(sessionId, { kind: 'failed', owner: captureOwner(), isNews })
+  }
+
   const stops = [
     settings.dispose,
     records.onTurnEnded((session, { kind, willResume }) => {
@@ -75,17 +85,19 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
       // A turn that was stopped may end with an error.
       const isStopped = kind === 'cancelled' || coordinator.getProjection(id).queueAbortPending
       if (isStopped || willResume || session.hasStartedClosing()) return
-      const hasFailed = kind === 'error'
+      if (kind === 'error') return noteFailure(id)
       // The question that still waits was told, or will be.
-      if (!hasFailed && openQuestions.has(id)) return
-      // After an error the agent may need a while to stop.
-      const goesOn = () =>
-        coordinator.getProjection(id).activeClientId !== null || (!hasFailed && session.isTurnRunning())
-      notices.add(id, {
-        kind: hasFailed ? 'failed' : 'done',
-        owner: captureOwner(),
-        isNews: () => !goesOn() && !isSeen(id),
-      })
+      if (openQuestions.has(id)) return
+      const isNews = () => !goesOn(id) && !session.isTurnRunning() && !isSeen(id)
+      notices.add(id, { kind: 'done', owner: captureOwner(), isNews })
+    }),
+    // A message that never reached its agent has no turn that could end.
+    coordinator.onProjection(({ sessionId, error }) => {
+      if (error === null) failed.delete(sessionId)
+      else if (!failed.has(sessionId)) {
+        failed.add(sessionId)
+        noteFailure(sessionId)
+      }
     }),
     router.onPush((channel, payload) => {
       const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker

@@ -43,10 +43,10 @@ afterEach(async () => {
 const answer: FakeTurn = [say('Here it is.'), done()]
 
 /** Sessions on a scripted agent, on a desktop that takes notes. */
-function startApp(turns: readonly FakeTurn[] = []) {
+function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | null)[] = []) {
   const app = startTestRecords(database.client)
   const { records, router, pushes } = app
-  const agent = new FakeAgent({ turns })
+  const agent = new FakeAgent({ turns, starts })
   const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
   const isDirectory = async () => true
   const coordinator = createInputCoordinator({
@@ -172,6 +172,13 @@ test('a turn that was stopped tells nothing, even when it ends with an error', a
   await app.coordinator.stop('s1')
   await app.wait(60_000)
   expect(app.told()).toEqual([])
+})
+
+test('a message that never reached its agent is told as well', async () => {
+  const app = startApp([], ['The program is missing'])
+  await app.send('go')
+  await app.wait(60_000)
+  expect(app.told()).toEqual(['Marnu · Fix the login: Stopped with an error'])
 })
 
 test('messages that wait in the queue are one piece of work', async () => {

@@ -45,13 +45,14 @@ export async function rewind(
   const place = findTurnStart(rows, target)
   const messages = await readUserMessages(owner, sessionId, rows.slice(place, target + 1))
   const leaving = rows.slice(place)
+  const [first] = leaving
+  if (!first) return { result: { kind: 'done', messages }, gone: [] }
   const changes = takesFilesBack ? await listChanges(turnChanges, sessionId, userMessages(leaving)) : []
   const reversible = changes.filter(({ isReversible }) => isReversible)
   const files = await takeBack(turnChanges, reversible)
   if (files.refusal) return { result: files.refusal, gone: [] }
   const copy = await copyRecord(deps, conversation, rows, place)
   try {
-    const first = { clientId, createdAt: 0, ...rows[place] }
     const record = await leaveRecord(owner, sessionId, conversation, first.createdAt - 1)
     const hidden = { sessionId, targetClientId: first.clientId, rewoundAt: Date.now() }
     await repeatAfterLoss(() => owner.db.tx('message.rewind', hidden)).catch(async (error) => {

@@ -1,7 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { Check, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { type ComposerDocument, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
+import { type ComposerDocument, type ComposerDraft, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
@@ -26,24 +26,31 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
   const place = useRef<HTMLDivElement>(null)
   const draft = useRef(draftOf(input))
 
+  /** What was typed and not saved yet. */
+  const isUnsaved = useRef(false)
+
+  const end = () => {
+    isUnsaved.current = false
+    onEnd()
+  }
   const save = async () => {
     const message = messageOf({ ...draft.current, clientId })
     if (!message) return
-    onEnd()
+    end()
     const { createOpts, ...content } = createQueuedInput(message, input.createOpts)
     try {
       if (await sessionStore.editQueued(sessionId, clientId, content)) return
       // The agent has the old words: the new ones are the user's again.
-      composerDrafts.setComposerDraft(sessionId, joinDrafts([composerDrafts.get(sessionId), draft.current]))
+      giveBack(sessionId, draft.current)
       notices.info(t('composer.waiting.tooLateToEdit'))
     } catch (failure) {
-      composerDrafts.setComposerDraft(sessionId, joinDrafts([composerDrafts.get(sessionId), draft.current]))
+      giveBack(sessionId, draft.current)
       notices.error(describeFailure(failure))
     }
   }
   const label = t('composer.waiting.edit')
-  const latest = useRef({ save, onEnd, t })
-  latest.current = { save, onEnd, t }
+  const latest = useRef({ save, end, t })
+  latest.current = { save, end, t }
 
   useEffect(() => {
     if (!place.current) return
@@ -52,6 +59,7 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
       attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: styles.editorText ?? '' },
       events: () => ({
         onChange: (text: ComposerDocument | undefined) => {
+          isUnsaved.current = true
           draft.current = { attachments: draft.current.attachments, ...(text && { text }) }
         },
         onTrigger: () => {},
@@ -59,7 +67,7 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
         onMenuKey: () => false,
         onSubmit: () => void latest.current.save(),
         onHistoryKey(key) {
-          if (key === 'Escape') latest.current.onEnd()
+          if (key === 'Escape') latest.current.end()
           return key === 'Escape'
         },
         labelPastedText: (text) => latest.current.t('composer.pasted', { lines: text.split('\n').length }),
@@ -68,6 +76,14 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
     editor.focus()
     return () => editor.destroy()
   }, [label])
+
+  useEffect(
+    () => () => {
+      // The message left, or the user did.
+      if (isUnsaved.current) giveBack(sessionId, draft.current)
+    },
+    [sessionId],
+  )
 
   useEffect(() => {
     // Without the lock the message may leave meanwhile; then the new words go back to the composer.
@@ -97,8 +113,12 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
         shortcut="Esc"
         tooltipSide="top"
         icon={<X size={14} />}
-        onClick={onEnd}
+        onClick={end}
       />
     </>
   )
+}
+
+function giveBack(sessionId: string, draft: ComposerDraft): void {
+  composerDrafts.setComposerDraft(sessionId, joinDrafts([composerDrafts.get(sessionId), draft]))
 }

@@ -30,7 +30,7 @@ export function HistoryActions({ message }: { readonly message: SessionMessage }
         />
       )}
       <Menu
-        align="end"
+        align={message.role === 'user' ? 'end' : 'start'}
         entries={[
           {
             label: t('chat.messageActionBar.fork'),

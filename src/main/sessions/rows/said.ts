@@ -1,0 +1,20 @@
+import type { DbClient } from '../../localDb'
+import { extractPlainText } from '../agentSwitch/handoff/plainText'
+import { selectMessagePage } from './messageQueries'
+
+const MAX_SAID = 400
+
+interface Said {
+  readonly role: 'user' | 'assistant'
+  readonly text: string
+}
+
+/** What the user and the agent have said, oldest first, for an agent that has lost its own record of it. */
+export async function readSaid(db: DbClient, sessionId: string): Promise<readonly Said[]> {
+  const page = await selectMessagePage(db, sessionId, { limit: MAX_SAID, cutsResults: true })
+  return (page?.rows ?? []).flatMap(({ role, content }) => {
+    if (role !== 'user' && role !== 'assistant') return []
+    const text = extractPlainText(content)
+    return text ? [{ role, text }] : []
+  })
+}
