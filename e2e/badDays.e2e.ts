@@ -105,7 +105,7 @@ test('a killed host loses neither the streamed text nor the two messages that wa
     40_000,
   )
   const users = (await transcript(again.page)).filter(({ role }) => role === 'user').map(({ content }) => content)
-  expect(users.map((content) => /first|second|long/.exec(content)?.[0])).toEqual(['long', 'first', 'second'])
+  expect(users.flatMap((content) => /first|second|long/.exec(content)?.[0] ?? [])).toEqual(['long', 'first', 'second'])
   await model.close()
 })
 

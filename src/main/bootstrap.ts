@@ -40,7 +40,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   await nextTurn()
   const sessions = createSessions(core, data, models)
   connectTurns(core, data, models, sessions)
-  serveOnDemand(core, data)
+  serveOnDemand(core, data, sessions)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {
@@ -50,6 +50,13 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
   shell.lifecycle.onWillQuit(closeLogging)
 
+  /** The user decides whether the turns go on that the end of the app cut off. */
+  async function offerContinuations(): Promise<void> {
+    for (const { sessionId } of await sessions.records.reportInterrupted()) {
+      await sessions.coordinator.offerContinuation(sessionId)
+    }
+  }
+
   async function openOwnerData(): Promise<void> {
     await accounts.startLocalOwner()
     await nextTurn()
@@ -57,7 +64,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     // One that fails, on a full disk say, takes neither the others nor the app with it.
     const afterOpening: readonly [what: string, step: () => unknown][] = [
       ['providers', () => models.providers.startForOwner(accounts.activeOwnerScopeKey())],
-      ['interrupted turns', sessions.records.reportInterrupted],
+      ['interrupted turns', offerContinuations],
       ['queues', sessions.coordinator.restoreQueues],
     ]
     for (const [what, step] of afterOpening) {

@@ -1,5 +1,5 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { Files, GitCompare, type LucideIcon } from 'lucide-react'
+import { Files, Gauge, GitCompare, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 export interface RightPanel {
@@ -14,4 +14,5 @@ export interface RightPanel {
 export const RIGHT_PANELS: readonly RightPanel[] = [
   { id: 'review', title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
   { id: 'files', title: 'rightSidebar.files', icon: Files, load: () => import('./panels/files') },
+  { id: 'resources', title: 'rightSidebar.resourceUsage.title', icon: Gauge, load: () => import('./panels/resources') },
 ]

@@ -8,7 +8,7 @@ import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment } from './environment'
 import { createPiAgent } from './pi'
-import { createAgentProcesses } from './processes'
+import { type AgentProcesses, createAgentProcesses } from './processes'
 import { createFolderTrust } from './shared/folderTrust'
 import { createAgentStatus } from './status'
 import type { AgentDeps } from './types'
@@ -24,6 +24,7 @@ export interface AgentsOptions
 
 export interface Agents {
   readonly adapters: readonly AgentAdapter[]
+  readonly processes: AgentProcesses
   /** Ends what an earlier run of the app has left behind. */
   reapOrphans(): Promise<void>
   dispose(): void
@@ -63,6 +64,7 @@ export function createAgents(options: AgentsOptions): Agents {
   const stopWatching = options.catalog.onChanged(() => router.push(sessionChannels.maker.onAgentsChanged, undefined))
   return {
     adapters: agents.flatMap(({ adapter }) => adapter ?? []),
+    processes,
     async reapOrphans() {
       await processes.reapOrphans()
     },

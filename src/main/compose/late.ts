@@ -1,11 +1,17 @@
 import path from 'node:path'
-import { fileBrowserChannels, pastSessionChannels, reviewChannels } from '@marnu/maker-shared/channels'
+import {
+  fileBrowserChannels,
+  pastSessionChannels,
+  resourceUsageChannels,
+  reviewChannels,
+} from '@marnu/maker-shared/channels'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data): void {
+export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data, { agents }: Sessions): void {
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
   const onDemand = createOnDemand(core)
   onDemand('file browser', fileBrowserChannels, async () => {
@@ -22,6 +28,10 @@ export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data
       workersDir,
       storePicture: workspaceFiles.storePicture,
     })
+  })
+  onDemand('resource usage', resourceUsageChannels, async () => {
+    const { createResourceUsage } = await import('../foundation/resources')
+    return createResourceUsage({ router, processes: agents.processes })
   })
   onDemand('review', reviewChannels, async () => {
     const { createReview } = await import('../workspace/review')

@@ -3,6 +3,7 @@ import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
+import { serveHistory } from './history'
 import type { Models } from './models'
 import { connectReviewRuns } from './reviewRuns'
 import type { Sessions } from './sessions'
@@ -15,6 +16,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   const { coordinator, records, sessionHost } = sessions
   const { userDataDir, accounts, router, quit, readySteps } = core
   const turnChanges = createTurnChanges({ userDataDir, accounts, localDb, router, detectSensitivePath })
+  serveHistory(core, data, sessions, turnChanges)
   const worktrees = connectWorktrees(core, data, sessions)
   const savepoints = createSavepoints({
     userDataDir,

@@ -150,6 +150,11 @@ export interface InputCoordinator {
   retryLastError(sessionId: string): InputQueueProjection
   /** Lets the agent summarize its context while no turn runs; true when it did. */
   compact(sessionId: string): Promise<boolean>
+  /**
+   * Runs a change of the stored conversation while nothing goes to the agent. It answers the messages that are gone, of
+   * which the agent must hear no more. False without having run it while something works or waits.
+   */
+  changeHistory(sessionId: string, change: () => Promise<readonly string[]>): Promise<boolean>
   /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
   /** The app ended while the session's turn ran: the user can let it go on. */

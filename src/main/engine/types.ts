@@ -57,6 +57,8 @@ export interface ForkRequest {
 
 export interface ForkedConversation {
   readonly sdkSessionId: string
+  /** Where the agent gave the messages of the copy new ids: from the old to the new one. */
+  readonly messageIds?: ReadonlyMap<string, string>
   /** Removes the copy again, for a caller that could not store it. */
   discard?(): Promise<void>
 }

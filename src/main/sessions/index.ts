@@ -101,6 +101,8 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       )
     },
     reportInterrupted: () => reportInterruptedTurns(captureOwner(), startedBefore),
+    // Writes run one after the other.
+    whenStored: () => chain.enqueueDurableWrite('all that was said', async () => {}),
     freezeTurnMarkers: () => persister.freezeTurnMarkers(),
     notePickedWritableDirectory: (pick) => grants.note(pick),
     replaceAutoTitle: (...args) => replaceAutoTitle(captureOwner(), ...args),

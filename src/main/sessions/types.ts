@@ -52,6 +52,8 @@ export interface SessionRecords {
    * database is open; turns of this run are never touched.
    */
   reportInterrupted(): Promise<readonly InterruptedTurn[]>
+  /** Resolves when everything that agents have said until now is stored. */
+  whenStored(): Promise<void>
   /** From now on a turn that ends is one that the quit cut off. Call it before the live sessions are closed. */
   freezeTurnMarkers(): void
   /** A pick of the system's folder dialog: new sessions may name this folder as writable. */

@@ -1,12 +1,13 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
-import { HeaderContent } from '../frame'
+import { HeaderContent, PaneMain } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
 import { useText } from '../texts'
 import { Pane } from './ContentBoundary'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
 import { PendingInteractions } from './interactions'
+import { HistoryProvider } from './messageActions'
 import styles from './SessionView.module.css'
 import { SessionTimeline } from './timeline'
 
@@ -16,12 +17,14 @@ export function SessionView() {
   const composer = useRef<ComposerBoxHandle>(null)
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
   return (
-    <main key={sessionId} className={styles.session}>
+    <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
       </HeaderContent>
       <Pane name="the conversation">
-        <SessionTimeline sessionId={sessionId} />
+        <HistoryProvider sessionId={sessionId} focusText={() => composer.current?.focus()}>
+          <SessionTimeline sessionId={sessionId} />
+        </HistoryProvider>
       </Pane>
       <QuoteSelection onQuote={(text) => composer.current?.quote(text)} />
       <div className={styles.foot}>
@@ -32,7 +35,7 @@ export function SessionView() {
           <Composer sessionId={sessionId} box={composer} />
         </Pane>
       </div>
-    </main>
+    </PaneMain>
   )
 }
 

@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
@@ -121,9 +122,18 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     },
 
     async forkConversation({ sdkSessionId, lastMessageId: upToMessageId, workingDir: dir }) {
-      const { forkSession, deleteSession } = await import('@anthropic-ai/claude-agent-sdk')
+      const { forkSession, deleteSession, getSessionMessages } = await import('@anthropic-ai/claude-agent-sdk')
       const { sessionId } = await forkSession(sdkSessionId, { dir, ...(upToMessageId && { upToMessageId }) })
-      return { sdkSessionId: sessionId, discard: () => deleteSession(sessionId, { dir }) }
+      const [all = [], copied = []] = await Promise.all(
+        [sdkSessionId, sessionId].map((id) => getSessionMessages(id, { dir })),
+      )
+      // The copy begins as the conversation does, unless that was summarized since.
+      const named = copied.flatMap(({ uuid, message }, index): [string, string][] => {
+        const original = all[index]
+        return original && isDeepStrictEqual(original.message, message) ? [[original.uuid, uuid]] : []
+      })
+      const discard = () => deleteSession(sessionId, { dir })
+      return { sdkSessionId: sessionId, messageIds: new Map(named), discard }
     },
 
     async dispose() {

@@ -1,9 +1,9 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
-import { findOrphans, killProcessTree } from './orphans'
+import { findOrphans, killProcessTree, markedSessionOf } from './orphans'
 import { type ApplyPriority, makeDefaultApplyPriority, type PriorityTier } from './priority'
-import { type OsProcessTable, scanOsProcesses, scanOsProcessesSync } from './processTable'
+import { type OsProcessRow, type OsProcessTable, scanOsProcesses, scanOsProcessesSync } from './processTable'
 
 export { markedProcessName } from './orphans'
 export { createWindowsProcessScanner } from './processTable'
@@ -30,6 +30,12 @@ interface ReapResult {
 export interface AgentProcesses {
   readonly register: RegisterAgentProcess
   list(kind?: AgentKind): readonly number[]
+  running(): readonly { readonly pid: number; readonly kind: AgentKind }[]
+  /** All processes of this computer. */
+  readonly scan: () => Promise<OsProcessTable>
+  sessionOf(row: OsProcessRow): string | undefined
+  /** Ends one agent with all that it runs. False when it has ended already. */
+  end(pid: number): Promise<boolean>
   /** Ends the agents that an earlier run has left behind. Never fails. */
   reapOrphans(): Promise<ReapResult>
   /** Ends what Codex's servers run, and not the servers. */
@@ -108,6 +114,13 @@ export function createAgentProcesses(options: AgentProcessesOptions): AgentProce
       }
     },
     list,
+    running: () => [...running].map(([pid, { kind }]) => ({ pid, kind })),
+    scan,
+    sessionOf: markedSessionOf,
+    async end(pid) {
+      const table = await scan()
+      return living(table).includes(pid) && killProcessTree(pid, table.childrenByParent)
+    },
     async reapOrphans() {
       const startedAt = Date.now()
       const orphans = (table: OsProcessTable) => findOrphans(table, userDataDir).map(({ pid }) => pid)

@@ -11,6 +11,10 @@ const LAUNCH_MARKER = '--marnu-agent-session='
  */
 export const markedProcessName = (name: string, sessionId: string) => `${name} ${LAUNCH_MARKER}${sessionId}`
 
+/** The session that such a name was made for. The list of processes comes in small letters, and so are the ids. */
+export const markedSessionOf = ({ cmdLineLower }: Pick<OsProcessRow, 'cmdLineLower'>): string | undefined =>
+  cmdLineLower.split(LAUNCH_MARKER)[1]?.split(/\s/)[0]
+
 /** Agents of ours whose host has ended without them. */
 export function findOrphans(table: OsProcessTable, userDataDir: string, hostPid = process.pid): OsProcessRow[] {
   const byPid = new Map(table.rows.map((row) => [row.pid, row]))

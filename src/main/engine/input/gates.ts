@@ -26,7 +26,9 @@ export function explainDrainBlockGate(
   if (state.queuePaused) return state.queuePausedByRestore ? 'queue-paused-by-restore' : 'queue-paused'
   if (state.queueAbortPending) return 'abort-pending'
   if (state.recovery) return 'recovery-pending'
-  if (state.activeTurn || state.isCompacting || isSessionRunning()) return 'dispatch-boundary-busy'
+  if (state.activeTurn || state.isCompacting || state.isHistoryChanging || isSessionRunning()) {
+    return 'dispatch-boundary-busy'
+  }
   if (state.steering.size) return 'steering'
   if (isBeingEdited(state, next.item.clientId, now)) return 'edit-lock'
   return (next.item.autoResumeInfo?.resumeAtMs ?? 0) > now ? 'resume-wait' : null

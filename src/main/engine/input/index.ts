@@ -82,6 +82,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     clearError: (sessionId) => queueOf(sessionId).clearError(),
     retryLastError: (sessionId) => queueOf(sessionId).retryLastError(),
     compact: (sessionId) => queueOf(sessionId).compact(),
+    changeHistory: (sessionId, change) => queueOf(sessionId).changeHistory(change),
     stop: (sessionId) => queueOf(sessionId).stop(),
     offerContinuation: (sessionId) => queueOf(sessionId).offerContinuation(),
     willResume: (sessionId, outcome) => queues.get(sessionId)?.willResume(outcome) ?? false,

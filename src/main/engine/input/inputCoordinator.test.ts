@@ -307,3 +307,20 @@ function once(checkpoint: (name: string) => void): (name: string) => void {
     }
   }
 }
+
+test('while the history changes inputs wait, and the agent hears nothing of those that are gone', async () => {
+  const app = startApp()
+  const { coordinator } = app
+  coordinator.enqueue('s1', inputOf('one'))
+  expect(await coordinator.changeHistory('s1', async () => [])).toBe(false)
+  // The agent has not been asked yet: the next input would bring this one along.
+  await coordinator.stop('s1')
+  const changed = await coordinator.changeHistory('s1', async () => {
+    coordinator.enqueue('s1', inputOf('two'))
+    await settled()
+    expect(app.received()).toEqual([])
+    return ['one']
+  })
+  await settled()
+  expect([changed, app.received()]).toEqual([true, ['two']])
+})

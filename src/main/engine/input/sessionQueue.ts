@@ -24,6 +24,7 @@ import {
 import { Steering } from './steering'
 import {
   dismissError,
+  forgetInputs,
   goOn,
   installStoredQueue,
   rememberClientId,
@@ -192,6 +193,23 @@ export class SessionQueue {
     this.#drain()
   }
 
+  async changeHistory(change: () => Promise<readonly string[]>): Promise<boolean> {
+    await this.ensureQueueRestored()
+    const state = this.#state
+    const { activeTurn, isCompacting, isHistoryChanging, queueAbortPending, pendingQueue } = state
+    const isBusy = activeTurn || isCompacting || isHistoryChanging || queueAbortPending || this.#isSessionRunning()
+    if (isBusy || pendingQueue.length) return false
+    state.isHistoryChanging = true
+    try {
+      forgetInputs(state, await change())
+    } finally {
+      state.isHistoryChanging = false
+      this.#changed()
+      this.#drain()
+    }
+    return true
+  }
+
   #settleCompaction(compacted: boolean): void {
     for (const settle of this.#wantsCompaction.splice(0)) settle(compacted)
   }
@@ -302,7 +320,7 @@ export class SessionQueue {
     if (this.#isOver) return
     const state = this.#state
     if (this.#wantsCompaction.length && !state.isCompacting) {
-      const isBusy = state.activeTurn || state.queueAbortPending || this.#isSessionRunning()
+      const isBusy = state.activeTurn || state.queueAbortPending || state.isHistoryChanging || this.#isSessionRunning()
       if (isBusy) this.#retryLater()
       else void this.#compactNow()
       return

@@ -49,6 +49,8 @@ export interface AgentInputState {
   activeTurn: ActiveInputTurn | null
   /** The agent summarizes its context, or is being started for that. */
   isCompacting: boolean
+  /** Messages are taken out of the conversation. */
+  isHistoryChanging: boolean
   /** Inputs in the history that the agent never had, or may not remember. The next one brings them along. */
   undelivered: QueueEntry[]
   recovery: Recovery | null
@@ -72,6 +74,7 @@ export function createInitialInputState(sessionId: string): AgentInputState {
     pendingQueue: [],
     activeTurn: null,
     isCompacting: false,
+    isHistoryChanging: false,
     undelivered: [],
     recovery: null,
     steering: new Set(),

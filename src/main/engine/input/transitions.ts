@@ -94,6 +94,13 @@ export function removeWaiting(state: AgentInputState, clientId: string): QueueEn
   return entry
 }
 
+/** These are no longer part of the conversation: nobody tries them again, and the agent hears nothing of them. */
+export function forgetInputs(state: AgentInputState, clientIds: readonly string[]): void {
+  const { recovery } = state
+  state.undelivered = state.undelivered.filter(({ item }) => !clientIds.includes(item.clientId))
+  if (recovery?.kind === 'active-turn' && clientIds.includes(recovery.entry.item.clientId)) clearFailure(state)
+}
+
 const APP_ENDED = {
   message: 'The app ended while this message was on its way to the agent.',
   reason: 'DISPATCH_INTERRUPTED',

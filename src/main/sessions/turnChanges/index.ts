@@ -174,6 +174,8 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   })
 
   return {
+    list,
+    restore,
     recover,
     begin: (sessionId, input) =>
       begin(sessionId, input).catch((error) => {

@@ -1,4 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { TurnChangeActionResult, TurnChangeSetSummary, WorkspaceState } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { Accounts } from '../../accounts'
@@ -42,6 +43,13 @@ export interface TurnChanges {
   finish(sessionId: string): Promise<void>
   /** What the last turn changed that changed something. */
   readLatest(sessionId: string): Promise<readonly ReviewFileDiff[]>
+  /** Those of the session whose messages are still part of its conversation, oldest first. */
+  list(sessionId: string): Promise<readonly TurnChangeSetSummary[]>
+  /** Takes the changes of a turn out of the files, or brings them back. */
+  restore(
+    of: { readonly sessionId: string; readonly id: string },
+    state: WorkspaceState,
+  ): Promise<TurnChangeActionResult>
   /** Forgets the changes of a deleted session. The files stay as they are. */
   removeSession(sessionId: string): Promise<void>
   /** Ends a revert that a crash has cut off. Happens by itself before anything else is asked for. */

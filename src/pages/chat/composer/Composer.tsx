@@ -4,6 +4,7 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { comboLabel } from '../../common/shortcutLabels'
 import { appShortcuts, areShortcutsBlocked } from '../../common/shortcuts'
+import { usePaneInUse } from '../../frame'
 import type { ComposerDocument, DraftSend } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -139,15 +140,16 @@ const settingsOf = ({ agentKind, ...row }: SessionRow): SessionSettings => ({
 
 /** The key counts when no menu, dialog or input method has had a use for it. */
 function useEscape(handler: (target: Element) => void): void {
-  const latest = useRef(handler)
-  latest.current = handler
+  const isPaneInUse = usePaneInUse()
+  const latest = useRef({ handler, isPaneInUse })
+  latest.current = { handler, isPaneInUse }
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
       if (event.key !== 'Escape' || !isPlain || event.repeat || event.defaultPrevented) return
-      if (event.isComposing || event.keyCode === 229 || areShortcutsBlocked()) return
+      if (event.isComposing || event.keyCode === 229 || areShortcutsBlocked() || !latest.current.isPaneInUse()) return
       event.preventDefault()
-      latest.current(event.target as Element)
+      latest.current.handler(event.target as Element)
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)

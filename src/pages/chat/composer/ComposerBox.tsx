@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { usePaneInUse } from '../../frame'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
 import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
@@ -152,6 +153,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   }
   const latest = useRef(events)
   latest.current = events
+  const isPaneInUse = usePaneInUse()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the box is built anew for another draft; the names follow below.
   useEffect(() => {
     if (!place.current) return
@@ -161,7 +163,7 @@ export function ComposerBox(props: ComposerBoxProps) {
       events: () => latest.current,
     })
     editor.current = created
-    created.focus()
+    if (isPaneInUse()) created.focus()
     const unsubscribe = composerDrafts.subscribe(draftId, () => {
       const { text } = composerDrafts.get(draftId)
       created.setDocument(text)

@@ -1,6 +1,7 @@
 import { Quote } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { usePaneInUse } from '../../frame'
 import { useText } from '../../texts'
 import { Kbd } from '../../ui/Kbd'
 import styles from './QuoteSelection.module.css'
@@ -19,6 +20,7 @@ const ROOM_ABOVE = 38
 export function QuoteSelection({ onQuote }: { readonly onQuote: (text: string) => void }) {
   const t = useText()
   const [passage, setPassage] = useState<Passage>()
+  const isPaneInUse = useEffectEvent(usePaneInUse())
   const quote = () => {
     if (!passage) return
     setPassage(undefined)
@@ -29,7 +31,7 @@ export function QuoteSelection({ onQuote }: { readonly onQuote: (text: string) =
     const listeners = new AbortController()
     const options = { signal: listeners.signal, capture: true }
     let isSelecting = false
-    const look = () => setPassage(isSelecting ? undefined : selectedPassage())
+    const look = () => setPassage(isSelecting || !isPaneInUse() ? undefined : selectedPassage())
     const track = ({ type }: Event) => {
       isSelecting = type === 'pointerdown'
       // A click takes the selection away only after the button is up.

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { usesMouse } from '../../common/mouseUse'
 import { areShortcutsBlocked } from '../../common/shortcuts'
+import { usePaneInUse } from '../../frame'
 import type { ComposerEditor } from './editor/ComposerEditor'
 
 /** Who types or pastes while no field has the focus, or drops a file beside the text, means the message. */
@@ -8,18 +9,21 @@ export function useStrayInput(
   editor: () => ComposerEditor | undefined,
   attach: (files: readonly File[]) => void,
 ): void {
-  const latest = useRef({ editor, attach })
-  latest.current = { editor, attach }
+  const isPaneInUse = usePaneInUse()
+  const latest = useRef({ editor, attach, isPaneInUse })
+  latest.current = { editor, attach, isPaneInUse }
   useEffect(() => {
     const listeners = new AbortController()
     const { signal } = listeners
     const onKeyDown = (event: KeyboardEvent) => {
+      if (!latest.current.isPaneInUse()) return
       const isLetter = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
       // The letter follows the focus.
       if (isLetter && !event.defaultPrevented && isStray(event.target)) latest.current.editor()?.focus()
     }
     const onPaste = (event: ClipboardEvent) => {
-      if (event.defaultPrevented || !event.clipboardData || !isStray(event.target)) return
+      if (event.defaultPrevented || !event.clipboardData || !latest.current.isPaneInUse() || !isStray(event.target))
+        return
       event.preventDefault()
       latest.current.editor()?.paste(event.clipboardData)
     }
@@ -29,7 +33,7 @@ export function useStrayInput(
       if (!(event.target instanceof Element) || !event.target.closest('main')) return
       event.preventDefault()
       dataTransfer.dropEffect = 'copy'
-      if (event.type === 'drop') latest.current.attach([...dataTransfer.files])
+      if (event.type === 'drop' && latest.current.isPaneInUse()) latest.current.attach([...dataTransfer.files])
     }
     window.addEventListener('keydown', onKeyDown, { signal })
     window.addEventListener('paste', onPaste, { signal })

@@ -1,5 +1,6 @@
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { usePaneInUse } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
 import { type AnswerDraft, sessionStore, useSession } from '../../stores/sessions'
@@ -89,15 +90,16 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
 /** The focus goes to a new request and, after the last one, back to the text; never away from what the user does. */
 function useRequestFocus(requestId: string, focusText: () => void) {
   const place = useRef<HTMLElement>(null)
-  const latest = useRef(focusText)
-  latest.current = focusText
+  const isPaneInUse = usePaneInUse()
+  const latest = useRef({ focusText, isPaneInUse })
+  latest.current = { focusText, isPaneInUse }
   const wasAsked = useRef(false)
   useEffect(() => {
     // After the composer, which takes the focus when the session opens.
     const timer = setTimeout(() => {
-      if (isFree(document.activeElement)) {
+      if (latest.current.isPaneInUse() && isFree(document.activeElement)) {
         if (requestId) place.current?.focus()
-        else if (wasAsked.current) latest.current()
+        else if (wasAsked.current) latest.current.focusText()
       }
       wasAsked.current = requestId !== ''
     })

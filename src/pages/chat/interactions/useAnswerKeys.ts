@@ -1,13 +1,15 @@
 import { useEffect, useRef } from 'react'
 import { areShortcutsBlocked } from '../../common/shortcuts'
+import { usePaneInUse } from '../../frame'
 
 /** Nobody has read a card that stands there for less. */
 const READING_MS = 500
 
 /** The answers by their number, and the first by Enter: while nothing is being written and the card can have been read. */
 export function useAnswerKeys(answers: readonly ((() => void) | undefined)[], canAnswer: () => boolean): void {
-  const latest = useRef({ answers, canAnswer })
-  latest.current = { answers, canAnswer }
+  const isPaneInUse = usePaneInUse()
+  const latest = useRef({ answers, canAnswer, isPaneInUse })
+  latest.current = { answers, canAnswer, isPaneInUse }
   useEffect(() => {
     const listeners = new AbortController()
     const { signal } = listeners
@@ -15,7 +17,8 @@ export function useAnswerKeys(answers: readonly ((() => void) | undefined)[], ca
     const onKeyDown = (event: KeyboardEvent) => {
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.repeat
       if (!isPlain || event.isComposing || event.keyCode === 229 || areShortcutsBlocked()) return
-      const { answers, canAnswer } = latest.current
+      const { answers, canAnswer, isPaneInUse } = latest.current
+      if (!isPaneInUse()) return
       const answer = answers[event.key === 'Enter' ? 0 : Number(event.key) - 1]
       if (!answer || !isAtRest(event.target) || performance.now() - seenSince < READING_MS || !canAnswer()) return
       event.preventDefault()

@@ -87,7 +87,7 @@ export function SessionPanes() {
   // The start of the app names no session, but the panes are those of last time.
   const isStart = pathname === '/cc-agent' && root?.type === 'split'
   return (
-    <div ref={area} className={styles.area}>
+    <div ref={area} className={styles.area} {...drop.areaProps}>
       {isStart && inUse && <Navigate to={sessionPath(inUse.sessionId)} replace />}
       {(isStart ? [] : shown)
         .toSorted((a, b) => a.pane.key.localeCompare(b.pane.key)) // a view that moves in the document is built anew

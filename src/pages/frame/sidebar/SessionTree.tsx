@@ -4,6 +4,7 @@ import {
   AppWindow,
   Archive,
   ChevronRight,
+  Columns2,
   Folder,
   FolderInput,
   MessagesSquare,
@@ -16,6 +17,7 @@ import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessio
 import { useText } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
+import { useOpenBeside } from '../panes/useOpenBeside'
 import { CursorList, type CursorListHandle } from './CursorList'
 import { foldedGroups, foldGroup } from './foldedGroups'
 import { groupSessions, type SessionGroup } from './groupSessions'
@@ -52,6 +54,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const ageOf = useSessionAge(HOUR)
   const commonAgent = useMemo(() => usualAgent(newestFirst), [newestFirst])
   const actions = useSessionActions()
+  const openBeside = useOpenBeside()
 
   const groups = useMemo(() => groupSessions(rows), [rows])
   const items = useMemo(
@@ -102,6 +105,13 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         onSelect: () => pin(row),
       },
       {
+        label: t('sessionList.openBeside'),
+        icon: <Columns2 size={14} />,
+        shortcut: 'B',
+        disabled: row.id === openId,
+        onSelect: () => openBeside(row.id),
+      },
+      {
         label: t('sessionList.openInNewWindow'),
         icon: <AppWindow size={14} />,
         onSelect: () => openInNewWindow(row.id),
@@ -148,6 +158,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         },
         ...(item.kind === 'session' && {
           F2: () => setRenamingId(item.key),
+          b: () => openBeside(item.key),
           p: () => {
             // The session goes to another place, the cursor stays.
             const place = items.indexOf(item)

@@ -31,6 +31,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       return <ReviewRunCard message={message} />
     case 'user':
       if (isReviewFollowUp(message)) return <ReviewFollowUp />
+      if (message.agentMeta?.autoResume) return <Divider textKey="composer.continuation.done" />
       return <UserMessage message={message} />
     case 'thinking':
       return <Thinking item={item} />
@@ -121,7 +122,12 @@ function Divider({
   textKey,
   target = '',
 }: {
-  readonly textKey: 'chat.continuedWith' | 'chat.switchedAgent' | 'chat.compacted' | 'chat.cleared'
+  readonly textKey:
+    | 'composer.continuation.done'
+    | 'chat.continuedWith'
+    | 'chat.switchedAgent'
+    | 'chat.compacted'
+    | 'chat.cleared'
   readonly target?: string
 }) {
   const t = useText()
