@@ -14,7 +14,11 @@ async function openPanel(page: Page): Promise<void> {
   await page.getByRole('tab', { name: 'Files' }).click()
 }
 
-async function startWithFiles(files: Readonly<Record<string, string>>, home = freshHome(), rules: readonly Rule[] = []) {
+async function startWithFiles(
+  files: Readonly<Record<string, string>>,
+  home = freshHome(),
+  rules: readonly Rule[] = [],
+) {
   const project = path.join(home, 'project')
   for (const [name, text] of Object.entries(files)) {
     fs.mkdirSync(path.dirname(path.join(project, name)), { recursive: true })

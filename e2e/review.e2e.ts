@@ -17,7 +17,11 @@ test('what has changed is seen, discarded and committed', async () => {
   const git = (...args: readonly string[]) => execFileSync('git', args, { cwd: folder }).toString()
   const file = path.join(folder, 'notes.txt')
   git('init', '-q')
-  for (const [name, value] of [['user.name', 'Ada'], ['user.email', 'ada@example.com']] as const) git('config', name, value)
+  for (const [name, value] of [
+    ['user.name', 'Ada'],
+    ['user.email', 'ada@example.com'],
+  ] as const)
+    git('config', name, value)
   fs.writeFileSync(file, 'one\n')
   git('add', '.')
   git('commit', '-qm', 'first')

@@ -59,7 +59,9 @@ test('changes are staged by the line, discarded after a question, committed and 
   await until('the file to be gone', async () => !fs.existsSync(path.join(root, 'notes.txt')))
 
   // What the user sees is no longer true.
-  await row(/^prices\.ts.*removed: 1/).last().waitFor()
+  await row(/^prices\.ts.*removed: 1/)
+    .last()
+    .waitFor()
   write('prices.ts', 'nothing left')
   await list.focus()
   await press('End', 's')
@@ -70,6 +72,9 @@ test('changes are staged by the line, discarded after a question, committed and 
   await press('Control+Enter')
   await page.getByRole('status').filter({ hasText: 'Committed as' }).waitFor({ state: 'attached' })
   await page.getByRole('button', { name: 'Push' }).press('Enter')
-  await until('the commit to be pushed', async () => git('log', '-1', '--format=%s', 'origin/main').trim() === 'Tea costs more')
+  await until(
+    'the commit to be pushed',
+    async () => git('log', '-1', '--format=%s', 'origin/main').trim() === 'Tea costs more',
+  )
   expect(git('show', 'origin/main:prices.ts')).toContain('cake = 4')
 })

@@ -47,7 +47,12 @@ export function findForbiddenImports(files) {
       const [, from] = file.match(subsystem) ?? []
       const [, to] = target.match(subsystem) ?? []
       // What connects the subsystems sees all of them.
-      const deep = from && to && from !== to && from !== 'compose' && !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
+      const deep =
+        from &&
+        to &&
+        from !== to &&
+        from !== 'compose' &&
+        !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
       if (!rooms[home].some((allowed) => `${target}/`.startsWith(`${allowed}/`)))
         found.push(`${file}: may not import ${wanted}`)
       else if (crossesScreens(file, target)) found.push(`${file}: below its room or inside another one: ${wanted}`)

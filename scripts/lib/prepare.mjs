@@ -45,7 +45,10 @@ export function installPackages() {
 /** Codex and pi, as a user may have them. Only tests and the list of models need them. */
 export function installTestAgents() {
   const folder = 'e2e/agents'
-  return install('Installing the agents for the tests', folder, [`${folder}/package.json`, `${folder}/package-lock.json`])
+  return install('Installing the agents for the tests', folder, [
+    `${folder}/package.json`,
+    `${folder}/package-lock.json`,
+  ])
 }
 
 async function install(what, folder, manifests) {

@@ -19,13 +19,7 @@ import { createMainWindow } from './foundation/window/mainWindow'
 import { registerSessionWindows } from './foundation/window/sessionWindows'
 
 /** What windows may ask before the owner's data is open. */
-const WITHOUT_DATABASE = [
-  windowChannels,
-  fileChannels,
-  settingsChannels,
-  databaseChannels,
-  draftChannels,
-]
+const WITHOUT_DATABASE = [windowChannels, fileChannels, settingsChannels, databaseChannels, draftChannels]
 
 /**
  * Builds the app and connects its subsystems; `compose/` holds the areas, one screen each. Between them others get their

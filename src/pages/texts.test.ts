@@ -3,7 +3,10 @@ import { beforeAll, expect, test, vi } from 'vitest'
 
 vi.stubGlobal('document', { documentElement: {} })
 vi.stubGlobal('window', {
-  hostBridge: { systemLocale: 'ja_JP.UTF-8', appLanguage: { getSync: () => ({ language: null }), getTexts: () => null } },
+  hostBridge: {
+    systemLocale: 'ja_JP.UTF-8',
+    appLanguage: { getSync: () => ({ language: null }), getTexts: () => null },
+  },
 })
 vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
 

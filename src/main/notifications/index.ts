@@ -37,8 +37,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   const settings = createNotificationSettings(deps.userDataDir, router)
   /** The questions of each session that nobody has answered. */
   const openQuestions = new Map<string, Set<string>>()
-  /** Sessions whose error the user has not dealt with. */
-  const failed = new Set<string>()
+  /** Sessions with a message that is on its way to the agent, or was taken. */
+  const onTheirWay = new Set<string>()
   let isMissing = false
   const notices = new Notices(clock, (news) => {
     tell(news).catch((error) => log.warn('a notification was not shown', { error }))
@@ -70,7 +70,6 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     else window.focus().catch((error) => log.warn('the window of a session did not come forward', { error }))
   }
 
-  /** The next message is on its way to the agent, or was taken. */
   const goesOn = (sessionId: string) => coordinator.getProjection(sessionId).activeClientId !== null
 
   function noteFailure(sessionId: string): void {
@@ -91,13 +90,10 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
       const isNews = () => !goesOn(id) && !session.isTurnRunning() && !isSeen(id)
       notices.add(id, { kind: 'done', owner: captureOwner(), isNews })
     }),
-    // A message that never reached its agent has no turn that could end.
-    coordinator.onProjection(({ sessionId, error }) => {
-      if (error === null) failed.delete(sessionId)
-      else if (!failed.has(sessionId)) {
-        failed.add(sessionId)
-        noteFailure(sessionId)
-      }
+    // A message that never reached its agent has no turn that could end. What an earlier run left behind is no news.
+    coordinator.onProjection(({ sessionId, activeClientId, error }) => {
+      if (activeClientId !== null) onTheirWay.add(sessionId)
+      else if (onTheirWay.delete(sessionId) && error !== null) noteFailure(sessionId)
     }),
     router.onPush((channel, payload) => {
       const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker

@@ -174,11 +174,17 @@ test('a turn that was stopped tells nothing, even when it ends with an error', a
   expect(app.told()).toEqual([])
 })
 
-test('a message that never reached its agent is told as well', async () => {
+test('a message that never reached its agent is told as well, but not what an earlier run left behind', async () => {
   const app = startApp([], ['The program is missing'])
   await app.send('go')
   await app.wait(60_000)
   expect(app.told()).toEqual(['Marnu · Fix the login: Stopped with an error'])
+
+  const next = startApp()
+  await next.coordinator.ensureQueueRestored('s1')
+  await next.wait(60_000)
+  expect(next.coordinator.getProjection('s1').error).toBe('The program is missing')
+  expect(next.told()).toEqual([])
 })
 
 test('messages that wait in the queue are one piece of work', async () => {

@@ -78,7 +78,17 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
 const KEPT_FROM_REVIEWS = [
   ...['.env', '.env.*', '*.pem', '*.key', '*.p12', '*.pfx', '*.jks', '*.keystore', '*.kdbx', '*.ppk', '*.tfvars'],
   ...['id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519', '.netrc', '.npmrc', '.pypirc', '.pgpass', '.git-credentials'],
-  ...['.ssh/**', '.gnupg/**', '.aws/**', '.azure/**', '.kube/**', '.git/**', 'secret/**', 'secrets/**', 'credentials/**'],
+  ...[
+    '.ssh/**',
+    '.gnupg/**',
+    '.aws/**',
+    '.azure/**',
+    '.kube/**',
+    '.git/**',
+    'secret/**',
+    'secrets/**',
+    'credentials/**',
+  ],
 ].map((name) => `Read(//**/${name})`)
 
 const describeFolders = (folders: readonly string[]) =>

@@ -28,6 +28,7 @@ import { PlanReview } from './planReview'
 import { answersAsText, asyncUserInputQuestions } from './questions'
 import { ServerRequests } from './serverRequests'
 import { SettingsControl } from './settingsControl'
+import { CodexSteering } from './steering'
 import { CodexSubagents } from './subagents'
 import { type CodexInput, type OpenCodex, textInput } from './thread'
 import { TurnEvents } from './turnEvents'
@@ -66,6 +67,7 @@ export class CodexSession implements AgentSessionHandle {
   readonly #commands: BackgroundCommands
   readonly #subagents: CodexSubagents
   readonly #turns: AgentTurns<CodexInput>
+  readonly #steering: CodexSteering
   readonly #events: TurnEvents
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
@@ -136,6 +138,7 @@ export class CodexSession implements AgentSessionHandle {
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#leaveThread(),
     })
+    this.#steering = new CodexSteering({ turns: this.#turns, connection: () => this.#link.current?.connection })
     this.#planReview = new PlanReview({
       turns: this.#turns,
       interactions: this.#interactions,
@@ -153,6 +156,7 @@ export class CodexSession implements AgentSessionHandle {
       log,
       open: () => this.#link.current,
       turns: this.#turns,
+      steering: this.#steering,
       items: this.#items,
       subagents: this.#subagents,
       commands: this.#commands,
@@ -217,6 +221,10 @@ export class CodexSession implements AgentSessionHandle {
 
   send(message: AgentUserMessage, options: AgentSendOptions = {}): Promise<void> {
     return this.#turns.send(message, options)
+  }
+
+  steer(message: AgentUserMessage): Promise<void> {
+    return this.#steering.steer(message)
   }
 
   abort(): Promise<void> {
@@ -314,6 +322,7 @@ export class CodexSession implements AgentSessionHandle {
   #forgetWork(reason = 'process_exit'): void {
     this.#interactions.dismissAll('deny', reason)
     this.#lastingQuestions.dismissAll('deny', reason)
+    this.#steering.endProcess(reason)
     this.#items.finish('process')
     this.#commands.stopAll()
     this.#subagents.stopAll()

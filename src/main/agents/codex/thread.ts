@@ -77,6 +77,12 @@ export class CodexThread implements AgentConnection<CodexInput> {
     )
   }
 
+  /** Joins this turn and no other one. Rejects when Codex won't take the message. */
+  async steer({ id, parts }: CodexInput, expectedTurnId: string): Promise<void> {
+    const params = { threadId: this.id, expectedTurnId, clientUserMessageId: id, input: parts }
+    await this.host.request('turn/steer', params, { timeoutMs: REQUEST_LIMIT_MS })
+  }
+
   async interrupt(): Promise<void> {
     if (this.turnId) await this.interruptThread(this.id, this.turnId)
   }

@@ -6,6 +6,7 @@ import type { AgentTurns } from '../shared/turns'
 import type { CodexFileChange, CodexItem, CodexTokenUsage, CodexTurn, CodexTurnError } from './appServer/protocol'
 import type { BackgroundCommands } from './commands'
 import type { CodexItems } from './items'
+import type { CodexSteering } from './steering'
 import type { CodexSubagents } from './subagents'
 import type { CodexInput, CodexThread, OpenCodex } from './thread'
 import { statusTextForItem } from './toolCalls'
@@ -17,6 +18,7 @@ export interface TurnEventsOptions {
   readonly log: Logger
   readonly open: () => OpenCodex | undefined
   readonly turns: AgentTurns<CodexInput>
+  readonly steering: CodexSteering
   readonly items: CodexItems
   readonly subagents: CodexSubagents
   readonly commands: BackgroundCommands
@@ -140,11 +142,12 @@ export class TurnEvents {
   }
 
   #onItem(item: CodexItem, isComplete: boolean, { isMain, scope }: About): void {
-    const { turns, items, subagents, commands, emit, onItem } = this.#options
+    const { turns, steering, items, subagents, commands, emit, onItem } = this.#options
     if (item.type === 'userMessage') {
       if (!isMain) return
       this.takeInput(item.clientId)
       // Codex has written it down.
+      if (isComplete) steering.noteRead(item.clientId)
       if (isComplete && turns.current) turns.current.isAnswered = true
       return
     }
@@ -241,8 +244,9 @@ export class TurnEvents {
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
-    const { turns, continues, onThreadWritten, onLoginRefused } = this.#options
+    const { turns, steering, continues, onThreadWritten, onLoginRefused } = this.#options
     onThreadWritten('complete')
+    steering.endTurn(id)
     if (status === 'failed' && isUnauthorized(error)) onLoginRefused(error?.message ?? '')
     if (connection.turnId === id) connection.turnId = undefined
     const turn = turns.current

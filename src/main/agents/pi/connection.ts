@@ -38,6 +38,17 @@ export class PiConnection implements AgentConnection<PiPrompt> {
     )
   }
 
+  /** For the turn that runs. Without one it would wait for the next. */
+  async steer({ text: message, images }: PiPrompt): Promise<PromptAnswer> {
+    const command = { type: 'steer', message, ...(images.length && { images }) }
+    return readAnswer(await this.rpc.request(command, { timeoutMs: PROMPT_LIMIT_MS }))
+  }
+
+  async clearQueue(): Promise<void> {
+    const { success, error = 'unknown' } = await this.rpc.request({ type: 'clear_queue' })
+    if (!success) throw new Error(`pi clear_queue request rejected: ${error}`)
+  }
+
   /** What still waits in pi's queue would otherwise be answered with the next message. */
   async interrupt(): Promise<void> {
     const [, aborted] = await Promise.all([

@@ -17,6 +17,7 @@ import {
   textOfContent,
 } from './protocol'
 import { redactCredentialText } from './rpc/diagnostics'
+import type { PiSteering } from './steering'
 import { contextTokensOf, toTurnUsage } from './usage'
 
 /** The input of other tools is short and comes in bursts. */
@@ -27,6 +28,7 @@ export interface PiEventsOptions {
   readonly log: Pick<Logger, 'warn'>
   readonly decoder: PiDecoder
   readonly turns: AgentTurns<PiPrompt>
+  readonly steering: PiSteering
   /** Of the model that answers now. */
   readonly contextWindow: () => number | undefined
   /** pi has written down what the user said. */
@@ -84,6 +86,7 @@ export class PiEvents {
     else if (type === 'message_end') this.#onMessageEnd(message ?? {})
     else if (type === 'tool_execution_start') this.#options.decoder.toolStart(event)
     else if (type === 'tool_execution_end') this.#onToolEnd(event)
+    else if (type === 'queue_update') this.#options.steering.noteQueue(event.steering ?? [])
     else if (type === 'auto_retry_start') this.#onRetry(event)
     else if (type === 'compaction_start') this.#onCompacting()
     else if (type === 'compaction_end') this.#onCompacted(event)
@@ -127,6 +130,7 @@ export class PiEvents {
     const turn = this.#turns.current
     if (message.role === 'user') {
       if (turn) turn.isAnswered = true
+      this.#options.steering.noteRead(message)
       this.#options.onWritten()
     }
     if (message.role !== 'assistant') return
@@ -197,6 +201,7 @@ export class PiEvents {
 
   /** pi has nothing more to do, unless another message is on its way to it. */
   #settle(turn: Turn<PiPrompt>): void {
+    this.#options.steering.endTurn()
     const error = this.#error
     const result = this.#lastText
     this.#error = undefined

@@ -59,6 +59,8 @@ export interface PiEvent {
   readonly args?: unknown
   readonly result?: unknown
   readonly isError?: boolean
+  /** The messages that wait for the end of a step. */
+  readonly steering?: readonly string[]
   readonly willRetry?: boolean
   readonly aborted?: boolean
   readonly reason?: string

@@ -4,7 +4,7 @@ import type { InteractionDecision, InteractionRequest } from '@marnu/maker-share
 import { expect, it } from 'vitest'
 import { freshHome, until } from '../../../../e2e/support/app'
 import { modelServer, type Rule } from '../../../../e2e/support/modelServer'
-import type { AgentStartOptions } from '../../engine/types'
+import { type AgentStartOptions, SteerRefusedError } from '../../engine/types'
 import { closeAfterTest, dataOf, ReadConversation, readText } from '../testing/conversation'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 import type { PiSession } from './session'
@@ -176,7 +176,9 @@ it('sums up its context on demand', async () => {
   await conversation.turn('write a lot')
   await conversation.turn('write more')
   const from = conversation.events.length
-  expect(await session.compactSession(' keep the names ')).toMatchObject({ tokensBefore: expect.any(Number) })
+  const compacted = session.compactSession(' keep the names ')
+  await expect(session.steer({ type: 'user', content: 'and this' })).rejects.toThrow(SteerRefusedError)
+  expect(await compacted).toMatchObject({ tokensBefore: expect.any(Number) })
   expect(dataOf(conversation.events.slice(from), 'compact_boundary')).toMatchObject([{ trigger: 'manual' }])
   expect(dataOf(conversation.events.slice(from), 'done')).toMatchObject([{ usage: { costUsd: expect.any(Number) } }])
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('keep the names')

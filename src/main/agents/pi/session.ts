@@ -1,15 +1,16 @@
 import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
-import type {
-  AgentSendOptions,
-  AgentSessionHandle,
-  AgentSkill,
-  AgentStartOptions,
-  AgentUserMessage,
-  CloseReason,
-  CompactionResult,
-  InteractionResolver,
-  SessionTree,
+import {
+  type AgentSendOptions,
+  type AgentSessionHandle,
+  type AgentSkill,
+  type AgentStartOptions,
+  type AgentUserMessage,
+  type CloseReason,
+  type CompactionResult,
+  type InteractionResolver,
+  type SessionTree,
+  SteerRefusedError,
 } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
@@ -36,6 +37,7 @@ import type { PiSessionFiles } from './sessionFiles'
 import { normalizePiSessionTree } from './sessionTree'
 import { PiSettings } from './settings'
 import type { PiProcessEvents, PiProcessRequest } from './startProcess'
+import { PiSteering } from './steering'
 import { UserEntryLinks } from './userEntries'
 
 export interface PiSessionOptions {
@@ -73,10 +75,11 @@ export class PiSession implements AgentSessionHandle {
   readonly #dialogs: PiDialogs
   readonly #decoder: PiDecoder
   readonly #turns: AgentTurns<PiPrompt>
+  readonly #steering: PiSteering
   readonly #events: PiEvents
   readonly #userEntries: UserEntryLinks
   #noteNavigated: (result: string) => void = () => undefined
-  /** The last one, resolved when it is over. */
+  /** Resolves when it is over. */
   #compaction: Promise<void> | undefined
 
   readonly #emit: Emit = (type, data, agentMeta) =>
@@ -131,11 +134,13 @@ export class PiSession implements AgentSessionHandle {
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#dropProcess(),
     })
+    this.#steering = new PiSteering({ turns: this.#turns, connection: () => this.#link.current?.connection })
     this.#events = new PiEvents({
       emit: this.#emit,
       log,
       decoder,
       turns: this.#turns,
+      steering: this.#steering,
       contextWindow: () => options.contextWindow(this.#settings.providerId, this.#settings.model),
       onWritten: () => {
         this.#conversation.noteWritten()
@@ -173,6 +178,11 @@ export class PiSession implements AgentSessionHandle {
     if (this.#compaction) await this.#compaction
     if (onTranscriptUserEntry) this.#userEntries.add(onTranscriptUserEntry)
     await this.#turns.send(message, options)
+  }
+
+  async steer(message: AgentUserMessage): Promise<void> {
+    if (this.#compaction) throw new SteerRefusedError('pi takes nothing while it sums up')
+    await this.#steering.steer(message)
   }
 
   abort(): Promise<void> {
@@ -247,6 +257,7 @@ export class PiSession implements AgentSessionHandle {
   #forgetWork(reason = 'process_exit'): void {
     this.#interactions.dismissAll('deny', reason)
     this.#folderQuestions.dismissAll('deny', reason)
+    this.#steering.endProcess(reason)
     this.#decoder.finish()
   }
 
@@ -365,10 +376,10 @@ export class PiSession implements AgentSessionHandle {
     if (!this.#conversation.writtenId) return { noop: true }
     const deps = { turns: this.#turns, link: this.#link, syncSettings: () => this.#sync() }
     const result = compactContext(deps, instructions)
-    this.#compaction = result.then(
-      () => undefined,
-      () => undefined,
-    )
+    const end = () => {
+      this.#compaction = undefined
+    }
+    this.#compaction = result.then(end, end)
     return result
   }
 

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
+import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import { parseCatalogDocument } from '@marnu/model-providers/catalogDocument'
 import { selectNewerModelRegistry } from '@marnu/model-providers/registryRevisions'
-import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { CATALOG_LKG_VERSION } from './limits'
 
 // The newest catalog that was ever accepted from an address, for starts without network.
