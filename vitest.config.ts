@@ -5,6 +5,5 @@ export default defineConfig({
     include: ['src/**/*.test.{ts,tsx}', 'packages/**/*.test.ts', 'scripts/**/*.test.{ts,mjs}'],
     testTimeout: 20_000,
     pool: 'forks',
-    maxWorkers: 2,
   },
 })

@@ -31,6 +31,8 @@ const data = {
   name: 'data',
   setup(build) {
     build.onLoad({ filter: /\.json$/ }, async ({ path: file }) => {
+      // A package in the older module format asks for the data itself, not for a module with it.
+      if (/[\\/]node_modules[\\/]/.test(file)) return undefined
       const text = JSON.stringify(JSON.parse(await fs.readFile(file, 'utf8')))
       return { contents: `export default JSON.parse(${JSON.stringify(text)})` }
     })

@@ -11,6 +11,7 @@ import { createCore } from './compose/core'
 import { createData } from './compose/data'
 import { serveOnDemand } from './compose/late'
 import { createModels } from './compose/models'
+import { connectNotifications } from './compose/notifications'
 import { createSessions } from './compose/sessions'
 import { connectTurns } from './compose/turns'
 import { closeLogging } from './foundation/logger'
@@ -42,6 +43,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     void readySteps.run()
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
+  connectNotifications(core, data, sessions, mainWindow)
   shell.lifecycle.onWillQuit(closeLogging)
 
   /** The user decides whether the turns go on that the end of the app cut off. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { Outlet } from 'react-router'
+import { Outlet, useNavigate } from 'react-router'
 import { useAppShortcut } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
@@ -7,6 +7,7 @@ import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
 import { CloseQuestion } from './CloseQuestion'
 import { type Commands, useCommands } from './commands'
+import { sessionPath } from './sidebar/useSessionActions'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
 import { useSelectAll } from './useSelectAll'
@@ -30,6 +31,11 @@ export function AppRoot() {
     return true
   })
   useEffect(() => hostBridge.appMenu.onCommand((command) => (commands as Commands)[command]?.()), [commands])
+  const navigate = useNavigate()
+  useEffect(
+    () => hostBridge.turnNotifications.onClicked(({ sessionId }) => void navigate(sessionPath(sessionId))),
+    [navigate],
+  )
   useHostNotices(commands['open-about'])
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {

@@ -132,8 +132,9 @@ function unescapeAddress(text: string): string {
 
 async function connectOne(target: net.NetConnectOpts, limitMs: number): Promise<Bus | null> {
   // Loaded on first use, so that a machine without a bus doesn't pay for it.
-  const library = (await import('@homebridge/dbus-native')) as unknown as {
-    createConnection(options: { stream: net.Socket }): NativeConnection
+  const { default: library } = (await import('@homebridge/dbus-native')) as unknown as {
+    // The only export that it still has once it is built into the host.
+    readonly default: { createConnection(options: { stream: net.Socket }): NativeConnection }
   }
   const socket = net.connect(target)
   // The bus must not keep the process alive.

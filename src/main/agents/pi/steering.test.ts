@@ -13,7 +13,6 @@ const RUN: Rule = { user: 'RUN', answer: { toolCalls: [{ name: 'bash', input: { 
 async function open(rules: readonly Rule[]) {
   const home = freshHome()
   const folder = path.join(home, 'work')
-  fs.mkdirSync(path.join(home, 'data/pi'), { recursive: true })
   fs.mkdirSync(folder)
   const server = await modelServer(rules)
   closeAfterTest(server.close)
@@ -87,11 +86,8 @@ it('gets a message once, however close to the end of the turn it comes', async (
     await conversation.ended(from)
     await conversation.turn('go on')
     if ((await outcome) !== 'read') await conversation.turn(word)
-    ;(globalThis as any).oo ??= []
-    ;(globalThis as any).oo.push(await outcome)
   }
   await conversation.turn('which words?')
-  console.log((globalThis as any).oo.map(String))
   const told = JSON.stringify(server.requests.at(-1)?.body)
   expect(told.match(/word-\d+\./g)).toEqual(words)
 })

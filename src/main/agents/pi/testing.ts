@@ -57,7 +57,7 @@ function accessTo({ url }: ModelServer, model: string): PiAccess {
           name: 'Scripted',
           baseUrl: url,
           apiKey: 'dummy',
-          headers: { 'x-token': 'MARNU_TEST_TOKEN' },
+          headers: { 'x-token': '$MARNU_TEST_TOKEN' },
           models,
         },
       },

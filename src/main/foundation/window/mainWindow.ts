@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
-import { windowChannels } from '@marnu/maker-shared/channels'
+import { type PushChannel, windowChannels } from '@marnu/maker-shared/channels'
 import type { MenuAction } from '@marnu/maker-shared/menuActions'
 import type { AppWindow, MenuItem, Shell, Unsubscribe } from '../../../shell/types'
 import { errorText } from '../errorCode'
@@ -43,7 +43,7 @@ export function createMainWindow(options: MainWindowOptions) {
   let current: AppWindow | undefined
   let opening: Promise<AppWindow> | undefined
   let isPageReady = false
-  let waitingCommands: MenuAction[] = []
+  let waiting: ((window: AppWindow) => void)[] = []
 
   const tray = createTrayController({
     createTray: () =>
@@ -90,9 +90,9 @@ export function createMainWindow(options: MainWindowOptions) {
     const remember = () => place.remember(window, isStuck ? START_ROUTE : window.route())
     window.on('ready', () => {
       isPageReady = true
-      const commands = waitingCommands
-      waitingCommands = []
-      for (const command of commands) router.pushTo(window, windowChannels.appMenu.onCommand, command)
+      const pushes = waiting
+      waiting = []
+      for (const push of pushes) push(window)
       if (!wasReady) readyListeners.call(window)
       wasReady = true
     })
@@ -162,13 +162,17 @@ export function createMainWindow(options: MainWindowOptions) {
     }
   }
 
-  /** Hands a command to the window's page, which gets it once it has loaded. */
-  async function dispatchMenuCommand(command: MenuAction, { activateWindow = true } = {}): Promise<void> {
+  /** Tells the window's page something, which it gets once it has loaded. */
+  async function tell<P>(channel: PushChannel<P>, payload: P, { activateWindow = true } = {}): Promise<void> {
     if (activateWindow) await bringForward()
     if (!current?.isAlive()) return
-    if (isPageReady) router.pushTo(current, windowChannels.appMenu.onCommand, command)
-    else waitingCommands.push(command)
+    const push = (window: AppWindow) => router.pushTo(window, channel, payload)
+    if (isPageReady) push(current)
+    else waiting.push(push)
   }
+
+  const dispatchMenuCommand = (command: MenuAction, options?: { readonly activateWindow?: boolean }) =>
+    tell(windowChannels.appMenu.onCommand, command, options)
 
   function buildTrayMenu(): MenuItem[] {
     return [
@@ -199,6 +203,7 @@ export function createMainWindow(options: MainWindowOptions) {
     open,
     bringForward,
     current: () => (current?.isAlive() ? current : undefined),
+    tell,
     dispatchMenuCommand,
     /** What a new window shows until its page has drawn itself. */
     backgroundColor: theme.backgroundColor,

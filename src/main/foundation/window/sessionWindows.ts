@@ -17,7 +17,7 @@ export function registerSessionWindows({ shell: { windows }, router, backgroundC
   const { openSessionInNewWindow, openSessionInNewWindowIfDroppedOutside } = sessionChannels.maker
 
   async function open(sessionId: string, { workArea, ...point }: ScreenPlace): Promise<void> {
-    const present = windows.all().find((window) => window.label === 'secondary' && shows(window, sessionId))
+    const present = windows.all().find((window) => window.label === 'secondary' && showsSession(window, sessionId))
     if (present) return present.focus()
     const query = new URLSearchParams({ secondaryWindow: '1', bootSession: sessionId })
     await windows.open({
@@ -43,7 +43,7 @@ export function registerSessionWindows({ shell: { windows }, router, backgroundC
 }
 
 /** A window goes wherever its user does; until its page has read it, its address still names the session it begins with. */
-function shows(window: AppWindow, sessionId: string): boolean {
+export function showsSession(window: AppWindow, sessionId: string): boolean {
   const { hash, searchParams } = new URL(window.route(), 'http://window')
   if (hash === '#/cc-agent/boot') return searchParams.get('bootSession') === sessionId
   return hash.split('?')[0] === `#/cc-agent/${encodeURIComponent(sessionId)}`

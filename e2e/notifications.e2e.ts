@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startTestBus, type TestBus } from '../src/shell/desktop/desktop.testing'
+import { startApp, until } from './support/app'
+import { bash, idle, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+const place = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
+
+let bus: TestBus
+beforeAll(async () => {
+  bus = await startTestBus()
+})
+afterAll(() => bus.stop())
+
+test('who left the window hears that the agent waits and is done, and a click leads back to the session', async () => {
+  const shown: string[] = []
+  const desktop = await bus.play(place.interface, place.path, (_interface, member, body) => {
+    if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
+    return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
+  })
+  const model = await modelServer([
+    { user: 'hello', answer: { text: 'Hello.' } },
+    bash('Make a note', 'echo noted > note.txt'),
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
+  const { page } = app
+  await openSession(app, model)
+  const address = page.url()
+  await say(page, 'hello')
+  await page.getByText('Hello.').waitFor()
+  await idle(page)
+  await page.waitForTimeout(2000)
+  expect(shown).toEqual([])
+
+  await say(page, 'Make a note')
+  await page.evaluate(() => {
+    location.hash = '#/cc-agent/new'
+    // A page that tests drive always believes that it has the focus.
+    document.hasFocus = () => false
+    dispatchEvent(new Event('blur'))
+  })
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+  await until('the question', async () => shown[0])
+  expect(shown).toEqual([expect.stringMatching(/^Marnu · .+: Waiting for you$/)])
+
+  desktop.emit({ ...place, member: 'ActionInvoked', signature: 'us', body: [1, 'default'] })
+  await until('the session', async () => page.url() === address)
+  const { bounds } = await session.send('Browser.getWindowForTarget')
+  expect(bounds.windowState).toBe('normal')
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await until('the end', async () => shown[1])
+  expect(shown).toEqual([expect.anything(), expect.stringMatching(/^Marnu · .+: Finished$/)])
+  await model.close()
+})

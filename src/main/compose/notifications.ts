@@ -1,0 +1,33 @@
+import { settingsChannels } from '@marnu/maker-shared/channels'
+import type { createMainWindow } from '../foundation/window/mainWindow'
+import { showsSession } from '../foundation/window/sessionWindows'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** The desktop tells of sessions while the user is elsewhere. Nothing of it is needed before the first window. */
+export function connectNotifications(
+  core: Core,
+  { captureOwner }: Data,
+  { records, coordinator }: Sessions,
+  mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
+): void {
+  const { shell, router, userDataDir, texts, readySteps } = core
+  const { turnNotifications } = settingsChannels
+  const start = createOnDemand(core)('notifications', turnNotifications, async () => {
+    const { createTurnNotifications } = await import('../notifications')
+    return createTurnNotifications({
+      userDataDir,
+      shell,
+      router,
+      captureOwner,
+      records,
+      coordinator,
+      text: texts.t,
+      showsSession,
+      openInMainWindow: (sessionId) => void mainWindow.tell(turnNotifications.onClicked, { sessionId }),
+    })
+  })
+  readySteps.add('notifications', async () => void (await start()))
+}
