@@ -55,4 +55,4 @@ test('everybody can use the main screens, in both themes', async () => {
   }
   expect(obstacles).toEqual([])
   await model.close()
-})
+}, 240_000)

@@ -9,9 +9,12 @@ import { attach, freshHome, type HostProcess, spawnHost, startApp, until } from 
 test('the first start opens a calm window that can be used by keyboard', async () => {
   const app = await startApp()
   await app.page.getByRole('heading', { name: 'Set up your workbench' }).waitFor()
+  // The keys begin where the first choice is made, and go on from there.
+  const focused = app.page.getByRole('main').locator('button:focus, a:focus')
+  await focused.waitFor()
+  const first = await focused.textContent()
   await app.page.keyboard.press('Tab')
-  const focused = await app.page.evaluate(() => document.activeElement?.textContent)
-  expect(focused).toContain('New session')
+  expect(await focused.textContent()).not.toBe(first)
   await app.page
     .getByRole('link', { name: 'Settings' })
     .or(app.page.getByRole('button', { name: 'Settings' }))

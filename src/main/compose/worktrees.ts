@@ -10,7 +10,7 @@ import type { Sessions } from './sessions'
 
 /** Worktrees of sessions: made by request, put away and brought back with their session. */
 export function connectWorktrees(core: Core, data: Data, { sessionHost, coordinator, records }: Sessions) {
-  const { shell, userDataDir, router, readySteps, isPathAllowed, texts, log } = core
+  const { shell, userDataDir, router, readySteps, isPathAllowed, texts, log, showNotice } = core
   const worktrees = createOnDemand(core)('worktrees', worktreeChannels, async () => {
     const { createWorktrees } = await import('../workspace/worktrees')
     return createWorktrees({
@@ -22,6 +22,8 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       isPathAllowed,
       liveFolders: () => sessionHost.listActiveSessions().map(({ workDir }) => workDir),
       async restSession(sessionId) {
+        // Until its queue is read, a session counts as busy.
+        await coordinator.ensureQueueRestored(sessionId)
         const session = sessionHost.getSession(sessionId)
         if (session?.isTurnRunning() || session?.hasBackgroundTask() || coordinator.shouldQueueNewTurn(sessionId)) {
           return false
@@ -29,6 +31,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
         await sessionHost.closeSession(sessionId)
         return true
       },
+      onRebuilt: (folder) => showNotice(texts.t('worktreeRebuilt', { folder })),
     })
   })
   connectRepositoryTrust({

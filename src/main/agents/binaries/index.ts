@@ -251,7 +251,11 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     find,
     update,
     async ensure(kind) {
-      return (await find(kind)).binaryPath ?? (await update(kind))
+      const { binaryPath } = await find(kind)
+      if (binaryPath) return binaryPath
+      return update(kind).catch((cause) => {
+        throw new Error(`the program could not be fetched: ${errorText(cause)}`, { cause })
+      })
     },
     async binaryVersion(kind, { checkLatest = false, bypassCache = checkLatest } = {}) {
       const local = await localVersion(kind, bypassCache)

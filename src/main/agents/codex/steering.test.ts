@@ -1,22 +1,29 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { Rule } from '../../../../e2e/support/modelServer'
-import { SteerRefusedError } from '../../engine/types'
+import { type AgentUserMessage, SteerRefusedError } from '../../engine/types'
 import { dataOf, type ReadConversation } from '../testing/conversation'
-import type { CodexSession } from './session'
 import { begin } from './testing'
 
 const RUN: Rule = { user: 'RUN', answer: { toolCalls: [{ name: 'exec_command', input: { cmd: 'sleep 1' } }] } }
 
-/** Gives the message to the turn that runs, and says what has become of it. */
-const steer = ({ session }: ReadConversation<CodexSession>, content: string) =>
-  session.steer({ type: 'user', content }).then(
-    () => 'read' as const,
-    (error: Error) => error,
-  )
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAIAAACQkWg2AAAAFklEQVR42mP4z8BAEmIY1TCqYfhqAACQ+f8B8u7oVwAAAABJRU5ErkJggg=='
 
-async function startCommand(conversation: ReadConversation<CodexSession>): Promise<number> {
+/** Gives the message to the turn that runs, and says what has become of it. */
+async function steer({ session }: ReadConversation, content: AgentUserMessage['content']): Promise<unknown> {
+  try {
+    await session.steer?.({ type: 'user', content })
+    return 'read'
+  } catch (error) {
+    return error
+  }
+}
+
+async function startCommand(conversation: ReadConversation): Promise<number> {
   const from = conversation.events.length
   await conversation.session.send({ type: 'user', content: 'RUN' })
   await until('the command', async () => dataOf(conversation.events.slice(from), 'tool_use').length)
@@ -25,15 +32,27 @@ async function startCommand(conversation: ReadConversation<CodexSession>): Promi
 
 describe('a message during a turn of Codex', { timeout: 40_000 }, () => {
   it('is read after the command that runs, unless the turn ends before', async () => {
-    const { converse, server, lastRequest, pids } = await begin([{ toolResult: /^/, answer: { text: 'seen' } }, RUN])
+    const { converse, server, lastRequest, pids, workingDir } = await begin([
+      { toolResult: /^/, answer: { text: 'seen' } },
+      RUN,
+    ])
     const conversation = await converse({ permissionMode: 'bypassPermissions' })
     const first = await startCommand(conversation)
-    const read = steer(conversation, 'look there')
+    const picture = path.join(workingDir, 'a.png')
+    fs.writeFileSync(picture, Buffer.from(PICTURE, 'base64'))
+    const read = Promise.all([
+      steer(conversation, [
+        { type: 'image', path: picture },
+        { type: 'text', text: 'look here' },
+      ]),
+      steer(conversation, 'and there'),
+    ])
     expect(await Promise.race([read, wait(300, 'waits')])).toBe('waits')
-    expect(await read).toBe('read')
+    expect(await read).toEqual(['read', 'read'])
     expect(dataOf(conversation.events.slice(first), 'tool_result')).toHaveLength(1)
     expect((await conversation.ended(first)).at(-1)).toMatchObject({ type: 'done', data: { status: 'completed' } })
-    expect(server.requests.at(-1)?.userText).toContain('look there')
+    expect(lastRequest()).toMatch(/look here.*and there/)
+    expect(server.requests.at(-1)?.imageCount).toBe(1)
     expect(await steer(conversation, 'too late')).toBeInstanceOf(SteerRefusedError)
 
     await startCommand(conversation)
@@ -59,7 +78,7 @@ describe('a message during a turn of Codex', { timeout: 40_000 }, () => {
     await conversation.turn('hello')
     server.script({ answer: { text: ['a ', 'long ', 'summary'], delayMs: 300 } })
     const asked = server.requests.length
-    const compacted = conversation.session.compactSession()
+    const compacted = conversation.session.compactSession?.()
     await until('the model to be asked', async () => server.requests.length > asked)
     expect(await steer(conversation, 'and this')).toBeInstanceOf(SteerRefusedError)
     await compacted

@@ -1,5 +1,5 @@
 import { type AgentUserMessage, SteerRefusedError } from '../../engine/types'
-import { TurnInput } from '../shared/turn'
+import { type Turn, TurnInput } from '../shared/turn'
 import type { AgentTurns } from '../shared/turns'
 import { AppServerError } from './appServer/client'
 import type { CodexInput, CodexThread } from './thread'
@@ -15,15 +15,32 @@ export class CodexSteering {
   readonly #options: CodexSteeringOptions
   /** With the turn of Codex that each was given to. */
   readonly #unread = new Map<TurnInput<CodexInput>, string>()
+  /** One with pictures must not be overtaken. */
+  #given: Promise<unknown> = Promise.resolve()
 
   constructor(options: CodexSteeringOptions) {
     this.#options = options
   }
 
   async steer(message: AgentUserMessage): Promise<void> {
-    const { turns, connection } = this.#options
-    const turn = turns.current
+    const { current } = this.#options.turns
     const input = new TurnInput<CodexInput>()
+    const given = this.#given.then(() => this.#give(current, input, message))
+    this.#given = given.catch(() => undefined)
+    try {
+      await given
+      await input.taken
+    } finally {
+      this.#unread.delete(input)
+    }
+  }
+
+  async #give(
+    turn: Turn<CodexInput> | undefined,
+    input: TurnInput<CodexInput>,
+    message: AgentUserMessage,
+  ): Promise<void> {
+    const { turns, connection } = this.#options
     const read = await toCodexInput(input.uuid, message).catch((error) => {
       throw new SteerRefusedError('The message could not be read', { cause: error })
     })
@@ -37,11 +54,6 @@ export class CodexSteering {
       // Without an answer Codex may have the message all the same.
       input.refuse(error instanceof AppServerError ? new SteerRefusedError(error.reason, { cause: error }) : error)
     })
-    try {
-      await input.taken
-    } finally {
-      this.#unread.delete(input)
-    }
   }
 
   /** Codex has written it down, and the model gets it next. */

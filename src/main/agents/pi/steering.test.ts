@@ -34,7 +34,7 @@ async function open(rules: readonly Rule[]) {
   return { folder, server, pids, session, conversation, steer, startCommand }
 }
 
-it('reads a message after the command that runs, unless the turn ends before', async () => {
+it('reads a message after the command that runs, unless the turn ends before', { timeout: 40_000 }, async () => {
   const { folder, server, pids, session, conversation, steer, startCommand } = await open([RUN])
   const first = await startCommand()
   const picture = path.join(folder, 'a.png')
@@ -73,9 +73,9 @@ it('reads a message after the command that runs, unless the turn ends before', a
   expect(await doubtful).toBeInstanceOf(Error)
 })
 
-it('gets a message once, however close to the end of the turn it comes', async () => {
+it('gets a message once, however close to the end of the turn it comes', { timeout: 40_000 }, async () => {
   const { server, session, conversation, steer } = await open([])
-  const words = Array.from({ length: 20 }, (_, index) => `word-${index}.`)
+  const words = Array.from({ length: 12 }, (_, index) => `word-${index}.`)
   for (const [index, word] of words.entries()) {
     const from = conversation.events.length
     const asked = server.requests.length

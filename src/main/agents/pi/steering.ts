@@ -21,7 +21,7 @@ interface Steered {
 export class PiSteering {
   readonly #options: PiSteeringOptions
   #unread: readonly Steered[] = []
-  /** One at a time, so that each finds its text in the queue. */
+  /** One at a time: they keep their order, and each finds its text in the queue. */
   #given: Promise<unknown> = Promise.resolve()
   #queueLength = 0
 
@@ -32,10 +32,7 @@ export class PiSteering {
   async steer(message: AgentUserMessage): Promise<void> {
     const turn = this.#options.turns.current
     const steered: Steered = { input: new TurnInput() }
-    const prompt = await toPiPrompt(steered.input.uuid, message).catch((error) => {
-      throw new SteerRefusedError('The message could not be read', { cause: error })
-    })
-    const given = this.#given.then(() => this.#give(turn, steered, prompt))
+    const given = this.#given.then(() => this.#give(turn, steered, message))
     this.#given = given.catch(() => undefined)
     try {
       await given
@@ -45,8 +42,11 @@ export class PiSteering {
     }
   }
 
-  async #give(turn: Turn<PiPrompt> | undefined, steered: Steered, prompt: PiPrompt): Promise<void> {
+  async #give(turn: Turn<PiPrompt> | undefined, steered: Steered, message: AgentUserMessage): Promise<void> {
     const { turns, connection } = this.#options
+    const prompt = await toPiPrompt(steered.input.uuid, message).catch((error) => {
+      throw new SteerRefusedError('The message could not be read', { cause: error })
+    })
     const pi = connection()
     if (!turn?.isTaken || turn !== turns.current || turn.isCancelled || !pi) {
       throw new SteerRefusedError('No turn runs that takes messages')

@@ -8,7 +8,8 @@ export const TURN_CHANGE_SET_MAX_DIFF_BYTES = 8 * MIB
 /** Files that are looked at because of one command. */
 export const MAX_COMMAND_PATHS = 400
 
-export const MAX_SUMMARY_FILES = 100
+/** Listed under a turn. The review shows all of them. */
+export const MAX_SUMMARY_FILES = 500
 /** Change sets that are kept for one session. */
 export const MAX_LIST_ROWS = 300
 export const MAX_DETAIL_IDS = 20

@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { EntryInfo } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import { isHardLinkUnsupported } from '../../foundation/atomicFiles'
 import { errorCode } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -45,6 +46,7 @@ export function createEntryOperations(
     async renameEntry(workdir: string, from: string, to: string): Promise<EntryInfo> {
       const source = await ownPlaceOf(workdir, from, 'cannot rename workdir root')
       const target = await placeOf(workdir, to, 'cannot rename to workdir root')
+      await refuseWorktrees(source)
       if (source === target) return infoOf(workdir, from, source)
       if (target.startsWith(source + path.sep)) throwIpcError('INVALID_PARAMS', 'a folder cannot move into itself')
       const refuse = () => throwIpcError('ALREADY_EXISTS', `目标已存在: ${to}`)
@@ -61,6 +63,7 @@ export function createEntryOperations(
     async removeEntry(workdir: string, relPath: string, forGood: boolean): Promise<boolean> {
       const place = await placeOf(workdir, relPath, 'cannot remove workdir root')
       await fs.lstat(place)
+      await refuseWorktrees(place)
       if (forGood) await fs.rm(place, { recursive: true })
       else {
         try {
@@ -74,6 +77,23 @@ export function createEntryOperations(
     },
   }
 }
+
+/** Sessions work there, and what they have not committed lies nowhere else: worktrees come and go with their sessions. */
+async function refuseWorktrees(place: string): Promise<void> {
+  const isManaged = (folder: string) => MANAGED_WORKTREE_DIR_NAMES.some((name) => name === path.basename(folder))
+  const isFolder = (await fs.lstat(place)).isDirectory()
+  const folders = isManaged(place) ? [place] : MANAGED_WORKTREE_DIR_NAMES.map((name) => path.join(place, name))
+  const held = isFolder ? await Promise.all(folders.map(listIfPresent)) : []
+  if (isManaged(path.dirname(place)) || held.flat().some((name) => name !== '.gitignore')) {
+    throwIpcError('PERMISSION_DENIED', 'worktrees of sessions lie here')
+  }
+}
+
+const listIfPresent = (folder: string) =>
+  fs.readdir(folder).catch((error): string[] => {
+    if (errorCode(error) !== 'ENOENT') throw error
+    return []
+  })
 
 const lstatIfPresent = (place: string) =>
   fs.lstat(place, { bigint: true }).catch((error) => {

@@ -44,6 +44,24 @@ test.each([
   expect(assertInsideWorkdir(workdir, relPath)).toBe(inside)
 })
 
+test('the worktrees of sessions are neither shown, moved nor removed', async () => {
+  write('project/.marnu-worktrees/fix-it/new.txt', 'not committed')
+  write('project/.marnu-worktrees/.gitignore', '*')
+  const list = createFolderLister(confinement, createIgnoreMatchers())
+  const options = { hideMetaFiles: false, hideIgnored: false, docMode: false }
+  expect(await list(workdir, '', options)).not.toContainEqual(expect.objectContaining({ relPath: '.marnu-worktrees' }))
+  for (const [root, name] of [
+    [workdir, '.marnu-worktrees'],
+    [workdir, '.marnu-worktrees/fix-it'],
+    [home, 'project'],
+  ] as const) {
+    for (const forGood of [true, false])
+      await expect(entries.removeEntry(root, name, forGood)).rejects.toThrow('worktrees')
+    await expect(entries.renameEntry(root, name, 'other')).rejects.toThrow('worktrees')
+  }
+  expect(await entries.removeEntry(workdir, '.marnu-worktrees/fix-it/new.txt', true)).toBe(true)
+})
+
 const waysOut = ['../outside/secret.txt', 'src/../../outside', '/etc/passwd', 'C:\\x', 'c:x', '\\\\server\\x', 'a\0b']
 test.each([...waysOut, 'way-out/secret.txt', 'secret-link', 'private.txt'])('nothing is done to %j', async (way) => {
   write('project/private.txt')

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import createIgnore, { type Ignore } from 'ignore'
 import { createLogger } from '../../foundation/logger'
 import { UNWANTED_FOLDERS } from './lookup/fileListing'
@@ -20,7 +21,7 @@ interface KnownMatcher extends IgnoreMatcher {
 }
 
 const IGNORE_FILES = ['.gitignore', '.p4ignore'] as const
-const ALWAYS_IGNORED = [...UNWANTED_FOLDERS, '.DS_Store', 'Thumbs.db', 'desktop.ini']
+const ALWAYS_IGNORED = [...UNWANTED_FOLDERS, ...MANAGED_WORKTREE_DIR_NAMES, '.DS_Store', 'Thumbs.db', 'desktop.ini']
 const STABLE_READS = 3
 const MAX_KNOWN = 32
 

@@ -37,7 +37,7 @@ export function createReview(options: ReviewOptions): { dispose(): void } {
   const { captureOwner, router, dialogs, opener, text } = options
   const images = new ImagePreviewDataUrlCache()
   const resolve = (sessionId: string) => resolveReviewScope(sessionId, captureOwner)
-  const writes = createReviewWrites(resolve)
+  const writes = createReviewWrites(resolve, text)
 
   const stop = router.serve(reviewChannels, {
     review: {

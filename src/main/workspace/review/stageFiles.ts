@@ -2,20 +2,22 @@ import fs from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FileBatchResult, ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { errorCode } from '../../foundation/errorCode'
+import type { HostText } from '../../foundation/types'
 import { type FileChange, ownPaths } from './changes'
 import { fileAddress, RepoContainedPathError, type Repository, resolveRepoContainedRealPath } from './repository'
 import { readStatus, type WorkingStatus } from './status'
 import { asReviewError, GitReviewStageError, staleError } from './writeErrors'
 
 /**
- * Does it with every file that is still what the user saw. The others are reported, and the first real failure ends the
- * work.
+ * Does it with every file that is still what the user saw and that it can be done with. The others are reported, and the
+ * first real failure ends the work.
  */
 export async function applyFileBatch(
   repository: Repository,
   working: WorkingStatus,
   action: ReviewFileAction,
   targets: readonly ReviewFileTarget[],
+  text: HostText,
 ): Promise<FileBatchResult> {
   const fresh: FileChange[] = []
   const failed: { path: string; error: string; stderr?: string }[] = []
@@ -24,7 +26,8 @@ export async function applyFileBatch(
   const note = (path: string, cause: unknown) => {
     const error = asReviewError(cause, GitReviewStageError)
     if (!(error instanceof GitReviewStageError)) throw error
-    failed.push({ path, error: error.message, ...(error.stderr && { stderr: error.stderr }) })
+    const said = error.kind === 'stale' ? text('rightSidebar.review.leftAlone.changed') : error.message
+    failed.push({ path, error: said, ...(error.stderr && { stderr: error.stderr }) })
   }
   for (const target of targets) {
     try {
@@ -34,13 +37,15 @@ export async function applyFileBatch(
     }
   }
   if (!fresh.length) throw staleError('the files have changed')
-  const refused = fresh.find((change) => refusalOf(action, change) !== null)
-  const wanted = refused ? fresh.slice(0, fresh.indexOf(refused)) : fresh
+  const wanted = fresh.filter((change) => {
+    const refusal = refusalOf(action, change)
+    if (refusal) failed.push({ path: change.path, error: text(`rightSidebar.review.leftAlone.${refusal}`) })
+    return !refusal
+  })
   try {
     // All at once is as good as one by one, and quick with thousands.
     await runFileAction(repository, action, wanted)
     succeeded.push(...wanted.map(({ path }) => path))
-    if (refused) await runFileAction(repository, action, [refused]).catch((error) => note(refused.path, error))
   } catch (error) {
     if (action === 'discard') await noteWhatIsLeft(error)
     else await oneByOne()
@@ -82,15 +87,12 @@ export function freshTargetFinder(
   }
 }
 
+/** Without asking whether it may be done with such files. */
 export async function runFileAction(
   repository: Repository,
   action: ReviewFileAction,
   changes: readonly FileChange[],
 ): Promise<void> {
-  for (const change of changes) {
-    const why = refusalOf(action, change)
-    if (why !== null) throw new GitReviewStageError(`${change.path}: ${why}`)
-  }
   if (action === 'stage') return repository.writePaths(['add', '-A'], changes.flatMap(ownPaths))
   if (action === 'unstage') return repository.writePaths(['reset', '-q'], changes.flatMap(ownPaths))
   // A new file of which the index knows only the name would be emptied by a restore.
@@ -104,11 +106,14 @@ export async function runFileAction(
 }
 
 /** Why this is never done with such a file. */
-function refusalOf(action: ReviewFileAction, { isUntracked, isSubmodule, hasConflict }: FileChange): string | null {
-  if (isUntracked && isSubmodule) return 'the folder holds a repository of its own'
+export function refusalOf(
+  action: ReviewFileAction,
+  { isUntracked, isSubmodule, hasConflict }: FileChange,
+): 'repository' | 'submodule' | 'conflict' | null {
+  if (isUntracked && isSubmodule) return 'repository'
   if (action !== 'discard') return null
-  if (isSubmodule) return 'changes of a submodule are discarded in the submodule'
-  return hasConflict ? 'a file with conflicts cannot be discarded; resolve them first' : null
+  if (isSubmodule) return 'submodule'
+  return hasConflict ? 'conflict' : null
 }
 
 /** Removes one file. A link is removed itself, never what it leads to; a folder never. */

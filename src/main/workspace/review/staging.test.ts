@@ -66,7 +66,8 @@ test('what has changed since it was shown is left alone', async () => {
   const hunk = ask(channels.stageHunk, { sessionId: 's1', seen, action: 'discard', diff, hunkIndex: 0 })
   await expect(hunk).rejects.toThrow(/^\[STALE_DIFF\]/)
   const { operation } = await discard('f', 'g')
-  expect(operation).toMatchObject({ succeeded: ['g'], failed: [{ path: 'f' }], partial: true })
+  const failed = [{ path: 'f', error: 'rightSidebar.review.leftAlone.changed' }]
+  expect(operation).toMatchObject({ succeeded: ['g'], failed, partial: true })
   expect(['f', 'g', 'new'].map(read)).toEqual(['six\n', 'one\n', 'six\n'])
 })
 
@@ -96,8 +97,9 @@ test('discarding takes what was named and nothing beyond it', async () => {
   fs.symlinkSync(path.join(home, 'outside'), path.join(root, 'link'))
   write('notes', 'a\nb\n')
   const { seen, unstaged } = await see()
-  const targets = ['link', 'notes'].map(unstaged)
+  const targets = ['link', 'nested/', 'notes'].map(unstaged)
   const loss = await ask(channels.discardLoss, { sessionId: 's1', seen, targets })
+  expect(loss.targets.map((target) => target.path)).toEqual(['link', 'notes'])
   expect(loss.files).toMatchObject([
     { path: 'link', status: 'untracked' },
     { path: 'notes', status: 'untracked', additions: 2 },
@@ -108,9 +110,9 @@ test('discarding takes what was named and nothing beyond it', async () => {
 
   for (const name of ['first', 'last']) write(name, 'one\n')
   const { operation } = await change('discard', 'first', 'nested/', 'last')
-  const error = expect.stringContaining('a repository of its own')
-  expect(operation).toMatchObject({ succeeded: ['first'], failed: [{ path: 'nested/', error }], partial: true })
-  expect(['first', 'nested/.git', 'last'].map(exists)).toEqual([false, true, true])
+  const failed = [{ path: 'nested/', error: 'rightSidebar.review.leftAlone.repository' }]
+  expect(operation).toMatchObject({ succeeded: ['first', 'last'], failed, partial: true })
+  expect(['first', 'nested/.git', 'last'].map(exists)).toEqual([false, true, false])
 })
 
 test('a submodule is staged as the commit that was shown, and never reset', async () => {

@@ -10,6 +10,7 @@ import type {
   ReviewSnapshot,
 } from '@marnu/maker-shared/channels'
 import { IpcError } from '@marnu/maker-shared/ipcErrors'
+import type { HostText } from '../../foundation/types'
 import { enqueueGitRepoWrite } from '../git'
 import { WORKING_COMPARISONS } from './changes'
 import { type CommitChoice, commitStagedChanges } from './commit'
@@ -17,13 +18,14 @@ import { planPush, pushBranch } from './push'
 import { readReviewData } from './reads'
 import type { Repository } from './repository'
 import type { ResolvedScope } from './scope'
-import { applyFileBatch, freshTargetFinder } from './stageFiles'
+import { applyFileBatch, freshTargetFinder, refusalOf } from './stageFiles'
 import { applyHunkSelection } from './stageHunk'
 import { readStatus, type WorkingStatus } from './status'
 import { readDiffSummaryEntries } from './summaries'
 import { mapWriteError, staleError } from './writeErrors'
 
 export interface ReviewWrites {
+  /** Answers only those targets that can be discarded. */
   discardLoss(sessionId: string, seen: ReviewSnapshot, targets: readonly ReviewFileTarget[]): Promise<DiscardLoss>
   stageFiles(
     sessionId: string,
@@ -49,7 +51,10 @@ export interface ReviewWrites {
 }
 
 /** What the user does to a repository. Each write looks afresh, and stops when it isn't what he saw. */
-export function createReviewWrites(resolve: (sessionId: string) => Promise<ResolvedScope>): ReviewWrites {
+export function createReviewWrites(
+  resolve: (sessionId: string) => Promise<ResolvedScope>,
+  text: HostText,
+): ReviewWrites {
   async function look(sessionId: string, seen: ReviewSnapshot) {
     const { scope, repository } = await resolve(sessionId)
     if (!repository) throw new IpcError('PRECONDITION_FAILED', scope.disabledMessage ?? 'git review is unavailable')
@@ -83,13 +88,18 @@ export function createReviewWrites(resolve: (sessionId: string) => Promise<Resol
   return {
     discardLoss: mapped(async (sessionId, seen, targets) => {
       const { repository, working } = await look(sessionId, seen)
-      const changes = targets.map(freshTargetFinder(working, 'discard'))
+      const find = freshTargetFinder(working, 'discard')
+      const lost = targets.flatMap((target) => {
+        const change = find(target)
+        return refusalOf('discard', change) ? [] : { target, change }
+      })
+      const changes = lost.map(({ change }) => change)
       const files = await readDiffSummaryEntries(repository, WORKING_COMPARISONS.unstaged, changes, {})
-      return { targets, files }
+      return { targets: lost.map(({ target }) => target), files }
     }),
     stageFiles: mapped(async (sessionId, seen, action, targets) => {
       const operation = await write(sessionId, seen, (repository, working) =>
-        applyFileBatch(repository, working, action, targets),
+        applyFileBatch(repository, working, action, targets, text),
       )
       return { data: await readAgain(sessionId), operation }
     }),

@@ -24,6 +24,8 @@ export interface WorktreesOptions {
   readonly liveFolders: () => readonly string[]
   /** Ends the session's agent so that it begins anew in another folder. False while a turn runs or something waits. */
   readonly restSession: (sessionId: string) => Promise<boolean>
+  /** The folder of a worktree was gone and was made again from its branch. */
+  readonly onRebuilt: (worktree: string) => void
   readonly runArchiveOperation?: RunArchiveOperation
 }
 
@@ -54,6 +56,7 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
       captureOwner().push(onPatched, { sessionId, patch: { workingDir } }),
     ),
     restSession: options.restSession,
+    onRebuilt: options.onRebuilt,
   })
   const stopServing = registerWorktreeRequests({ router, manager, isPathAllowed })
   void manager.start()

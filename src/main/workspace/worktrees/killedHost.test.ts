@@ -13,6 +13,7 @@ let script: string
 
 /** A host that ends, without a word, right before its n-th change of a file or run of git. */
 const HOST = `
+  import { writeFileSync } from 'node:fs'
   import fs from 'node:fs/promises'
   import childProcess from 'node:child_process'
   import { syncBuiltinESMExports } from 'node:module'
@@ -35,6 +36,7 @@ const HOST = `
   const sessions = { folders: new Map(step === 'create' ? [] : [['s1', worktree]]), putAway: new Set(step === 'archive' ? ['s1'] : []) }
   let time = Date.now()
   const manager = await startManager(data, sessions, log, () => time)
+  sessions.folders.set = (id, folder) => writeFileSync(data + '/moved', folder)
   isCounting = true
   if (step === 'create') await manager.create({ sessionId: 's1', baseRepo: repo, name: 'x', sourceBranch: 'main' }, undefined)
   if (step === 'archive') {
@@ -43,6 +45,7 @@ const HOST = `
     await manager.recycleNow()
   }
   if (step === 'restore') await manager.prepareSession('s1')
+  if (step === 'handOver') await manager.handOver('s1')
   process.exit(0)
 `
 
@@ -60,7 +63,10 @@ afterEach(() => {
 })
 
 /** Runs a step again and again on the same beginning, and ends its host a little later each time. */
-async function killEverywhere(step: 'create' | 'archive' | 'restore', check: (killAt: number) => Promise<void>) {
+async function killEverywhere(
+  step: 'create' | 'archive' | 'restore' | 'handOver',
+  check: (killAt: number) => Promise<void>,
+) {
   const saved = `${home}.saved`
   execFileSync('cp', ['-a', home, saved])
   try {
@@ -134,6 +140,34 @@ test('a worktree that was being brought back is whole at the next start', async 
     const { manager } = await start()
     await manager.prepareSession('s1')
     expect([killAt, stateOf(worktreeOf())]).toEqual([killAt, before])
+    await manager.stop()
+  })
+}, 600_000)
+
+test('a session that was moving to the main folder is there, or still where it was', async () => {
+  await makeWorktree()
+  fs.rmSync(path.join(worktreeOf(), 'b.txt'))
+  write(worktreeOf(), 'deep/er.txt', 'committed')
+  git(worktreeOf(), 'add', 'deep')
+  git(worktreeOf(), 'commit', '-qm', 'work', 'deep')
+  const before = stateOf(worktreeOf())
+  const stateOfMain = () => ({
+    branch: git(repo, 'branch', '--show-current'),
+    status: git(repo, 'status', '--porcelain', '--ignored'),
+    staged: git(repo, 'diff', '--cached'),
+    file: fs.readFileSync(path.join(repo, 'a.txt'), 'utf8'),
+    hasFolder: fs.existsSync(path.join(repo, 'deep')),
+  })
+  const mainBefore = stateOfMain()
+  const { branch, staged } = before
+  const status = expect.stringContaining('MM a.txt\n D b.txt\n?? new\n!! .env\n')
+  const mainAfter = { branch, staged, status, file: 'changed', hasFolder: true }
+  await killEverywhere('handOver', async (killAt) => {
+    const hasMoved = fs.existsSync(path.join(home, 'data/moved'))
+    const { manager } = await start([], [['s1', hasMoved ? repo : worktreeOf()]])
+    expect([killAt, stateOfMain()]).toEqual([killAt, hasMoved ? mainAfter : mainBefore])
+    if (hasMoved) expect(await manager.listRecords()).toMatchObject([{ phase: 'requested' }])
+    else expect([killAt, stateOf(worktreeOf())]).toEqual([killAt, before])
     await manager.stop()
   })
 }, 600_000)

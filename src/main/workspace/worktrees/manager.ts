@@ -1,8 +1,9 @@
 import path from 'node:path'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import type { Logger } from '../../foundation/types'
-import { createKeyedQueue, gitExec } from '../git'
+import { createKeyedQueue, enqueueGitRepoWrite, gitExec } from '../git'
 import type { Archives } from './archive'
+import { toBytes } from './archive/tree'
 import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } from './create'
 import { HandOverError, handOverToBase } from './handOver'
 import { newRecycleRecord, type RecycleJournal, type RecycleRecord } from './journal'
@@ -15,7 +16,8 @@ import { withWorktreeResourceLock } from './resourceLocks'
 import { restoreWorktree } from './restore'
 import { type SessionFacts, worktreeRootOf } from './sessions'
 import { forgetSnapshot } from './snapshot'
-import type { ManagedWorktree } from './types'
+import type { HandOver, ManagedWorktree } from './types'
+import { undoHandOver } from './undoHandOver'
 import { holdsUnsavedWork } from './unsavedWork'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -31,12 +33,20 @@ export interface ManagerDeps {
   readonly log: Logger
   /** False when the agent can't be ended just now. */
   readonly restSession: (sessionId: string) => Promise<boolean>
+  /** The folder was gone and was made again from what git still had: the user may miss something there. */
+  readonly onRebuilt: (worktree: string) => void
   readonly now?: () => number
 }
 
 /** "none": the session works elsewhere. "missing": neither folder, archive nor branch is left. */
 export type Readiness = 'none' | 'ready' | 'restored' | 'missing'
 export type DiscardStatus = 'discarded' | 'absent' | 'path-mismatch' | 'preserved'
+
+export interface HandedOver {
+  readonly workingDir: string
+  /** Files and folders that git ignores and of which the main folder has others. */
+  readonly leftBehind: readonly string[]
+}
 
 /** The life of the worktrees: made for a session, saved when it is put away, brought back when it returns. */
 export class WorktreeManager {
@@ -103,7 +113,8 @@ export class WorktreeManager {
     const root = worktreeRootOf(folder)
     for (const worktree of await registry.getAll()) {
       const isOwn = worktree.sessionId === sessionId || path.resolve(worktree.path) === root
-      if (isOwn) await this.#recycler.request(worktree)
+      const settled = isOwn && (await this.#findRegistered(path.resolve(worktree.path)))
+      if (settled) await this.#recycler.request(settled)
     }
     if (root) await this.#recycler.notifyOpportunity(root)
   }
@@ -114,22 +125,27 @@ export class WorktreeManager {
     return root ? this.#prepare(root) : 'none'
   }
 
-  /** The session goes on in the project's main folder; answers where. What the worktree held is saved as ever. */
-  async handOver(sessionId: string): Promise<string> {
+  /**
+   * The session goes on in the project's main folder. What the worktree held is saved as ever; it stays in its place
+   * when it holds files that could not go along.
+   */
+  async handOver(sessionId: string): Promise<HandedOver> {
     const { registry, sessions, restSession } = this.#deps
     const folder = (await sessions.folderOf(sessionId)) ?? ''
     const root = worktreeRootOf(folder)
-    const worktree = (await registry.getAll()).find((other) => path.resolve(other.path) === root)
+    const worktree = root && (await this.#findRegistered(root))
     if (!root || !worktree) throw new HandOverError('no-worktree')
     if (!(await restSession(sessionId))) throw new HandOverError('busy')
     if (await sessions.isInUse(root, sessionId)) throw new HandOverError('shared')
     const target = projectFolderOf(folder)
-    await withWorktreeResourceLock(root, async () => {
-      await handOverToBase(worktree)
-      await sessions.moveTo(sessionId, (await exists(target)) ? target : worktree.baseRepo)
+    return withWorktreeResourceLock(root, async () => {
+      const handOver = await handOverToBase(registry, worktree, sessionId, async () =>
+        sessions.moveTo(sessionId, (await exists(target)) ? target : worktree.baseRepo),
+      )
+      await this.#finishHandOver(worktree, handOver)
+      const leftBehind = handOver.leftBehind.map((name) => toBytes(name).toString())
+      return { workingDir: (await sessions.folderOf(sessionId)) ?? target, leftBehind }
     })
-    await this.#recycler.request(worktree)
-    return (await sessions.folderOf(sessionId)) ?? target
   }
 
   /** The folder of the worktree that stands for one of the repository, where its branch has it. */
@@ -166,6 +182,9 @@ export class WorktreeManager {
   async start(): Promise<void> {
     const { registry, journal, archives, log } = this.#deps
     const steps: readonly (() => Promise<unknown>)[] = [
+      async () => {
+        for (const worktree of await registry.getAll()) await this.#settleHandOver(worktree)
+      },
       async () => {
         for (const worktree of await registry.getAll()) await this.#settleCreation(worktree)
       },
@@ -214,8 +233,8 @@ export class WorktreeManager {
   }
 
   async #bringBack(root: string): Promise<Readiness> {
-    const { registry, journal } = this.#deps
-    const registered = (await registry.getAll()).find((worktree) => path.resolve(worktree.path) === root)
+    const { registry, journal, log, onRebuilt } = this.#deps
+    const registered = await this.#findRegistered(root)
     const known = registered ? await journal.get(registered) : await journal.find(root)
     if (known) await this.#recycler.release(known.meta)
     return withWorktreeResourceLock(root, async () => {
@@ -233,8 +252,49 @@ export class WorktreeManager {
       const isOpen = record && record.phase !== 'requested' && record.phase !== 'restored'
       const saved = isOpen ? record : await this.#noteMissing(meta)
       await restoreWorktree(this.#deps, saved)
+      if (!isOpen) {
+        log.warn('a worktree was gone and was made again from its branch', { worktree: root })
+        onRebuilt(root)
+      }
       return 'restored'
     })
+  }
+
+  /** A hand-over that the last run of the app was in the middle of is settled before anybody sees the worktree. */
+  async #findRegistered(root: string): Promise<ManagedWorktree | undefined> {
+    const find = async () =>
+      (await this.#deps.registry.getAll()).find((worktree) => path.resolve(worktree.path) === root)
+    const found = await find()
+    if (!found?.handOver) return found
+    await this.#settleHandOver(found)
+    return find()
+  }
+
+  async #settleHandOver(worktree: ManagedWorktree): Promise<void> {
+    if (!worktree.handOver) return
+    const { registry, sessions, log } = this.#deps
+    await withWorktreeResourceLock(worktree.path, async () => {
+      const { handOver, ...meta } = (await registry.get(worktree.sessionId)) ?? worktree
+      const folder = handOver && (await sessions.folderOf(handOver.sessionId))
+      if (!handOver || folder === undefined) return // it has ended meanwhile, or belongs to another owner
+      if (worktreeRootOf(folder) !== path.resolve(meta.path)) return this.#finishHandOver(meta, handOver)
+      await enqueueGitRepoWrite(meta.baseRepo, () => undoHandOver(meta, handOver))
+      await registry.set(meta)
+      log.warn('the main folder went back to its branch: the app ended while a session moved there', {
+        sessionId: handOver.sessionId,
+        folder: meta.baseRepo,
+      })
+    })
+  }
+
+  async #finishHandOver(worktree: ManagedWorktree, { leftBehind }: HandOver): Promise<void> {
+    if (leftBehind.length) {
+      this.#deps.log.info('a worktree stays for files that the main folder has otherwise', {
+        worktree: worktree.path,
+        files: leftBehind.slice(0, 20),
+      })
+    } else await this.#recycler.request(worktree)
+    await this.#deps.registry.set(worktree)
   }
 
   async #noteMissing(meta: ManagedWorktree): Promise<RecycleRecord> {

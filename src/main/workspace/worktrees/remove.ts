@@ -4,12 +4,13 @@ import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees
 import { errorCode } from '../../foundation/errorCode'
 import { GitExecError, gitExec, removeGlobalSafeDirectories } from '../git'
 import type { Archives } from './archive'
+import { listFilesInGit } from './filesInGit'
 import type { RecycleJournal, RecycleRecord } from './journal'
 import { exists } from './localFiles'
 import type { WorktreeRegistry } from './registry'
 import { findReproducibleFolders } from './reproducibleFolders'
 import { physicalWorktreeKey } from './resourceLocks'
-import { isInOperation, listFilesInGit, takeSnapshot } from './snapshot'
+import { isInOperation, takeSnapshot } from './snapshot'
 import type { ManagedWorktree } from './types'
 import { KEEP_SENTINEL } from './unsavedWork'
 
@@ -195,8 +196,10 @@ export async function forgetInGit({ baseRepo, path: worktree }: ManagedWorktree)
   await removeGlobalSafeDirectories([worktree]).catch(() => undefined)
 }
 
-/** Deletes the branch while nobody has committed to it. */
+/** Deletes the branch while nobody has committed to it or works on it elsewhere. */
 export async function deleteBranchAt({ baseRepo, branch }: ManagedWorktree, commit: string): Promise<void> {
+  const places = ['for-each-ref', '--format=%(worktreepath)', `refs/heads/${branch}`]
+  if ((await gitExec(places, baseRepo)).stdout.trim()) return
   try {
     await gitExec(['update-ref', '-d', `refs/heads/${branch}`, commit], baseRepo)
   } catch (error) {

@@ -79,7 +79,7 @@ export function registerWorktreeRequests({ router, manager, isPathAllowed }: Wor
       prepareSession: (_caller, sessionId) => manager.prepareSession(requireSessionId(sessionId)),
       async handOver(_caller, sessionId) {
         try {
-          return { ok: true, workingDir: await manager.handOver(requireSessionId(sessionId)) }
+          return { ok: true, ...(await manager.handOver(requireSessionId(sessionId))) }
         } catch (error) {
           if (error instanceof HandOverError) return { ok: false, reason: error.reason }
           throw error

@@ -2,8 +2,8 @@ import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { z } from 'zod'
-import { GitExecError, gitExec, gitExecBytes } from '../git'
-import { exists, splitNames } from './localFiles'
+import { GitExecError, gitExec } from '../git'
+import { exists } from './localFiles'
 import type { ManagedWorktree } from './types'
 import { PLAIN_LOOK } from './unsavedWork'
 
@@ -61,22 +61,6 @@ export async function forgetSnapshot(worktree: ManagedWorktree): Promise<void> {
   await gitExec(['update-ref', '-d', snapshotRef(worktree)], worktree.baseRepo)
 }
 
-/** The tracked files that lie in the folder as the snapshot has them. Their names are bytes, one character each. */
-export async function listFilesInGit(worktree: string): Promise<string[]> {
-  const list = async (...args: string[]) =>
-    splitNames((await gitExecBytes([...PLAIN_LOOK, ...args], worktree)).stdout).map((name) => name.toString('latin1'))
-  const [tracked, changed] = await Promise.all([
-    list('ls-files', '-z', '-v', '--stage'),
-    list('diff-files', '-z', '--name-only', '--ignore-submodules=none'),
-  ])
-  const isChanged = new Set(changed)
-  return tracked.flatMap((line) => {
-    // Of the others git may not have looked at the file, or they are repositories of their own.
-    const [, name = ''] = /^H 1[02]\d{4} \w+ 0\t(.*)$/s.exec(line) ?? []
-    return name && !isChanged.has(name) ? [name] : []
-  })
-}
-
 /** Files of git that tell of a merge, a rebase or the like that waits for the user, or that he has locked the worktree. */
 const OPEN_OPERATIONS = [
   'locked',
@@ -118,7 +102,8 @@ async function withIndexCopy<T>(index: string, work: (copy: string) => Promise<T
   }
 }
 
-function unlessRefused(error: unknown): string {
+/** For a command that says no by its exit code. */
+export function unlessRefused(error: unknown): string {
   if (error instanceof GitExecError && error.exitCode !== undefined) return ''
   throw error
 }

@@ -22,6 +22,7 @@ export async function startManager(
   { folders, putAway }: TestSessions,
   log: Logger,
   now: () => number,
+  onRebuilt: (worktree: string) => void = () => {},
 ): Promise<WorktreeManager> {
   const encryption = {
     keyHome: 'key-file',
@@ -42,6 +43,7 @@ export async function startManager(
       moveTo: async (id, folder) => void folders.set(id, folder),
     },
     restSession: async () => true,
+    onRebuilt,
     now,
   })
   await manager.start()

@@ -1,5 +1,24 @@
 import { z } from 'zod'
 
+/** A hand-over to the main folder that has begun. Names of files are bytes, one character each. */
+export const handOver = z.object({
+  sessionId: z.string(),
+  /** Where the main folder was: the full name of its branch, or null for none, and the commit. */
+  baseRef: z.string().nullable(),
+  baseHead: z.string(),
+  /** The branch of the worktree, and its commit. */
+  headRef: z.string(),
+  head: z.string(),
+  /** Holds the tracked files as they lay in the worktree. */
+  commit: z.string(),
+  stagedTree: z.string(),
+  /** Other files that the main folder did not have. */
+  added: z.array(z.string()),
+  /** Files and folders that stay in the worktree, and keep it. */
+  leftBehind: z.array(z.string()),
+})
+export type HandOver = z.infer<typeof handOver>
+
 /** A worktree that the app made for a session, as the registry keeps it. */
 export const managedWorktree = z.object({
   sessionId: z.string(),
@@ -16,5 +35,6 @@ export const managedWorktree = z.object({
   isUnfinished: z.boolean().optional(),
   /** It was made for a session that does not exist yet. */
   awaitsSession: z.boolean().optional(),
+  handOver: handOver.optional(),
 })
 export type ManagedWorktree = z.infer<typeof managedWorktree>

@@ -7,6 +7,7 @@ import type { WorktreeManager } from './manager'
 import { git, makeRepository, startManager, stateOf, write } from './testing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
+const onRebuilt = vi.fn()
 let home: string
 let repo: string
 let manager: WorktreeManager
@@ -33,7 +34,7 @@ afterEach(async () => {
   fs.rmSync(home, { recursive: true, force: true })
 })
 
-const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time)
+const start = () => startManager(path.join(home, 'data'), { folders, putAway }, log, () => time, onRebuilt)
 
 /** A session in a fresh worktree. */
 async function create(sessionId = 's1', name = 'fix it') {
@@ -135,6 +136,26 @@ describe('the worktree of an archived session comes back', () => {
     expect(stateOf(worktree)).toEqual(before)
   })
 
+  test('with what git leaves out of the files that it takes', async () => {
+    git(repo, 'config', 'filter.strip.clean', 'sed /output/d')
+    write(repo, '.gitattributes', '*.ipynb filter=strip\n*.txt text\n*.bat eol=crlf\n')
+    write(repo, 'run.bat', 'run\r\n')
+    write(repo, 'lines.txt', 'one\n')
+    write(repo, 'book.ipynb', 'cell\n')
+    git(repo, 'add', '.')
+    git(repo, 'commit', '-qm', 'filters')
+    const worktree = await create()
+    write(worktree, 'run.bat', 'run\n')
+    write(worktree, 'lines.txt', 'one\r\n')
+    write(worktree, 'book.ipynb', 'cell\noutput of an hour\n')
+    git(worktree, 'add', '.')
+    const before = stateOf(worktree)
+    expect(before.status).toBe('')
+    await archive()
+    await unarchive()
+    expect(stateOf(worktree)).toEqual(before)
+  })
+
   test('without a branch, with the commits that only it remembered', async () => {
     const worktree = await create()
     git(worktree, 'checkout', '-q', '--detach')
@@ -187,6 +208,7 @@ describe('the worktree of an archived session comes back', () => {
     fs.rmSync(worktree, { recursive: true })
     expect(await manager.prepareSession('s1')).toBe('restored')
     expect(git(worktree, 'diff', '--cached', '--stat')).toContain('a.txt')
+    expect(onRebuilt.mock.calls).toEqual([[worktree]])
   })
 })
 
@@ -250,7 +272,9 @@ describe('a session goes on in the main folder', () => {
     write(worktree, 'deep/new.txt', 'new')
     const { status, staged, branch } = stateOf(worktree)
     folders.set('s1', path.join(worktree, 'packages/c'))
-    expect(await manager.handOver('s1')).toBe(path.join(repo, 'packages/c'))
+    write(worktree, '.env', 'ignored')
+    expect(await manager.handOver('s1')).toEqual({ workingDir: path.join(repo, 'packages/c'), leftBehind: [] })
+    expect(fs.readFileSync(path.join(repo, '.env'), 'utf8')).toBe('ignored')
     expect({ status: git(repo, 'status', '--porcelain'), staged: git(repo, 'diff', '--cached'), branch }).toEqual({
       status,
       staged,
@@ -259,6 +283,53 @@ describe('a session goes on in the main folder', () => {
     time += 120_000
     await manager.recycleNow()
     expect(fs.existsSync(worktree)).toBe(false)
+    expect(git(repo, 'status', '--porcelain')).toBe(status)
+  })
+
+  test('and its worktree stays while it holds ignored files of which the main folder has others', async () => {
+    const worktree = await create()
+    write(worktree, '.env', 'of the session')
+    write(repo, '.env', 'of the user')
+    write(worktree, 'ignored/result', 'an hour of work')
+    expect(await manager.handOver('s1')).toEqual({ workingDir: repo, leftBehind: ['.env'] })
+    expect(fs.readFileSync(path.join(repo, '.env'), 'utf8')).toBe('of the user')
+    expect(fs.readFileSync(path.join(repo, 'ignored/result'), 'utf8')).toBe('an hour of work')
+    time += 120_000
+    await manager.recycleNow()
+    expect(fs.readFileSync(path.join(worktree, '.env'), 'utf8')).toBe('of the session')
+    await archive()
+    expect(fs.existsSync(worktree)).toBe(false)
+  })
+
+  test('with what git leaves out of the files that it takes', async () => {
+    git(repo, 'config', 'filter.strip.clean', 'sed /output/d')
+    write(repo, '.gitattributes', '*.ipynb filter=strip\n')
+    write(repo, 'same.ipynb', 'cell\n')
+    git(repo, 'add', '.')
+    git(repo, 'commit', '-qm', 'filters')
+    const worktree = await create()
+    write(worktree, 'new.ipynb', 'cell\noutput of an hour\n')
+    git(worktree, 'add', '.')
+    git(worktree, 'commit', '-qm', 'work')
+    write(worktree, 'same.ipynb', 'cell\noutput of an hour\n')
+    expect(await manager.handOver('s1')).toEqual({ workingDir: repo, leftBehind: ['same.ipynb'] })
+    expect(fs.readFileSync(path.join(repo, 'new.ipynb'), 'utf8')).toContain('output')
+    expect(git(repo, 'status', '--porcelain')).toBe('')
+  })
+
+  test.each([
+    ['committed', 'of the session'],
+    ['committed', 'of the user'],
+    ['staged', 'of the session'],
+  ])('unless its branch has %s a file %s that is ignored there', async (how, content) => {
+    const worktree = await create()
+    write(worktree, '.env', content)
+    git(worktree, 'add', '--force', '.env')
+    if (how === 'committed') git(worktree, 'commit', '-qm', 'secrets')
+    write(repo, '.env', 'of the user')
+    await expect(manager.handOver('s1')).rejects.toMatchObject({ reason: 'files-in-the-way' })
+    expect(fs.readFileSync(path.join(repo, '.env'), 'utf8')).toBe('of the user')
+    expect(git(repo, 'branch', '--show-current')).toBe('main\n')
   })
 
   test('or stays where it is when something is in the way there', async () => {

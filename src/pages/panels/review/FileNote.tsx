@@ -35,7 +35,8 @@ export function FileNote({ diff, what, onRetry }: FileNoteProps) {
 }
 
 function noteOf({ kind, status, oldPath, path, mode }: ReviewFileDiff) {
-  if (kind === 'binary' || kind === 'submodule') return kind
+  if (kind === 'submodule') return status === 'untracked' ? 'repository' : kind
+  if (kind === 'binary') return kind
   if (kind === 'too-large' || kind === 'large-text') return 'tooLarge'
   if (kind === 'unrenderable') return 'unrenderable'
   if (oldPath !== null && oldPath !== path) return 'onlyMoved'

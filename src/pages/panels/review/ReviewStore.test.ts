@@ -50,6 +50,39 @@ test('a write against what is no longer true does nothing, shows how things are 
   expect(shownText(store)).toBe('newer')
 })
 
+test('what is clicked twice is done once, and a commit clicked meanwhile comes after it', async () => {
+  const staging = deferred()
+  const hasStaged = { ...dataWith({ a: 'seen' }), status: { ...dataWith({ a: 'rest' }).status, stagedCount: 1 } }
+  const stageHunk = vi.fn().mockReturnValue(staging.promise)
+  const commit = vi.fn().mockResolvedValue({ data: dataWith({}), commitOid: 'abc' })
+  const store = start({ data: async () => dataWith({ a: 'seen' }), stageHunk, commit })
+  await store.read()
+  const [diff] = store.getSnapshot().data?.diffs.unstaged ?? []
+  const [hunk] = diff?.hunks ?? []
+  if (!diff || !hunk) throw new Error('there is nothing to stage')
+  const clicks = [1, 2].map(() => store.stageHunk('stage', diff, hunk, [0]))
+  const commits = [1, 2].map(() => store.commit('message', true))
+  const operation = { succeeded: ['a'], failed: [] }
+  staging.resolve({ data: hasStaged, operation })
+  expect(await Promise.all(clicks)).toEqual([operation, undefined])
+  expect(await Promise.all(commits)).toEqual(['abc', undefined])
+  expect([stageHunk, commit].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+  // "Commit all" was clicked before the staged lines were known.
+  expect(commit.mock.calls[0]?.[0]).toMatchObject({ seen: hasStaged.status.snapshot, includeUnstaged: false })
+  expect(store.getSnapshot()).toMatchObject({ problem: null, work: null })
+})
+
+test('nothing is committed when the staging before it has failed', async () => {
+  const commit = vi.fn()
+  const stageFiles = vi.fn().mockRejectedValue(new Error('[STALE_DIFF] a has changed; refresh and retry'))
+  const store = start({ data: async () => dataWith({ a: 'seen' }), stageFiles, commit })
+  await store.read()
+  void store.stageFiles('stage', store.getSnapshot().data?.diffs.unstaged ?? [])
+  expect(await store.commit('message', true)).toBeUndefined()
+  expect(commit).not.toHaveBeenCalled()
+  expect(store.getSnapshot().problem).toEqual({ kind: 'stale' })
+})
+
 test('a slow read never brings back what was there before a write', async () => {
   const slow = deferred()
   const data = vi

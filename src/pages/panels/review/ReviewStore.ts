@@ -1,4 +1,5 @@
 import type {
+  DiscardLoss,
   FileBatchResult,
   HostBridge,
   PushConfirmation,
@@ -36,9 +37,16 @@ export type Comparison =
 
 export type ReviewWork = 'stage' | 'unstage' | 'discard' | 'commit' | 'push'
 
+/** Why nothing was done, where the panel has words of its own for it. */
+const REFUSALS = {
+  /** The files are no longer what the user saw. */
+  STALE_DIFF: 'stale',
+  PUSH_LEASE_EXPIRED: 'leaseExpired',
+  PUSH_NO_REMOTE: 'noRemote',
+} as const
+
 export type ReviewProblem =
-  /** The files are no longer what the user saw. Nothing was done, and the panel has read them again. */
-  | { readonly kind: 'stale' }
+  | { readonly kind: (typeof REFUSALS)[keyof typeof REFUSALS] | 'notDiscardable' }
   | { readonly kind: 'failed'; readonly text: string | null; readonly summary: FileBatchResult | null }
 
 export interface ReviewState {
@@ -84,6 +92,8 @@ export class ReviewStore extends Store<ReviewState> {
   readonly #files: FileReads
   /** Never fails. */
   #lastWrite: Promise<unknown> = Promise.resolve()
+  /** What was asked for and isn't done yet. */
+  readonly #underWay = new Map<string, Promise<unknown>>()
 
   constructor(sessionId: string, source: ReviewSource, ignoreWhitespace: boolean, deps: ReviewDeps) {
     super({
@@ -157,7 +167,7 @@ export class ReviewStore extends Store<ReviewState> {
     action: ReviewFileAction,
     targets: readonly ReviewFileTarget[],
   ): Promise<FileBatchResult | undefined> =>
-    this.#write(action, async (seen) => {
+    this.#write(action, targets.map(targetOf), async (seen) => {
       const { sessionId } = this.#address
       const result = await this.#deps.bridge.review.stageFiles({
         ...{ sessionId, seen, action },
@@ -173,7 +183,7 @@ export class ReviewStore extends Store<ReviewState> {
     hunk: DiffHunk,
     lineIndices: readonly number[] | null,
   ): Promise<FileBatchResult | undefined> =>
-    this.#write(action, async (seen) => {
+    this.#write(action, [targetOf(diff), hunk.index, lineIndices], async (seen) => {
       const result = await this.#deps.bridge.review.stageHunk({
         ...this.#address,
         ...{ seen, action, diff: targetOf(diff), hunkIndex: hunk.index },
@@ -182,23 +192,32 @@ export class ReviewStore extends Store<ReviewState> {
       return { ...result, answer: result.operation, summary: result.operation }
     })
 
-  /** What discarding these files would take away; undefined when that can't be said. */
-  readonly discardLoss = (targets: readonly ReviewFileTarget[]) =>
-    this.#write('discard', async (seen) => {
+  /** What discarding these files would take away; undefined when that can't be said, or nothing can be discarded. */
+  readonly discardLoss = async (targets: readonly ReviewFileTarget[]): Promise<DiscardLoss | undefined> => {
+    const loss = await this.#write('discard', ['loss', targets.map(targetOf)], async (seen) => {
       const { sessionId } = this.#address
       const answer = await this.#deps.bridge.review.discardLoss({ sessionId, seen, targets: targets.map(targetOf) })
       return { answer }
     })
+    if (!loss || loss.targets.length) return loss
+    this.#change({ problem: { kind: 'notDiscardable' } })
+    return undefined
+  }
 
+  /** Takes in what is unstaged only while nothing is staged: the write before it may just have staged something. */
   readonly commit = (message: string, includeUnstaged: boolean): Promise<string | undefined> =>
-    this.#write('commit', async (seen) => {
+    this.#write('commit', message, async (seen) => {
       const { sessionId } = this.#address
-      const result = await this.#deps.bridge.review.commit({ sessionId, seen, message, includeUnstaged })
+      const hasStaged = (this.getSnapshot().data?.status?.stagedCount ?? 0) > 0
+      const result = await this.#deps.bridge.review.commit({
+        ...{ sessionId, seen, message },
+        includeUnstaged: includeUnstaged && !hasStaged,
+      })
       return { ...result, answer: result.commitOid }
     })
 
   readonly push = (confirmForce?: PushConfirmation): Promise<PushResult | undefined> =>
-    this.#write('push', async (seen) => {
+    this.#write('push', confirmForce, async (seen) => {
       const { sessionId } = this.#address
       const result = await this.#deps.bridge.review.push({ sessionId, seen, ...(confirmForce && { confirmForce }) })
       return { data: result.data, answer: result }
@@ -208,9 +227,23 @@ export class ReviewStore extends Store<ReviewState> {
     return { sessionId: this.#sessionId, ignoreWhitespace: this.getSnapshot().ignoreWhitespace }
   }
 
-  /** One write at a time: the next one begins with what the one before has left. */
-  #write<Answer>(work: ReviewWork, run: Write<Answer>): Promise<Answer | undefined> {
-    const answer = this.#lastWrite.then(() => this.#writeNow(work, run))
+  /**
+   * One write at a time: the next one begins with what the one before has left. What is asked for again meanwhile, such as
+   * by a double click, is done once, and only who asked first hears of it.
+   */
+  #write<Answer>(work: ReviewWork, what: unknown, run: Write<Answer>): Promise<Answer | undefined> {
+    const key = JSON.stringify([work, what])
+    const sameWrite = this.#underWay.get(key)
+    if (sameWrite) return sameWrite.then(() => undefined)
+    const hasWaited = this.#underWay.size > 0
+    const answer = this.#lastWrite.then(async () => {
+      // A commit or push would go without what the user did just before it.
+      const isPointless = hasWaited && this.getSnapshot().problem && (work === 'commit' || work === 'push')
+      const result = isPointless ? undefined : await this.#writeNow(work, run)
+      this.#underWay.delete(key)
+      return result
+    })
+    this.#underWay.set(key, answer)
     this.#lastWrite = answer
     return answer
   }
@@ -225,20 +258,20 @@ export class ReviewStore extends Store<ReviewState> {
       // An older read must not bring back what was there before.
       this.#dataRead++
       if (result.data && !ignoreWhitespace) this.#takeData(result.data)
-      else if (result.data) void this.#readData()
+      else if (result.data) await this.#readData()
       const { summary } = result
       if (summary?.failed.length) this.#change({ problem: { kind: 'failed', text: null, summary } })
       return result.answer
     } catch (failure) {
       const error = extractIpcError(failure)
       this.#deps.warn(`git review ${work} failed`, failure)
-      if (error?.code === 'STALE_DIFF') {
-        await this.#readData()
-        this.#change({ problem: { kind: 'stale' } })
-      } else {
-        this.#change({ problem: { kind: 'failed', text: error?.message || String(failure), summary: null } })
-        void this.#readData()
-      }
+      const refusal = error && Object.entries(REFUSALS).find(([code]) => code === error.code)?.[1]
+      await this.#readData()
+      this.#change({
+        problem: refusal
+          ? { kind: refusal }
+          : { kind: 'failed', text: error?.message || String(failure), summary: null },
+      })
       return undefined
     } finally {
       this.#change({ work: null })

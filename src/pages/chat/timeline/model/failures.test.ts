@@ -17,6 +17,7 @@ test.each([
   ['network', 'connect ECONNREFUSED 127.0.0.1:443', 'LAZY_CREATE_FAILED'],
   ['notStarted', 'spawn EACCES', 'LAZY_CREATE_FAILED'],
   ['closed', 'The app was closed before this turn had finished.', 'app-exit'],
+  ['programMissing', 'the program could not be fetched: fetch failed', 'LAZY_CREATE_FAILED'],
   ['diskFull', 'database or disk is full', 'SEND_FAILED'],
   ['general', 'Something new', 'unknown'],
 ])('%s is what the user reads for "%s"', (text, message, code) => {

@@ -42,6 +42,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
 
 /** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */
 const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
+  [/program could not be fetched/, { textKey: 'chat.error.programMissing', place: 'agents' }],
   [/disk is full|\bSQLITE_(FULL|IOERR)|\bENOSPC\b|\bEDQUOT\b/i, { textKey: 'chat.error.diskFull' }],
   [
     /switched off in the settings|has no API key in the settings|select an available provider/,

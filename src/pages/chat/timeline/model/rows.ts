@@ -63,9 +63,16 @@ function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): Re
     const item = items[index]
     if (item?.type !== 'message' || item.message.role !== 'user') continue
     if (last) turns.set(last, item.message.clientId)
-    last = items[index - 1]
+    last = endBefore(items, index)
   }
   return turns
+}
+
+/** The last item of the turn before this message. That another agent goes on belongs to neither. */
+function endBefore(items: readonly TimelineItem[], index: number): TimelineItem | undefined {
+  const before = items[index - 1]
+  const isSwitch = before?.type === 'message' && before.message.role === 'agent_switch'
+  return isSwitch ? endBefore(items, index - 1) : before
 }
 
 /** The last item of each turn that was stopped. An error that stands there says the same. */
@@ -82,7 +89,7 @@ function stoppedEnds(items: readonly TimelineItem[], hasError: boolean): Readonl
     isStopped ||= bearsStop(item)
     if (role !== 'user') continue
     if (end && isStopped && !isTold) ends.add(end)
-    end = items[index - 1]
+    end = endBefore(items, index)
     isTold = isStopped = false
   }
   return ends

@@ -83,6 +83,27 @@ test('a folder that fails is told apart from a project that does', async () => {
   expect(store.getSnapshot().loadError).toBeNull()
 })
 
+test('a project that is back is shown and followed again by itself', async () => {
+  const follow = vi.fn(() => () => {})
+  const present = disk
+  disk = {}
+  const { store, detach } = start({ follow })
+  await settle()
+  expect(store.getSnapshot().loadError).toBe('load-failed')
+  disk = present
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(store.getSnapshot()).toMatchObject({ loadError: null, closedPaths: new Set() })
+  expect([...store.getSnapshot().entries.keys()].sort()).toEqual(['', 'src'])
+  expect(follow).toHaveBeenCalledTimes(2)
+
+  disk = {}
+  await store.refresh()
+  detach()
+  listed = []
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(listed).toEqual([])
+})
+
 test('who asks while a folder is read gets what was there afterwards', async () => {
   const answers: ((entries: readonly FolderEntry[]) => void)[] = []
   const { store } = start({

@@ -40,6 +40,8 @@ interface Listing {
 
 /** A change on disk seldom comes alone. */
 const FLUSH_MS = 150
+/** Nobody tells when a working directory that was missing is back. */
+const LOOK_AGAIN_MS = 3000
 
 const empty: TreeSnapshot = {
   entries: new Map(),
@@ -58,6 +60,7 @@ export class FileTreeStore extends Store<TreeSnapshot> {
   readonly #running = new Map<string, Listing>()
   #changed: Set<string> | 'all' = new Set()
   #flushTimer: ReturnType<typeof setTimeout> | undefined
+  #lookAgainTimer: ReturnType<typeof setTimeout> | undefined
   #stopFollowing: (() => void) | undefined
   #views = 0
 
@@ -110,6 +113,7 @@ export class FileTreeStore extends Store<TreeSnapshot> {
   }
 
   #stop() {
+    clearTimeout(this.#lookAgainTimer)
     this.#stopFollowing?.()
     this.#stopFollowing = undefined
   }
@@ -170,6 +174,7 @@ export class FileTreeStore extends Store<TreeSnapshot> {
       const { entries, closedPaths, loadError } = this.getSnapshot()
       const isSame = isSameListing(entries.get(relPath), listing)
       if (isSame && !loadError && !closedPaths.has(relPath)) return
+      if (!relPath && loadError) this.#onBack()
       this.#change({
         loadError: null,
         closedPaths: without(closedPaths, relPath),
@@ -177,9 +182,11 @@ export class FileTreeStore extends Store<TreeSnapshot> {
       })
     } catch (failure) {
       if (this.#tokens.get(relPath) !== token) return
-      this.#backend.warn(`listDir failed for ${relPath}`, failure)
+      const isKnown = !relPath && this.getSnapshot().loadError !== null
+      if (!isKnown) this.#backend.warn(`listDir failed for ${relPath}`, failure)
       if (!relPath) {
         this.#change({ loadError: this.#backend.isDeviceTooOld(failure) ? 'device-too-old' : 'load-failed' })
+        this.#lookAgainLater()
         return
       }
       const { entries, closedPaths } = this.getSnapshot()
@@ -188,6 +195,22 @@ export class FileTreeStore extends Store<TreeSnapshot> {
         closedPaths: new Set([...closedPaths, relPath]),
       })
     }
+  }
+
+  /** Another computer is only asked again when the user wants it. */
+  #lookAgainLater() {
+    const { remoteHostId, deviceId } = this.#place
+    clearTimeout(this.#lookAgainTimer)
+    if (!this.#views || remoteHostId !== null || deviceId !== null) return
+    this.#lookAgainTimer = setTimeout(() => void this.#list(''), LOOK_AGAIN_MS)
+  }
+
+  /** What was followed is gone with the folder that was there before. */
+  #onBack() {
+    if (!this.#views) return
+    this.#stopFollowing?.()
+    this.#stopFollowing = this.#backend.follow(this.#place, this.#onChanged)
+    for (const folder of this.getSnapshot().expanded) if (folder) void this.#list(folder)
   }
 
   #change(change: Partial<TreeSnapshot>) {

@@ -60,7 +60,7 @@ export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps)
   }, [message])
 
   const commit = async () => {
-    if (!canCommit || work !== null) return
+    if (!canCommit) return
     const oid = await store.commit(message.trim(), staged === 0)
     if (oid === undefined) return
     change('')
@@ -69,7 +69,7 @@ export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps)
   }
 
   const startPush = async () => {
-    if (push.disabled || work !== null) return
+    if (push.disabled) return
     let result = await store.push()
     if (result?.kind === 'needs-force') {
       if (!(await confirmForcePush(result, t))) return

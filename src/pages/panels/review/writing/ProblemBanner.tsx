@@ -4,6 +4,8 @@ import { IconButton } from '../../../ui/IconButton'
 import type { ReviewProblem } from '../ReviewStore'
 import styles from './writing.module.css'
 
+const MAX_NAMED = 5
+
 /** Why something was not done, in git's own words where there are any. */
 export function ProblemBanner({
   problem,
@@ -30,16 +32,17 @@ export function ProblemBanner({
   )
 
   function describe(): { readonly title: string; readonly details: readonly string[] } {
-    if (problem.kind === 'stale') return { title: t('rightSidebar.review.actions.stale'), details: [] }
+    if (problem.kind !== 'failed') return { title: t(`rightSidebar.review.actions.${problem.kind}`), details: [] }
     const { text, summary } = problem
     const [firstLine = '', ...others] = (text ?? '').split('\n')
-    const [failed] = summary?.failed ?? []
+    const failed = summary?.failed.slice(0, MAX_NAMED) ?? []
     const counts = { succeeded: summary?.succeeded.length ?? 0, failed: summary?.failed.length ?? 0 }
     return {
       title: firstLine || t('rightSidebar.review.actions.partialFailure', counts),
-      details: [others.join('\n').trim(), failed ? `${failed.path}: ${failed.stderr || failed.error}` : ''].filter(
-        Boolean,
-      ),
+      details: [
+        others.join('\n').trim(),
+        ...failed.map(({ path, stderr, error }) => `${path}: ${stderr || error}`),
+      ].filter(Boolean),
     }
   }
 }

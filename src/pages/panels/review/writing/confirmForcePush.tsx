@@ -5,7 +5,7 @@ import styles from './writing.module.css'
 
 const MAX_NAMED = 8
 
-/** Asks before commits of the remote branch are replaced, and names them. */
+/** Tells that the remote branch has commits to merge first, names them, and asks before they are replaced. */
 export function confirmForcePush(
   { remote, remoteRef, lostCount, lostCommits }: Extract<PushResult, { kind: 'needs-force' }>,
   t: Translate,

@@ -30,12 +30,14 @@ export function useWriting(store: ReviewStore, say: (text: string) => void): Wri
     const loss = await store.discardLoss(diffs)
     if (!loss) return null
     const [only] = loss.files
+    const lost = new Set(loss.targets.map(({ path }) => path))
+    const leftAlone = diffs.flatMap(({ path }) => (lost.has(path) ? [] : path))
     const isAgreed = await confirm({
       title:
         loss.files.length === 1 && only
           ? t('rightSidebar.review.discard.fileTitle', { name: baseName(only.path) })
           : t('rightSidebar.review.discard.filesTitle', { count: loss.targets.length }),
-      description: <DiscardedFiles files={loss.files} />,
+      description: <DiscardedFiles files={loss.files} leftAlone={leftAlone} />,
       confirmText: t('rightSidebar.review.discard.confirm'),
       destructive: true,
     })
