@@ -61,7 +61,13 @@ export type WorktreeReadiness = 'none' | 'ready' | 'restored' | 'missing'
  */
 export type HandOverFailure = 'no-worktree' | 'busy' | 'shared' | 'changes' | 'files-in-the-way' | 'no-branch'
 export type HandOverAnswer =
-  { readonly ok: true; readonly workingDir: string } | { readonly ok: false; readonly reason: HandOverFailure }
+  | {
+      readonly ok: true
+      readonly workingDir: string
+      /** Ignored files that the main folder has otherwise. They stay in the worktree. */
+      readonly leftBehind: readonly string[]
+    }
+  | { readonly ok: false; readonly reason: HandOverFailure }
 
 export type HandOffAnswer =
   | { readonly ok: true; readonly sessionId: string; readonly workingDir: string; readonly branch: string }

@@ -57,7 +57,7 @@ async function plan(meta: ManagedWorktree, sessionId: string) {
     if (!isFree) throw new HandOverError('files-in-the-way')
   }
   const base = {
-    baseRef: await (await inBase('symbolic-ref', '--quiet', 'HEAD').catch(unlessRefused)) || null,
+    baseRef: (await inBase('symbolic-ref', '--quiet', 'HEAD').catch(unlessRefused)) || null,
     baseHead: await inBase('rev-parse', 'HEAD'),
   }
   await refuseFilesInTheWay(baseRepo, base.baseHead, commit)

@@ -67,8 +67,14 @@ function ChangesCard({ summary }: { readonly summary: TurnChangeSetSummary }) {
         ))}
       </ul>
       {!isWhole && files.length > FIRST_FILES && (
-        <Button size="small" variant="quiet" className={styles.more} onClick={() => setWhole(true)}>
-          {t('chat.turnChanges.showAll', { count: files.length })}
+        <Button
+          size="small"
+          variant="quiet"
+          className={styles.more}
+          // The summary names only the first of very many; the review has them all.
+          onClick={() => (fileCount > files.length && canReview ? review() : setWhole(true))}
+        >
+          {t('chat.turnChanges.showAll', { count: canReview ? fileCount : files.length })}
         </Button>
       )}
       <Remarks summary={summary} />

@@ -80,6 +80,8 @@ export async function handOverSession({ id, title }: SessionRow): Promise<void> 
     const answer = await hostBridge.worktrees.handOver(id)
     if (answer.ok) {
       notices.success(translate('sessionList.handOver.done', { title: title || translate('sessionList.untitled') }))
+      const [first, ...others] = answer.leftBehind
+      if (first) notices.info(translate('sessionList.handOver.leftBehind', { file: first, others: others.length }))
     } else notices.error(translate(HAND_OVER_PROBLEMS[answer.reason]))
   } catch (failure) {
     showFailure(failure)

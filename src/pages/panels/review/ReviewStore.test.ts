@@ -83,6 +83,17 @@ test('nothing is committed when the staging before it has failed', async () => {
   expect(store.getSnapshot().problem).toEqual({ kind: 'stale' })
 })
 
+test('a commit clicked during a discard leaves in sight which files were not discarded', async () => {
+  const operation = { succeeded: ['a'], failed: [{ path: 'b', error: 'changed' }] }
+  const stageFiles = vi.fn().mockResolvedValue({ data: dataWith({ b: 'newer' }), operation })
+  const commit = vi.fn().mockResolvedValue({ data: dataWith({}), commitOid: 'abc' })
+  const store = start({ data: async () => dataWith({ a: 'one', b: 'two' }), stageFiles, commit })
+  await store.read()
+  void store.stageFiles('discard', store.getSnapshot().data?.diffs.unstaged ?? [])
+  expect(await store.commit('message', true)).toBe('abc')
+  expect(store.getSnapshot().problem).toMatchObject({ summary: operation })
+})
+
 test('a slow read never brings back what was there before a write', async () => {
   const slow = deferred()
   const data = vi

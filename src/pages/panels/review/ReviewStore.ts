@@ -237,8 +237,11 @@ export class ReviewStore extends Store<ReviewState> {
     if (sameWrite) return sameWrite.then(() => undefined)
     const hasWaited = this.#underWay.size > 0
     const answer = this.#lastWrite.then(async () => {
+      const { problem } = this.getSnapshot()
       // A commit or push would go without what the user did just before it.
-      const isPointless = hasWaited && this.getSnapshot().problem && (work === 'commit' || work === 'push')
+      const isPointless = hasWaited && hasDoneNothing(problem) && (work === 'commit' || work === 'push')
+      // Nobody has read yet what became of the write before.
+      if (!hasWaited) this.#change({ problem: null })
       const result = isPointless ? undefined : await this.#writeNow(work, run)
       this.#underWay.delete(key)
       return result
@@ -252,7 +255,7 @@ export class ReviewStore extends Store<ReviewState> {
     const { data, ignoreWhitespace } = this.getSnapshot()
     const seen = data?.status?.snapshot
     if (!seen) return undefined
-    this.#change({ work, problem: null })
+    this.#change({ work })
     try {
       const result = await run(seen)
       // An older read must not bring back what was there before.
@@ -365,6 +368,9 @@ export class ReviewStore extends Store<ReviewState> {
     if (!this.#isDisposed) this.replace({ ...this.getSnapshot(), ...change })
   }
 }
+
+const hasDoneNothing = (problem: ReviewProblem | null): boolean =>
+  problem !== null && !(problem.kind === 'failed' && problem.summary?.succeeded.length)
 
 function targetOf({ path, oldPath, version }: ReviewFileTarget): ReviewFileTarget {
   return { path, oldPath, version }
