@@ -136,7 +136,7 @@ test('the agent changes between turns: one that can not start gives way, and wor
   await say(page, 'serve it')
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
   await choose(page, 'pi')
-  await page.getByText('pi continues with your next message.').waitFor()
+  await page.getByText('pi continues with your next message.').first().waitFor()
   await page.getByText('In the background: Serve the page').waitFor()
 
   await say(page, 'still there?')

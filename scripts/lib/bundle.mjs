@@ -7,10 +7,14 @@ import fs from 'node:fs/promises'
 const BUNDLED = [
   '@homebridge/dbus-native',
   '@paralleldrive/cuid2',
+  'diff',
   'drizzle-orm',
   'eventsource-parser',
   'jsonc-parser',
+  'shell-env',
+  'smol-toml',
   'ws',
+  'yaml',
   'zod',
 ]
 

@@ -13,9 +13,19 @@ const PIECES = [
   () => import('./localDb'),
   () => import('./modelProxy'),
   () => import('./providers'),
+  () => import('yaml'),
+  () => import('smol-toml'),
+  () => import('./agents/claude'),
+  () => import('./agents/codex'),
+  () => import('./agents/pi'),
   () => import('./agents'),
   () => import('./engine'),
   () => import('./sessions'),
+  () => import('./sessions/turnChanges'),
+  () => import('./sessions/agentSwitch'),
+  () => import('./workspace'),
+  () => import('./workspace/savepoints'),
+  () => import('./compose/core'),
 ]
 
 /** Runs the host process. What this file imports loads before the browser starts, and holds it up. */

@@ -5,6 +5,7 @@ import { DevTools, type DevToolsEvent, type TargetInfo } from './devtools'
 import { deferred } from './pageServer'
 import { clearProfile, prepareProfile } from './profile'
 
+const MAX_START_TRIES = 3
 const START_LIMIT_MS = 30_000
 const END_LIMIT_MS = 3_000
 /** A window that a page opened tells its address with its first request. */
@@ -139,7 +140,7 @@ export class Browser {
     ]
   }
 
-  async #start(address: string, reject: (error: Error) => void): Promise<void> {
+  async #start(address: string, reject: (error: Error) => void, tries = 1): Promise<void> {
     const { program, profileDir, env, serverPort, debugPort, log } = this.#options
     await clearProfile(profileDir)
     prepareProfile(profileDir)
@@ -178,6 +179,11 @@ export class Browser {
       const lost = !running.ending && pages.size > 0
       if (lost || !running.ending) log(`the browser ended: ${reason}`)
       markEnded()
+      // The browser of a start that was killed a moment ago still had the profile, and took the window.
+      if (end === 'code 0' && pages.size === 0 && !running.ending && tries < MAX_START_TRIES) {
+        this.#start(address, reject, tries + 1).catch(reject)
+        return
+      }
       reject(new Error(hasNoDisplay ? NO_DISPLAY : `the browser ended at its start: ${reason}`))
       if (lost) this.#options.onLost()
       for (const page of pages.values()) for (const listener of page.closedListeners) listener()
