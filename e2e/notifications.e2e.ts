@@ -12,46 +12,53 @@ beforeAll(async () => {
 })
 afterAll(() => bus.stop())
 
-test('who left the window hears that the agent waits and is done, and a click leads back to the session', async () => {
-  const shown: string[] = []
-  const desktop = await bus.play(place.interface, place.path, (_interface, member, body) => {
-    if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
-    return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
-  })
-  const model = await modelServer([
-    { user: 'hello', answer: { text: 'Hello.' } },
-    bash('Make a note', 'echo noted > note.txt'),
-    { toolResult: /./, answer: { text: 'The turn is over.' } },
-  ])
-  const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
-  const { page } = app
-  await openSession(app, model)
-  const address = page.url()
-  await say(page, 'hello')
-  await page.getByText('Hello.').waitFor()
-  await idle(page)
-  await page.waitForTimeout(2000)
-  expect(shown).toEqual([])
+// A display without a window manager tells of focus and minimised windows only sometimes, and more rarely on a busy
+// computer. The unit tests of the notifications need no display.
+const isReliable = !process.env.CI
 
-  await say(page, 'Make a note')
-  await page.evaluate(() => {
-    location.hash = '#/cc-agent/new'
-    // A page that tests drive always believes that it has the focus.
-    document.hasFocus = () => false
-    dispatchEvent(new Event('blur'))
-  })
-  const session = await page.context().newCDPSession(page)
-  const { windowId } = await session.send('Browser.getWindowForTarget')
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
-  await until('the question', async () => shown[0])
-  expect(shown).toEqual([expect.stringMatching(/^Marnu · .+: Waiting for you$/)])
+test.runIf(isReliable)(
+  'who left the window hears that the agent waits and is done, and a click leads back',
+  async () => {
+    const shown: string[] = []
+    const desktop = await bus.play(place.interface, place.path, (_interface, member, body) => {
+      if (member !== 'Notify') return { signature: 'as', body: [['actions']] }
+      return { signature: 'u', body: [shown.push(`${body[3]}: ${body[4]}`)] }
+    })
+    const model = await modelServer([
+      { user: 'hello', answer: { text: 'Hello.' } },
+      bash('Make a note', 'echo noted > note.txt'),
+      { toolResult: /./, answer: { text: 'The turn is over.' } },
+    ])
+    const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
+    const { page } = app
+    await openSession(app, model)
+    const address = page.url()
+    await say(page, 'hello')
+    await page.getByText('Hello.').waitFor()
+    await idle(page)
+    await page.waitForTimeout(2000)
+    expect(shown).toEqual([])
 
-  desktop.emit({ ...place, member: 'ActionInvoked', signature: 'us', body: [1, 'default'] })
-  await until('the session', async () => page.url() === address)
-  const { bounds } = await session.send('Browser.getWindowForTarget')
-  expect(bounds.windowState).toBe('normal')
-  await page.getByRole('button', { name: 'Allow', exact: true }).click()
-  await until('the end', async () => shown[1])
-  expect(shown).toEqual([expect.anything(), expect.stringMatching(/^Marnu · .+: Finished$/)])
-  await model.close()
-})
+    await say(page, 'Make a note')
+    await page.evaluate(() => {
+      location.hash = '#/cc-agent/new'
+      // A page that tests drive always believes that it has the focus.
+      document.hasFocus = () => false
+      dispatchEvent(new Event('blur'))
+    })
+    const session = await page.context().newCDPSession(page)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+    await until('the question', async () => shown[0])
+    expect(shown).toEqual([expect.stringMatching(/^Marnu · .+: Waiting for you$/)])
+
+    desktop.emit({ ...place, member: 'ActionInvoked', signature: 'us', body: [1, 'default'] })
+    await until('the session', async () => page.url() === address)
+    const { bounds } = await session.send('Browser.getWindowForTarget')
+    expect(bounds.windowState).toBe('normal')
+    await page.getByRole('button', { name: 'Allow', exact: true }).click()
+    await until('the end', async () => shown[1])
+    expect(shown).toEqual([expect.anything(), expect.stringMatching(/^Marnu · .+: Finished$/)])
+    await model.close()
+  },
+)

@@ -1,5 +1,8 @@
+import { constants } from 'node:fs'
+import fs from 'node:fs/promises'
+import path from 'node:path'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { byVersion, type ProbeOptions, probeVersion, run } from './versions'
+import { byVersion, type ProbeOptions, probeVersion } from './versions'
 
 const COMMANDS: Readonly<Record<AgentKind, string>> = { 'claude-code': 'claude', codex: 'codex', pi: 'pi' }
 
@@ -11,11 +14,7 @@ export async function findSystemBinary(
 ): Promise<{ readonly binaryPath: string; readonly version: string } | undefined> {
   const name = COMMANDS[kind]
   try {
-    const found =
-      process.platform === 'win32'
-        ? await run('where.exe', [`${name}.exe`], options)
-        : await run('/bin/sh', ['-c', commandLookupScript(name)], options)
-    const binaryPath = found.split(/\r?\n/)[0]?.trim()
+    const binaryPath = await findCommand(process.platform === 'win32' ? `${name}.exe` : name, options.env)
     if (!binaryPath) return undefined
     const version = await probeVersion(binaryPath, options)
     return supportsPin(kind, version, pinned) ? { binaryPath, version } : undefined
@@ -26,16 +25,24 @@ export async function findSystemBinary(
 }
 
 /** A desktop session often lacks the folders that the user's shell adds to the path. */
-function commandLookupScript(name: string): string {
-  const quoted = `'${name.replaceAll("'", `'\\''`)}'`
-  return [
-    `name=${quoted}`,
-    'command -v "$name" && exit 0',
-    'for dir in "$HOME/.local/bin" "$HOME/.npm-global/bin" "$HOME/.npm/bin" /usr/local/bin /usr/bin; do',
-    '  if [ -f "$dir/$name" ] && [ -x "$dir/$name" ]; then printf "%s\\n" "$dir/$name"; exit 0; fi',
-    'done',
-    'exit 1',
-  ].join('\n')
+async function findCommand(name: string, env: Readonly<Record<string, string | undefined>>) {
+  const { HOME = '' } = env
+  const searched = Object.entries(env).find(([key]) => key.toUpperCase() === 'PATH')?.[1] ?? ''
+  const usual = ['.local/bin', '.npm-global/bin', '.npm/bin'].map((folder) => path.join(HOME, folder))
+  for (const folder of [...searched.split(path.delimiter), ...usual, '/usr/local/bin', '/usr/bin']) {
+    const file = path.join(folder, name)
+    if (path.isAbsolute(file) && (await isProgram(file))) return file
+  }
+  return undefined
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  try {
+    await fs.access(file, constants.X_OK)
+    return (await fs.stat(file)).isFile()
+  } catch {
+    return false // It isn't there, or not for this user.
+  }
 }
 
 /** Codex changes its protocol from version to version, pi with its major ones; Claude Code only adds to it. */

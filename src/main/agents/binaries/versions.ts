@@ -38,7 +38,7 @@ export async function probeVersion(binaryPath: string, { env, signal }: ProbeOpt
 const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
 
 /** Everything that a short command prints; rejects when it fails. */
-export function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
+function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
   return new Promise((resolve, reject) => {
     execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output, errors) => {
       if (options.signal?.aborted) reject(new Error('probe cancelled'))
