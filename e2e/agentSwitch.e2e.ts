@@ -1,59 +1,18 @@
-import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { freshHome, type RunningApp, startApp } from './support/app'
+import { installPi, openSessionWith } from './support/allAgents'
+import { freshHome, startApp } from './support/app'
 import { idle, say } from './support/conversation'
-import { type ModelServer, modelServer } from './support/modelServer'
+import { modelServer } from './support/modelServer'
 
-const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
-
-/** Opens a session with Claude Code on a model that every agent can use. */
-async function openSession({ page, home }: RunningApp, { url }: ModelServer): Promise<void> {
-  const workingDir = path.join(home, 'project')
-  fs.mkdirSync(workingDir)
-  await page.evaluate(
-    async ({ baseUrl, workingDir }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
-      const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
-      const saved = await maker.saveCustomProvider({
-        provider: {
-          id: 'scripted',
-          name: 'Scripted',
-          auth: { method: 'apiKey' },
-          runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
-        },
-        apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
-      })
-      if (!saved.ok) throw new Error('the provider was not saved')
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId: saved.id } as const
-      const how = { agentKind: 'claude-code', effort: null, permissionMode: 'bypassPermissions' } as const
-      const { sessionId } = await maker.createSession({ ...session, ...how })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { baseUrl: url, workingDir },
-  )
-  await page.getByRole('log').waitFor()
-}
 
 async function choose(page: Page, agent: string): Promise<void> {
   await page.getByRole('button', { name: 'Model: Scripted model' }).click()
   await page.getByRole('radio', { name: agent }).click()
   await page.keyboard.press('Escape')
-}
-
-/** As whoever works with it in the terminal has it. */
-function installPi(home: string, { isBroken = false } = {}): void {
-  const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
-  const script = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
-  const folder = path.join(home, '.local/bin')
-  fs.mkdirSync(folder, { recursive: true })
-  const refusal = isBroken ? '[ "$1" = --version ] || { echo "pi is out of order" >&2; exit 1; }\n' : ''
-  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\n${refusal}exec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
 }
 
 test('a session goes from one agent to the next; each knows what was said, and goes on where it was when it comes back', async () => {
@@ -70,7 +29,7 @@ test('a session goes from one agent to the next; each knows what was said, and g
   ])
   const app = await startApp({ home, env })
   const { page } = app
-  await openSession(app, model)
+  await openSessionWith('claude-code', app, model)
   const lastRequest = () => JSON.stringify(model.requests.at(-1)?.body)
 
   await say(page, 'My word is heron')
@@ -124,7 +83,7 @@ test('the agent changes between turns: one that can not start gives way, and wor
   ])
   const app = await startApp({ home })
   const { page } = app
-  await openSession(app, model)
+  await openSessionWith('claude-code', app, model)
   await choose(page, 'pi')
   await say(page, 'begin')
   await page.getByText('pi could not be started, so Claude Code stays.').waitFor({ timeout: 40_000 })

@@ -1,14 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { freshHome, type RunningApp, startApp } from './support/app'
+import { installPi, openSessionWith } from './support/allAgents'
+import { freshHome, startApp } from './support/app'
 import { bash, idle, say, transcript } from './support/conversation'
-import { type ModelServer, modelServer, type Rule } from './support/modelServer'
+import { modelServer, type Rule } from './support/modelServer'
 
-const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
 const words = ['first', 'second', 'third', 'fourth', 'changed']
@@ -17,46 +16,6 @@ const answers: readonly Rule[] = words.toReversed().map((word) => ({
   user: `the ${word} one`,
   answer: { text: `Answer to the ${word}.` },
 }))
-
-/** As whoever works with it in the terminal has it. */
-function installPi(home: string): void {
-  const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
-  const script = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
-  const folder = path.join(home, '.local/bin')
-  fs.mkdirSync(folder, { recursive: true })
-  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\nexec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
-}
-
-type AgentKind = 'claude-code' | 'codex' | 'pi'
-
-async function openSession({ page, home }: RunningApp, { url }: ModelServer, agentKind: AgentKind): Promise<string> {
-  const workingDir = path.join(home, 'project')
-  fs.mkdirSync(workingDir)
-  await page.evaluate(
-    async ({ baseUrl, workingDir, agentKind }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
-      const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
-      const saved = await maker.saveCustomProvider({
-        provider: {
-          id: 'scripted',
-          name: 'Scripted',
-          auth: { method: 'apiKey' },
-          runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
-        },
-        apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
-      })
-      if (!saved.ok) throw new Error('the provider was not saved')
-      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId: saved.id } as const
-      const how = { agentKind, effort: null, permissionMode: 'bypassPermissions' } as const
-      const { sessionId } = await maker.createSession({ ...session, ...how })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { baseUrl: url, workingDir, agentKind },
-  )
-  await page.getByRole('log').waitFor()
-  return workingDir
-}
 
 const message = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text })
 
@@ -85,7 +44,7 @@ test.each(['claude-code', 'codex', 'pi'] as const)('%s goes on from where the us
   const model = await modelServer(answers)
   const app = await startApp({ home, env })
   const { page } = app
-  await openSession(app, model, agentKind)
+  await openSessionWith(agentKind, app, model)
   /** What of the conversation the agent had when it answered last. */
   const known = () => {
     const request = JSON.stringify(model.requests.at(-1)?.body)
@@ -136,7 +95,7 @@ test('files and pictures go back with the message, and what was stopped or delet
   ])
   const app = await startApp()
   const { page } = app
-  const folder = await openSession(app, model, 'claude-code')
+  const folder = await openSessionWith('claude-code', app, model)
   const file = path.join(folder, 'file.txt')
   fs.writeFileSync(file, 'old\n')
   const picture = fs.readFileSync(path.resolve(import.meta.dirname, '../resources/icon.png'))

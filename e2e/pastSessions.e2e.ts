@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { closedEnvironment, freshHome, type RunningApp, startApp } from './support/app'
+import { addProviderForAll } from './support/allAgents'
+import { closedEnvironment, freshHome, startApp } from './support/app'
 import { idle, say } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
 
@@ -44,24 +44,6 @@ async function talkInTerminal(home: string, folder: string, model: ModelServer):
   ])
 }
 
-async function addProvider({ page }: RunningApp, model: ModelServer): Promise<void> {
-  await page.evaluate(async (baseUrl) => {
-    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
-    const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
-    const saved = await maker.saveCustomProvider({
-      provider: {
-        id: 'scripted',
-        name: 'Scripted',
-        auth: { method: 'apiKey' },
-        runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
-      },
-      apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
-    })
-    if (!saved.ok) throw new Error('the provider was not saved')
-  }, model.url)
-}
-
 test('conversations from the terminal are imported with the keyboard alone, and the same agents go on with them', async () => {
   const model = await modelServer([{ user: 'riddle', answer: { text: 'Time' } }])
   const home = freshHome()
@@ -71,7 +53,7 @@ test('conversations from the terminal are imported with the keyboard alone, and 
 
   const app = await startApp({ home, env })
   const { page } = app
-  await addProvider(app, model)
+  await addProviderForAll(app.page, model)
   await page.evaluate(() => {
     location.hash = '#/settings?tab=import'
   })

@@ -2,7 +2,7 @@ const WALKS = /^(?:Tab|Arrow|Home|End|Page|Escape)/
 
 let isMouse = false
 
-// The browser takes a focus for one of the keyboard as soon as any key is pressed, so it can't tell this then.
+// `:focus-visible` is no help here: the browser sets it with the first key, also after a click.
 const note = (event: Event) => {
   if (!(event instanceof KeyboardEvent)) isMouse = true
   else if (WALKS.test(event.key)) isMouse = false

@@ -60,7 +60,7 @@ export class Resumption {
     this.#tellError(entry)
   }
 
-  /** The user has dropped an input; if a turn was to go on by it, the turn's error counts as any other from now on. */
+  /** The user has dropped an input. If it was to continue a turn, that turn's error is shown. */
   noteDropped(entry: QueueEntry): void {
     if (this.#tellError(entry)) showHeldError(this.#queue.state, entry)
   }

@@ -74,7 +74,7 @@ export function letTurnGoOn(state: AgentInputState, continuation: QueuedAgentInp
   state.pendingQueue = [{ item: continuation }, ...others]
 }
 
-/** The user does not want the turn to go on by itself: from now on its error counts as any other. */
+/** Shows the error of a turn that was to continue by itself, and that the user has called off. */
 export function showHeldError(state: AgentInputState, entry: QueueEntry): void {
   const { error } = entry.item.autoResumeInfo ?? {}
   if (!error) return

@@ -5,7 +5,7 @@ import type { StoredImage } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { blobUrl, MEDIA_STORE_FOLDERS, MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import type { PageFileAnswer, PageFileRequest } from '../../../shell/types'
-import { readBoundedFileFollowLinks } from '../../foundation/atomicFiles'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import type { PathGuard } from '../../foundation/requests'
 import { MAX_SHOWN_PICTURE_BYTES } from './limits'
 

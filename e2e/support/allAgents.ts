@@ -1,0 +1,59 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Page } from 'playwright-core'
+import type { RunningApp } from './host'
+import type { ModelServer } from './modelServer'
+
+const agents = path.resolve(import.meta.dirname, '../agents/node_modules')
+
+/** As whoever works with it in the terminal has it. A broken one only tells its version. */
+export function installPi(home: string, { isBroken = false } = {}): void {
+  const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)
+  const script = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
+  const folder = path.join(home, '.local/bin')
+  fs.mkdirSync(folder, { recursive: true })
+  const refusal = isBroken ? '[ "$1" = --version ] || { echo "pi is out of order" >&2; exit 1; }\n' : ''
+  fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\n${refusal}exec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
+}
+
+/** Adds the scripted server as a provider whose model every agent can use. Answers its id. */
+export function addProviderForAll(page: Page, { url }: ModelServer): Promise<string> {
+  return page.evaluate(async (baseUrl) => {
+    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
+    const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
+    const saved = await maker.saveCustomProvider({
+      provider: {
+        id: 'scripted',
+        name: 'Scripted',
+        auth: { method: 'apiKey' },
+        runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
+      },
+      apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
+    })
+    if (!saved.ok) throw new Error('the provider was not saved')
+    return saved.id
+  }, url)
+}
+
+/** Opens a session with this agent, which asks nobody, on such a model. Answers its folder. */
+export async function openSessionWith(agentKind: AgentKind, app: RunningApp, model: ModelServer): Promise<string> {
+  const { page, home } = app
+  const workingDir = path.join(home, 'project')
+  fs.mkdirSync(workingDir)
+  const providerId = await addProviderForAll(page, model)
+  await page.evaluate(
+    async ({ workingDir, agentKind, providerId }) => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId } as const
+      const how = { agentKind, effort: null, permissionMode: 'bypassPermissions' } as const
+      const { sessionId } = await maker.createSession({ ...session, ...how })
+      location.hash = `#/cc-agent/${sessionId}`
+    },
+    { workingDir, agentKind, providerId },
+  )
+  await page.getByRole('log').waitFor()
+  return workingDir
+}

@@ -1,2 +1,0 @@
-export * from '@marnu/host-files/atomicFiles'
-export * from '@marnu/host-files/boundedReads'
