@@ -1,11 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import type { StoredImage } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { blobUrl, MEDIA_STORE_FOLDERS, MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import type { PageFileAnswer, PageFileRequest } from '../../../shell/types'
-import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
 import type { PathGuard } from '../../foundation/requests'
 import { MAX_SHOWN_PICTURE_BYTES } from './limits'
 

@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { turnChangeChannels } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
-import { readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { createLogger } from '../../foundation/logger'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'

@@ -44,7 +44,9 @@ export function useStrayInput(
   }, [])
 }
 
-const FIELDS = 'input, textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]'
+/** Those that take letters, or do something of their own with them. */
+const FIELDS =
+  'input:not([type="radio"], [type="checkbox"]), textarea, select, [contenteditable="true"], [role="dialog"], [role="menu"]'
 
 /** Nothing has the focus, something of the conversation that has no use for letters, or what was only clicked beside it. */
 function isStray(target: EventTarget | null): boolean {

@@ -141,9 +141,11 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
   const t = useText()
   const { description, metadata } = request
   const reason = isFile(request) && typeof metadata?.reason === 'string' ? inOneLine(metadata.reason) : ''
+  const realPath = typeof metadata?.realPath === 'string' ? metadata.realPath : ''
   const words = description && isDescribed(request) ? inOneLine(description) : ''
   return (
     <>
+      {realPath && <p className={styles.warning}>{t('chat.permission.realPath', { path: visibleText(realPath) })}</p>}
       {reason && <p className={styles.warning}>{t('chat.permission.why', { reason })}</p>}
       {words && (
         <p className={styles.description} title={words}>
