@@ -1,46 +1,72 @@
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
+import { conversationSearchChannels } from './conversationSearch'
 import { customizationChannels } from './customizations'
 import { databaseChannels } from './database'
 import { type BridgeOf, type ChannelTree, isChannel } from './define'
+import { desktopCommandChannels } from './desktopCommands'
 import { draftChannels } from './drafts'
 import { fileBrowserChannels } from './fileBrowser'
 import { fileChannels } from './files'
 import { githubChannels } from './github'
+import { goalChannels } from './goals'
 import { historyChannels } from './history'
 import { pastSessionChannels } from './pastSessions'
+import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
 import { providerChannels } from './providers'
+import { referenceChannels } from './references'
 import { resourceUsageChannels } from './resourceUsage'
 import { reviewChannels } from './review'
 import { reviewRunChannels } from './reviewRuns'
+import { scheduleChannels } from './schedules'
 import { sessionChannels } from './sessions'
 import { settingsChannels } from './settings'
+import { sidebarOrderChannels } from './sidebarOrder'
+import { sidebarWindowChannels } from './sidebarWindow'
+import { skillChannels } from './skills'
+import { spendingChannels } from './spending'
 import { subagentChannels } from './subagents'
+import { teamChannels } from './teams'
+import { toolServerChannels } from './toolServers'
 import { turnChangeChannels } from './turnChanges'
+import { utilityModelChannels } from './utilityModel'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
 export * from './agentLogins'
 export * from './agentSwitch'
+export * from './conversationSearch'
 export * from './customizations'
 export * from './database'
 export * from './define'
+export * from './desktopCommands'
 export * from './drafts'
 export * from './fileBrowser'
 export * from './files'
 export * from './github'
+export * from './goals'
 export * from './history'
 export * from './pastSessions'
+export * from './permissionReview'
 export * from './piPackages'
 export * from './providers'
+export * from './references'
 export * from './resourceUsage'
 export * from './review'
 export * from './reviewRuns'
+export * from './schedules'
 export * from './sessions'
 export * from './settings'
+export * from './sidebarOrder'
+export * from './sidebarWindow'
+export * from './skills'
+export * from './spending'
 export * from './subagents'
+export * from './teams'
+export * from './toolServers'
 export * from './turnChanges'
+export * from './utilityModel'
 export * from './window'
 export * from './worktrees'
 
@@ -67,6 +93,19 @@ const families = [
   subagentChannels,
   agentSwitchChannels,
   historyChannels,
+  referenceChannels,
+  desktopCommandChannels,
+  permissionReviewChannels,
+  utilityModelChannels,
+  spendingChannels,
+  conversationSearchChannels,
+  skillChannels,
+  toolServerChannels,
+  scheduleChannels,
+  goalChannels,
+  teamChannels,
+  sidebarWindowChannels,
+  sidebarOrderChannels,
 ] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]

@@ -1,0 +1,2 @@
+/** Search through all that was said. */
+export const conversationSearchChannels = {}

@@ -1,0 +1,2 @@
+/** Goals that sessions work towards. */
+export const goalChannels = {}

@@ -1,0 +1,2 @@
+/** What the app allows agents by itself, and why. */
+export const permissionReviewChannels = {}

@@ -1,0 +1,2 @@
+/** Work that starts by itself. */
+export const scheduleChannels = {}

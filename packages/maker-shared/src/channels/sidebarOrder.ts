@@ -1,0 +1,2 @@
+/** How the user arranges projects and sessions. */
+export const sidebarOrderChannels = {}

@@ -1,0 +1,2 @@
+/** The right sidebar in a window of its own. */
+export const sidebarWindowChannels = {}

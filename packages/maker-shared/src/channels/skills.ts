@@ -1,0 +1,2 @@
+/** Skills that every agent can use. */
+export const skillChannels = {}

@@ -1,0 +1,2 @@
+/** Tokens, costs and limits, of turns up to months. */
+export const spendingChannels = {}

@@ -1,0 +1,2 @@
+/** Teams of agents. */
+export const teamChannels = {}
