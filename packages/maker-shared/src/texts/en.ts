@@ -1,12 +1,48 @@
+import arrangement from '../../../../resources/texts/en/arrangement.json'
 import chat from '../../../../resources/texts/en/chat.json'
+import commands from '../../../../resources/texts/en/commands.json'
 import composer from '../../../../resources/texts/en/composer.json'
+import customizations from '../../../../resources/texts/en/customizations.json'
 import database from '../../../../resources/texts/en/database.json'
 import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
+import github from '../../../../resources/texts/en/github.json'
+import panels from '../../../../resources/texts/en/panels.json'
+import permissionReview from '../../../../resources/texts/en/permissionReview.json'
+import piPackages from '../../../../resources/texts/en/piPackages.json'
 import providers from '../../../../resources/texts/en/providers.json'
+import schedules from '../../../../resources/texts/en/schedules.json'
+import search from '../../../../resources/texts/en/search.json'
 import sessions from '../../../../resources/texts/en/sessions.json'
 import settings from '../../../../resources/texts/en/settings.json'
+import skills from '../../../../resources/texts/en/skills.json'
+import spending from '../../../../resources/texts/en/spending.json'
+import subagents from '../../../../resources/texts/en/subagents.json'
+import teams from '../../../../resources/texts/en/teams.json'
 import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
-export default mergeTexts(errors, frame, window, settings, providers, sessions, chat, composer, database)
+export default mergeTexts(
+  errors,
+  frame,
+  window,
+  settings,
+  providers,
+  sessions,
+  chat,
+  composer,
+  piPackages,
+  customizations,
+  subagents,
+  commands,
+  github,
+  permissionReview,
+  spending,
+  search,
+  skills,
+  schedules,
+  teams,
+  arrangement,
+  panels,
+  database,
+)

@@ -1,12 +1,48 @@
+import arrangement from '../../../../resources/texts/ja/arrangement.json'
 import chat from '../../../../resources/texts/ja/chat.json'
+import commands from '../../../../resources/texts/ja/commands.json'
 import composer from '../../../../resources/texts/ja/composer.json'
+import customizations from '../../../../resources/texts/ja/customizations.json'
 import database from '../../../../resources/texts/ja/database.json'
 import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
+import github from '../../../../resources/texts/ja/github.json'
+import panels from '../../../../resources/texts/ja/panels.json'
+import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
+import piPackages from '../../../../resources/texts/ja/piPackages.json'
 import providers from '../../../../resources/texts/ja/providers.json'
+import schedules from '../../../../resources/texts/ja/schedules.json'
+import search from '../../../../resources/texts/ja/search.json'
 import sessions from '../../../../resources/texts/ja/sessions.json'
 import settings from '../../../../resources/texts/ja/settings.json'
+import skills from '../../../../resources/texts/ja/skills.json'
+import spending from '../../../../resources/texts/ja/spending.json'
+import subagents from '../../../../resources/texts/ja/subagents.json'
+import teams from '../../../../resources/texts/ja/teams.json'
 import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
-export default [errors, frame, window, settings, providers, sessions, chat, composer, database]
+export default [
+  errors,
+  frame,
+  window,
+  settings,
+  providers,
+  sessions,
+  chat,
+  composer,
+  piPackages,
+  customizations,
+  subagents,
+  commands,
+  github,
+  permissionReview,
+  spending,
+  search,
+  skills,
+  schedules,
+  teams,
+  arrangement,
+  panels,
+  database,
+]

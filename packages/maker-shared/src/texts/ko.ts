@@ -1,12 +1,48 @@
+import arrangement from '../../../../resources/texts/ko/arrangement.json'
 import chat from '../../../../resources/texts/ko/chat.json'
+import commands from '../../../../resources/texts/ko/commands.json'
 import composer from '../../../../resources/texts/ko/composer.json'
+import customizations from '../../../../resources/texts/ko/customizations.json'
 import database from '../../../../resources/texts/ko/database.json'
 import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
+import github from '../../../../resources/texts/ko/github.json'
+import panels from '../../../../resources/texts/ko/panels.json'
+import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
+import piPackages from '../../../../resources/texts/ko/piPackages.json'
 import providers from '../../../../resources/texts/ko/providers.json'
+import schedules from '../../../../resources/texts/ko/schedules.json'
+import search from '../../../../resources/texts/ko/search.json'
 import sessions from '../../../../resources/texts/ko/sessions.json'
 import settings from '../../../../resources/texts/ko/settings.json'
+import skills from '../../../../resources/texts/ko/skills.json'
+import spending from '../../../../resources/texts/ko/spending.json'
+import subagents from '../../../../resources/texts/ko/subagents.json'
+import teams from '../../../../resources/texts/ko/teams.json'
 import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
-export default [errors, frame, window, settings, providers, sessions, chat, composer, database]
+export default [
+  errors,
+  frame,
+  window,
+  settings,
+  providers,
+  sessions,
+  chat,
+  composer,
+  piPackages,
+  customizations,
+  subagents,
+  commands,
+  github,
+  permissionReview,
+  spending,
+  search,
+  skills,
+  schedules,
+  teams,
+  arrangement,
+  panels,
+  database,
+]

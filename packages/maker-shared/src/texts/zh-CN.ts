@@ -1,12 +1,48 @@
+import arrangement from '../../../../resources/texts/zh-CN/arrangement.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
+import commands from '../../../../resources/texts/zh-CN/commands.json'
 import composer from '../../../../resources/texts/zh-CN/composer.json'
+import customizations from '../../../../resources/texts/zh-CN/customizations.json'
 import database from '../../../../resources/texts/zh-CN/database.json'
 import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
+import github from '../../../../resources/texts/zh-CN/github.json'
+import panels from '../../../../resources/texts/zh-CN/panels.json'
+import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
+import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
 import providers from '../../../../resources/texts/zh-CN/providers.json'
+import schedules from '../../../../resources/texts/zh-CN/schedules.json'
+import search from '../../../../resources/texts/zh-CN/search.json'
 import sessions from '../../../../resources/texts/zh-CN/sessions.json'
 import settings from '../../../../resources/texts/zh-CN/settings.json'
+import skills from '../../../../resources/texts/zh-CN/skills.json'
+import spending from '../../../../resources/texts/zh-CN/spending.json'
+import subagents from '../../../../resources/texts/zh-CN/subagents.json'
+import teams from '../../../../resources/texts/zh-CN/teams.json'
 import window from '../../../../resources/texts/zh-CN/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
-export default [errors, frame, window, settings, providers, sessions, chat, composer, database]
+export default [
+  errors,
+  frame,
+  window,
+  settings,
+  providers,
+  sessions,
+  chat,
+  composer,
+  piPackages,
+  customizations,
+  subagents,
+  commands,
+  github,
+  permissionReview,
+  spending,
+  search,
+  skills,
+  schedules,
+  teams,
+  arrangement,
+  panels,
+  database,
+]

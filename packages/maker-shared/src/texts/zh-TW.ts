@@ -1,12 +1,48 @@
+import arrangement from '../../../../resources/texts/zh-TW/arrangement.json'
 import chat from '../../../../resources/texts/zh-TW/chat.json'
+import commands from '../../../../resources/texts/zh-TW/commands.json'
 import composer from '../../../../resources/texts/zh-TW/composer.json'
+import customizations from '../../../../resources/texts/zh-TW/customizations.json'
 import database from '../../../../resources/texts/zh-TW/database.json'
 import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
+import github from '../../../../resources/texts/zh-TW/github.json'
+import panels from '../../../../resources/texts/zh-TW/panels.json'
+import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
+import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
 import providers from '../../../../resources/texts/zh-TW/providers.json'
+import schedules from '../../../../resources/texts/zh-TW/schedules.json'
+import search from '../../../../resources/texts/zh-TW/search.json'
 import sessions from '../../../../resources/texts/zh-TW/sessions.json'
 import settings from '../../../../resources/texts/zh-TW/settings.json'
+import skills from '../../../../resources/texts/zh-TW/skills.json'
+import spending from '../../../../resources/texts/zh-TW/spending.json'
+import subagents from '../../../../resources/texts/zh-TW/subagents.json'
+import teams from '../../../../resources/texts/zh-TW/teams.json'
 import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
-export default [errors, frame, window, settings, providers, sessions, chat, composer, database]
+export default [
+  errors,
+  frame,
+  window,
+  settings,
+  providers,
+  sessions,
+  chat,
+  composer,
+  piPackages,
+  customizations,
+  subagents,
+  commands,
+  github,
+  permissionReview,
+  spending,
+  search,
+  skills,
+  schedules,
+  teams,
+  arrangement,
+  panels,
+  database,
+]
