@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { worktreeChannels } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
-import { connectRepositoryTrust } from '../workspace/git'
+import { connectRepositoryTrust, createGitThread, runGit } from '../workspace/git'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
@@ -10,7 +10,7 @@ import type { Sessions } from './sessions'
 
 /** Worktrees of sessions: made by request, put away and brought back with their session. */
 export function connectWorktrees(core: Core, data: Data, { sessionHost, coordinator, records }: Sessions) {
-  const { shell, userDataDir, router, readySteps, isPathAllowed, texts, log, showNotice } = core
+  const { shell, userDataDir, router, quit, readySteps, isPathAllowed, texts, log, showNotice } = core
   const worktrees = createOnDemand(core)('worktrees', worktreeChannels, async () => {
     const { createWorktrees } = await import('../workspace/worktrees')
     return createWorktrees({
@@ -34,6 +34,9 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       onRebuilt: (folder) => showNotice(texts.t('worktreeRebuilt', { folder })),
     })
   })
+  const gitThread = createGitThread(path.join(shell.paths.app, 'dist/workers'))
+  runGit.set(gitThread.run)
+  quit.onQuit('git', gitThread.dispose, { last: true })
   connectRepositoryTrust({
     async isOwn(repository) {
       const references = await data.captureOwner().db.readLocalWorktreeReferences()

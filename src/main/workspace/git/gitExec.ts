@@ -1,6 +1,6 @@
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
-import { type GitBytes, GitExecError, type GitOptions, runGitProcess } from './gitProcess'
+import { type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
 import { ensureGlobalSafeDirectory, refusedRepository, repositoryTrust } from './safeDirectories'
 
 export interface GitOutput {
@@ -20,12 +20,12 @@ export async function gitExec(args: readonly string[], cwd?: string, options: Gi
 /** The same for output that need not be text. */
 export async function gitExecBytes(args: readonly string[], cwd?: string, options: GitOptions = {}): Promise<GitBytes> {
   try {
-    return await runGitProcess(args, cwd, options)
+    return await runGit.call(args, cwd, options)
   } catch (error) {
     if (!(error instanceof GitExecError) || errorCode(error.cause) === 'ENOENT') throw error
     const repository = refusedRepository(error, cwd)
     if (repository === undefined || !(await repositoryTrust.call(repository))) throw error
-    return await repeatInTrusted(repository, error, () => runGitProcess(args, cwd, options), options.timeoutMs)
+    return await repeatInTrusted(repository, error, () => runGit.call(args, cwd, options), options.timeoutMs)
   }
 }
 

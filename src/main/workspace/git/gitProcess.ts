@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { createHook } from '@marnu/maker-shared/hook'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024 * 1024
@@ -20,7 +21,7 @@ export interface GitOptions {
   readonly maxOutputBytes?: number
 }
 
-interface GitFailure {
+export interface GitFailure {
   readonly args: readonly string[]
   readonly exitCode?: number
   readonly stderr?: string
@@ -57,11 +58,12 @@ export interface GitBytes {
 }
 
 /** Runs git once and answers what it wrote, as bytes: names of files need not be valid text. */
-export function runGitProcess(
-  args: readonly string[],
-  cwd: string | undefined,
-  options: GitOptions,
-): Promise<GitBytes> {
+export type RunGit = (args: readonly string[], cwd: string | undefined, options: GitOptions) => Promise<GitBytes>
+
+/** The host starts git from a thread of its own. */
+export const runGit = createHook<RunGit>(runGitHere)
+
+export function runGitHere(args: readonly string[], cwd: string | undefined, options: GitOptions): Promise<GitBytes> {
   const { signal, input, timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes = DEFAULT_MAX_OUTPUT_BYTES } = options
   return new Promise((resolve, reject) => {
     const child = spawn('git', args, {

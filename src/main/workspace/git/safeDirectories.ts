@@ -2,7 +2,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { createHook } from '@marnu/maker-shared/hook'
 import { withCrossProcessLock } from '../../foundation/locks'
-import { GitExecError, runGitProcess } from './gitProcess'
+import { GitExecError, runGit } from './gitProcess'
 
 // Git refuses to work in a repository that belongs to another user of the computer, since its configuration can name
 // programs to run. The user's own list `safe.directory` says which of them he trusts all the same.
@@ -57,7 +57,7 @@ async function readSafeDirectories(timeoutMs?: number): Promise<readonly string[
 
 async function runConfig(args: readonly string[], timeoutMs?: number): Promise<string> {
   const options = timeoutMs === undefined ? {} : { timeoutMs }
-  return (await runGitProcess(['config', '--global', ...args], os.homedir(), options)).stdout.toString()
+  return (await runGit.call(['config', '--global', ...args], os.homedir(), options)).stdout.toString()
 }
 
 function withSafeDirectoryLock(work: () => Promise<void>): Promise<void> {
