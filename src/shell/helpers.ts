@@ -6,7 +6,9 @@ export function startHelper(workersDir: string, script: string, options: HelperO
   const child = fork(path.join(workersDir, `${script}.js`), options.args, {
     cwd: options.workingDir,
     env: options.env,
-    execArgv: [],
+    execArgv: options.heapMb
+      ? [`--max-old-space-size=${options.heapMb.old}`, `--max-semi-space-size=${options.heapMb.young}`]
+      : [],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   })

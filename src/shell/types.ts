@@ -250,6 +250,8 @@ export interface HelperOptions {
   /** The whole environment of the helper; nothing is inherited. */
   readonly env: Readonly<Record<string, string>>
   readonly args?: readonly string[]
+  /** How large its heap may grow, when it isn't trusted with more. */
+  readonly heapMb?: { readonly old: number; readonly young: number }
 }
 
 export interface Helper {

@@ -25,7 +25,7 @@ export function connectReviewRuns(
       host: sessionHost,
       coordinator,
       records: records.inputRecords,
-      dialogs: shell.dialogs,
+      shell,
       text: texts.t,
       isShuttingDown: quit.isShuttingDown,
       readLastChanges: turnChanges.readLatest,

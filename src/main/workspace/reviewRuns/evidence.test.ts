@@ -34,6 +34,7 @@ async function read(focus = '', confirm = vi.fn(async (_: readonly string[]) => 
     userDataDir: path.join(work.home, 'data'),
     folder: path.join(work.home, 'data/copies'),
     confirm,
+    readPdf: async () => expect.unreachable(),
     readLastChanges: async () => [],
   })
   return { evidence, prompt: buildReviewPrompt(focus, evidence), folders: readableFolders(evidence, options), confirm }

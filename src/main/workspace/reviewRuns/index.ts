@@ -18,8 +18,9 @@ import { findCard, type ReviewCard, storeCard } from './cards'
 import { readReviewCommand } from './command'
 import { readableFolders, readEvidence, targetKindOf } from './evidence'
 import { readPersistedReviewSourceLease, releaseReviewSourceLease, tryAcquireReviewSourceLease } from './leases'
-import { MAX_FOCUS_CHARS, REVIEW_TIME_LIMIT_MS } from './limits'
+import { MAX_ARTIFACT_BYTES, MAX_FOCUS_CHARS, MAX_PDF_PAGES, PDF_TIME_LIMIT_MS, REVIEW_TIME_LIMIT_MS } from './limits'
 import { hasReviewOwnerProcessEnded, ownReviewRunOwner } from './owners'
+import { extractReviewPdfTextInChild } from './pdf/extractText'
 import { buildReviewPrompt } from './prompt'
 import { askReviewer, type ReviewerOptions, ReviewFailedError } from './reviewer'
 import { addReviewerSession, listOpenReviews, removeReviewerSession } from './reviewerRows'
@@ -28,6 +29,8 @@ import type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
 import { storeCommand } from './userCommand'
 
 export type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
+
+const PDF_LIMITS = { timeoutMs: PDF_TIME_LIMIT_MS, maxPages: MAX_PDF_PAGES, maxInputBytes: MAX_ARTIFACT_BYTES }
 
 /** A review from its request to the last trace of it. */
 interface ActiveReview {
@@ -40,7 +43,7 @@ interface ActiveReview {
 }
 
 export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
-  const { userDataDir, captureOwner, host, records, dialogs, text, isShuttingDown } = options
+  const { userDataDir, captureOwner, host, records, shell, text, isShuttingDown } = options
   const log = options.logger ?? createLogger('review-runs')
   /** By reviewed session. */
   const active = new Map<string, ActiveReview>()
@@ -157,6 +160,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       userDataDir,
       folder: folderOf(reviewerSessionId),
       confirm: confirmArtifacts,
+      readPdf: (data, maxChars) => extractReviewPdfTextInChild(shell.startHelper, data, maxChars, PDF_LIMITS),
       readLastChanges: options.readLastChanges ?? (async () => []),
     })
     signal.throwIfAborted()
@@ -172,7 +176,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
   }
 
   async function confirmArtifacts(paths: readonly string[]): Promise<boolean> {
-    const answer = await dialogs.showMessageBox({
+    const answer = await shell.dialogs.showMessageBox({
       type: 'question',
       title: text('review.externalArtifactConfirm.title'),
       message: text('review.externalArtifactConfirm.message', { count: paths.length }),

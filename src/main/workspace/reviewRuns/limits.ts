@@ -9,6 +9,8 @@ export const MAX_FOLLOW_UP_RESULT_CHARS = 60_000
 
 export const MAX_ARTIFACTS = 20
 export const MAX_ARTIFACT_BYTES = 25 * 1024 * 1024
+export const MAX_PDF_PAGES = 50
+export const PDF_TIME_LIMIT_MS = 20_000
 export const MAX_ADDITIONAL_REPOSITORIES = 5
 /** How many messages are looked at for the task and what was attached to it. */
 export const MAX_TASK_MESSAGES = 50

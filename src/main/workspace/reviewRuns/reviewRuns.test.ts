@@ -44,7 +44,7 @@ function startApp(script: FakeAgentScript = {}) {
     host,
     coordinator,
     records: records.inputRecords,
-    dialogs: { showMessageBox: async () => 1 },
+    shell: { dialogs: { showMessageBox: async () => 1 }, startHelper: () => expect.unreachable() },
     text: (key) => key,
     isShuttingDown: () => state.isShuttingDown,
     logger: silentLogger,

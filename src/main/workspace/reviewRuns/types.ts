@@ -13,7 +13,10 @@ export interface ReviewRunsOptions {
   readonly host: Pick<SessionHost, 'createSession' | 'closeSession'>
   readonly coordinator: Pick<InputCoordinator, 'ensureQueueRestored' | 'getProjection' | 'enqueue' | 'whenStored'>
   readonly records: Pick<InputRecords, 'readCreateOptions'>
-  readonly dialogs: Pick<Shell['dialogs'], 'showMessageBox'>
+  readonly shell: {
+    readonly dialogs: Pick<Shell['dialogs'], 'showMessageBox'>
+    readonly startHelper: Shell['startHelper']
+  }
   readonly text: HostText
   /** Then sessions close by themselves, and the next start tells what was broken off. */
   readonly isShuttingDown: () => boolean

@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorText } from '../../../foundation/errorCode'
 import { MAX_ARTIFACT_BYTES, MAX_ARTIFACT_CHARS, MAX_ARTIFACTS } from '../limits'
+import { type PdfText, SECTION_BREAK } from '../pdf/protocol'
 import { isReviewSensitiveCredentialPath } from '../sensitivePaths'
 import { decodeText, readPathBounded } from './boundedRead'
 import { classifyReviewArtifact } from './kinds'
@@ -28,6 +29,8 @@ interface ArtifactRequest {
   /** What is only named, and lies elsewhere than the reviewed folders: the user is asked. */
   readonly outside: readonly ArtifactReference[]
   readonly confirm: (paths: readonly string[]) => Promise<boolean>
+  /** Reads no more characters than these. */
+  readonly readPdf: (data: Uint8Array, maxChars: number) => Promise<PdfText>
   /** Where the copies are put. It is made with the first one. */
   readonly folder: string
 }
@@ -39,6 +42,11 @@ export async function collectArtifacts(request: ArtifactRequest): Promise<Artifa
   const folders: string[] = []
   const excerpts: ArtifactEvidence['excerpts'][number][] = []
   let charsLeft = MAX_ARTIFACT_CHARS
+
+  async function readPdf(data: Uint8Array, maxChars: number) {
+    const { sections, clipped } = await request.readPdf(data, maxChars)
+    return { content: sections.join(SECTION_BREAK), isWhole: !clipped }
+  }
 
   const outside = await findReadable(request.outside, warnings)
   const isAllowed = outside.length > 0 && (await request.confirm(outside.map(({ path: file }) => file)))
@@ -63,21 +71,23 @@ export async function collectArtifacts(request: ArtifactRequest): Promise<Artifa
       if (kind === 'office')
         warnings.push({ label, message: '办公文档没有转换为文本，能否阅读取决于工具；结论必须声明这一缺口。' })
       const text = kind === 'text' ? decodeText(data) : null
-      if (text === null) continue
+      if (text === null && kind !== 'pdf') continue
       if (charsLeft <= 0) {
         warnings.push({ label, message: '产物正文超出本次摘录预算，未放入提示；请用只读工具查看。' })
         continue
       }
-      const content = text.slice(0, charsLeft)
+      const { content, isWhole } = text === null ? await readPdf(data, charsLeft) : cut(text, charsLeft)
       charsLeft -= content.length
-      const coverage = content.length < text.length ? '节选' : '全文'
-      excerpts.push({ label, format: path.extname(artifact.path).slice(1) || 'text', coverage, content })
+      const format = path.extname(artifact.path).slice(1) || 'text'
+      excerpts.push({ label, format, coverage: isWhole ? '全文' : '节选', content })
     } catch (error) {
       warnings.push({ label, message: `无法读取：${errorText(error)}` })
     }
   }
   return { copies, folders, excerpts, warnings }
 }
+
+const cut = (text: string, maxChars: number) => ({ content: text.slice(0, maxChars), isWhole: text.length <= maxChars })
 
 /** With their real paths. What is no longer there has nothing to show. */
 async function findReadable(

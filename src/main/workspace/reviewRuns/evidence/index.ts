@@ -7,6 +7,7 @@ import type { OwnerWork } from '../../../foundation/ownerWork'
 import { resolveReviewScope } from '../../review/scope'
 import { collectArtifacts } from '../artifacts'
 import { attachedFiles, attachmentsOf, pathsNamedIn } from '../artifacts/references'
+import type { PdfText } from '../pdf/protocol'
 import type { ReviewEvidence } from '../prompt'
 import { hasChanges, readAdditionalRepositories, readRepositoryEvidence } from './repositories'
 import { readTaskContext } from './task'
@@ -22,6 +23,7 @@ export interface EvidenceRequest {
   readonly folder: string
   /** Asks the user whether the reviewer may read these. */
   readonly confirm: (paths: readonly string[]) => Promise<boolean>
+  readonly readPdf: (data: Uint8Array, maxChars: number) => Promise<PdfText>
   /** What the session's last turn changed. */
   readonly readLastChanges: (sessionId: string) => Promise<readonly ReviewFileDiff[]>
 }
@@ -48,6 +50,7 @@ export async function readEvidence(request: EvidenceRequest): Promise<ReviewEvid
     attached: [...attachedFiles(files), ...attachmentsOf(task.contents, userDataDir)],
     outside: pathsNamedIn(focus).filter(({ path: file }) => !known.some((root) => isWithin(root, file))),
     confirm,
+    readPdf: request.readPdf,
     folder,
   })
   const changeSet = lastChanges.length ? lastChanges : null
