@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { PermissionResult, PermissionUpdate as SdkPermissionUpdate } from '@anthropic-ai/claude-agent-sdk'
 import type {
   InteractionDecision,
@@ -6,7 +7,7 @@ import type {
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
 import type { PendingInteractions } from '../shared/pendingInteractions'
-import { findLinkedTarget } from '../shared/writeTarget'
+import { findLinkedTarget } from '@marnu/host-files/places'
 import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
 
 /** Judges a request in place of the user; "ask" leaves it to the user. */
@@ -66,7 +67,7 @@ async function askPermission(
   const policy = mcpPolicy(toolName, input)
   if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
   const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
-  const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], keepsGrants())
+  const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], keepsGrants(), workingDir)
   const metadata = await describeCall(workingDir, input, call.decisionReason)
   const request: PermissionRequest = {
     kind: 'permission',
@@ -138,12 +139,24 @@ async function reviewPlan(
 
 /**
  * They stay where Claude Code keeps them, but for a folder whose settings don't count. The mode is not for it to change:
- * the user sees the one that was chosen.
+ * the user sees the one that was chosen. What it would allow for edits is granted alone.
  */
-const toGrants = (suggestions: readonly SdkPermissionUpdate[], areKept: boolean): PermissionUpdate[] =>
-  suggestions
-    .filter(({ type }) => type !== 'setMode')
-    .map((suggestion) => (areKept ? { ...suggestion } : { ...suggestion, destination: 'session' }))
+const toGrants = (
+  suggestions: readonly SdkPermissionUpdate[],
+  areKept: boolean,
+  workingDir: string,
+): PermissionUpdate[] =>
+  suggestions.flatMap((suggestion): PermissionUpdate[] => {
+    if (suggestion.type === 'setMode') return suggestion.mode === 'acceptEdits' ? [editsWithin(workingDir)] : []
+    return [areKept ? { ...suggestion } : { ...suggestion, destination: 'session' }]
+  })
+
+/** Claude Code writes a path from the root with two slashes, and reads it as the patterns of gitignore. */
+function editsWithin(folder: string): PermissionUpdate {
+  const fromRoot = folder.replace(/^([a-z]):/i, (_, drive: string) => `/${drive.toLowerCase()}`).replaceAll(path.sep, '/')
+  const ruleContent = `/${fromRoot.replace(/[*?[\]\\]/g, '\\$&').replace(/\/$/, '')}/**`
+  return { type: 'addRules', rules: [{ toolName: 'Edit', ruleContent }], behavior: 'allow', destination: 'session' }
+}
 
 /** Why Claude Code asks, and where a file really lies that is named by way of a link. */
 async function describeCall(workingDir: string, input: ToolCall[1], reason: string | undefined) {

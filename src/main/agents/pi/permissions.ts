@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { PendingInteractions } from '../shared/pendingInteractions'
-import { resolveWriteTarget } from '../shared/writeTarget'
+import { resolveWriteTarget } from '@marnu/host-files/places'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 
 /** A tool that pi is about to run. */

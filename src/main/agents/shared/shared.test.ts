@@ -1,7 +1,19 @@
 import type { InteractionDecision, PermissionRequest } from '@marnu/maker-shared/interactions'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { PendingInteractions } from './pendingInteractions'
 import { TokenSpeedMeter } from './tokenSpeed'
+import { Turn } from './turn'
+
+it('a turn takes as long as it takes, whatever the clock is set to meanwhile', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (const change of [-3_600_000, 3_600_000]) {
+    const turn = new Turn()
+    vi.setSystemTime(Date.now() + change)
+    expect(turn.durationMs).toBeGreaterThanOrEqual(0)
+    expect(turn.durationMs).toBeLessThan(1000)
+  }
+})
 
 describe('pending interactions', () => {
   const request = (requestId: string): PermissionRequest => ({

@@ -1,3 +1,5 @@
+import { steadyNow } from '../../foundation/clock'
+
 /** A rough measure for all languages. */
 const BYTES_PER_TOKEN = 4
 const SAMPLE_MS = 500
@@ -12,7 +14,7 @@ export class TokenSpeedMeter {
   #guessed = 0
   #samples: { readonly at: number; readonly tokens: number }[] = []
 
-  constructor(now: () => number = Date.now) {
+  constructor(now: () => number = steadyNow) {
     this.#now = now
   }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import { steadyNow } from '../../foundation/clock'
 import { TokenSpeedMeter } from './tokenSpeed'
 
 /** What has become of a message: an agent may first have it in its queue, then come to it. */
@@ -48,7 +49,7 @@ export class TurnInput<Message> {
 
 /** From the first message until the agent has nothing more to do for it. */
 export class Turn<Message = unknown> {
-  readonly startedAt = Date.now()
+  readonly #startedAt = steadyNow()
   readonly inputs: TurnInput<Message>[] = []
   readonly speed = new TokenSpeedMeter()
   /** The agent works on it: it can be interrupted. */
@@ -75,6 +76,10 @@ export class Turn<Message = unknown> {
     this.ended = new Promise((resolve) => {
       this.end = resolve
     })
+  }
+
+  get durationMs(): number {
+    return steadyNow() - this.#startedAt
   }
 
   get hasWaitingInput(): boolean {

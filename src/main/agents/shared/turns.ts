@@ -212,7 +212,7 @@ export class AgentTurns<Message> {
     for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
     this.#turn = undefined
     const usage = turn.usage && { usage: turn.usage }
-    const durationMs = Date.now() - turn.startedAt
+    const { durationMs } = turn
     const meta = turn.model ? { model: turn.model } : undefined
     const reason = error?.reason && { reason: error.reason }
     if (turn.isCancelled) emit('done', { status: 'cancelled', ...reason, ...usage, durationMs }, meta)

@@ -1,4 +1,4 @@
-import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { newRecycleRecord, type RecycleRecord } from './journal'
@@ -54,7 +54,7 @@ export class WorktreeRecycler {
   async notifyOpportunity(folder: string): Promise<void> {
     for (const record of await this.#deps.journal.list()) {
       if (record.phase !== 'requested' || record.state !== 'waiting' || record.nextAttemptAt) continue
-      if (isWithin(folder, record.meta.path)) {
+      if (isWithin(record.meta.path, folder)) {
         await this.#deps.journal.write({ ...record, nextAttemptAt: this.#now() + REST_MS })
         this.#plan(REST_MS)
       }
@@ -130,9 +130,4 @@ export class WorktreeRecycler {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => void this.run(), delay).unref()
   }
-}
-
-export function isWithin(file: string, folder: string): boolean {
-  const relative = path.relative(folder, file)
-  return relative === '' || (!relative.startsWith(`..${path.sep}`) && relative !== '..' && !path.isAbsolute(relative))
 }

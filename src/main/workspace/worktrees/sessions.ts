@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { CaptureOwner } from '../../foundation/ownerWork'
-import { isWithin } from './recycler'
 
 /** What the sessions' own records and their agents tell about who needs a folder. */
 export interface SessionFacts {
@@ -25,10 +25,10 @@ export function readSessionFacts(
       return (await captureOwner().db.queryOne<{ folder: string | null }>(sql, [sessionId]))?.folder ?? undefined
     },
     async isInUse(folder, except) {
-      if (liveFolders().some((live) => isWithin(live, folder))) return true
+      if (liveFolders().some((live) => isWithin(folder, live))) return true
       return (await references()).some(
         ({ id, status, workingDir }) =>
-          id !== except && status !== 'archived' && status !== 'deleted' && isWithin(workingDir ?? '/', folder),
+          id !== except && status !== 'archived' && status !== 'deleted' && isWithin(folder, workingDir ?? '/'),
       )
     },
     async listDeleted() {

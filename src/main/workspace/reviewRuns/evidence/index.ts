@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { ReviewTargetKind } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
@@ -78,9 +79,4 @@ export function readableFolders(
   const copies = artifacts.copies.slice(0, 1).map(({ path: copy }) => path.dirname(copy))
   const folders = new Set([...extraDirs, ...writableDirs, ...roots, ...artifacts.folders, ...copies])
   return [...folders].filter((folder) => folder !== workingDir)
-}
-
-function isWithin(folder: string, file: string): boolean {
-  const relative = path.relative(folder, file)
-  return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }

@@ -1,8 +1,14 @@
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { errorCode } from '../../foundation/errorCode'
+import { errorCode } from './errorCode'
 
 const MAX_PARENTS = 64
+
+/** Whether a place lies in a folder, or is that folder, by the paths alone. */
+export function isWithin(folder: string, place: string): boolean {
+  const relative = path.relative(folder, place)
+  return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
+}
 
 /** Where a tool that writes this path would really write, links followed; nothing where that can't be told. */
 export async function resolveWriteTarget(workingDir: string, filePath: string): Promise<string | undefined> {

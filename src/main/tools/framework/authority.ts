@@ -1,0 +1,44 @@
+import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
+import { errorPayload } from './payloads'
+import type { ToolResult } from './types'
+
+type Verdict = { readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }
+
+export interface ToolCallAuthorizer {
+  /** Whether this session may call tools that act on the app. */
+  authorizeCall(sessionId: string | undefined): Promise<Verdict>
+}
+
+const refuse = (errorCode: string, message: string): Verdict => ({ ok: false, errorCode, message })
+
+export function createTaskToolCallAuthorizer(captureOwner: () => OwnerWork): ToolCallAuthorizer {
+  return {
+    async authorizeCall(sessionId) {
+      if (!sessionId) return refuse('CAPABILITY_NOT_AVAILABLE', '无法识别调用任务。')
+      let owner: OwnerWork
+      let row: { readonly status: string } | undefined
+      try {
+        owner = captureOwner()
+        row = await owner.db.queryOne<{ status: string }>('SELECT status FROM sessions WHERE id = ?', [sessionId])
+      } catch (error) {
+        if (error instanceof OwnerScopeSupersededError) return refuse('OWNER_SCOPE_CHANGED', '账号正在切换，请重试。')
+        return refuse('HOST_NOT_READY', '任务数据尚未就绪。')
+      }
+      if (!owner.isCurrent()) return refuse('OWNER_SCOPE_CHANGED', '账号正在切换，请重试。')
+      if (row?.status !== 'active' && row?.status !== 'archived') {
+        return refuse('TASK_UNAVAILABLE', '调用任务已删除或不存在。')
+      }
+      return { ok: true }
+    },
+  }
+}
+
+/** Runs the work only when the calling session may. */
+export async function withToolCallAuthority(
+  authorizer: ToolCallAuthorizer | undefined,
+  sessionId: string | undefined,
+  work: () => Promise<ToolResult>,
+): Promise<ToolResult> {
+  const verdict = (await authorizer?.authorizeCall(sessionId)) ?? { ok: true }
+  return verdict.ok ? work() : errorPayload(verdict.errorCode, verdict.message)
+}

@@ -1,0 +1,6 @@
+export { createTaskToolCallAuthorizer, type ToolCallAuthorizer, withToolCallAuthority } from './authority'
+export { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './entries'
+export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'
+export * from './payloads'
+export { ToolRegistry } from './registry'
+export type { ToolCaller, ToolDefinition, ToolResult } from './types'

@@ -1,0 +1,28 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import type { z } from 'zod'
+
+/** What a tool knows of the session that calls it. It is read for each call, never kept. */
+export interface ToolCaller {
+  readonly sessionId?: string
+  /** One life of the session's process. */
+  readonly sessionInstanceId?: string
+  readonly agentKind: AgentKind
+  readonly workingDir: string
+  /** Frozen when the session began, such as the tools that its project switched off. */
+  readonly vendorOptions?: Readonly<Record<string, unknown>>
+}
+
+export type ToolResult = CallToolResult
+
+export interface ToolDefinition<Category extends string, Shape extends z.ZodRawShape = z.ZodRawShape> {
+  /** In lower snake case. */
+  readonly name: string
+  readonly category: Category
+  /** The agent reads it. */
+  readonly description: string
+  /** Told together with the description. */
+  readonly rules?: readonly string[]
+  readonly inputShape: Shape
+  readonly handler: (args: z.infer<z.ZodObject<Shape>>, caller: ToolCaller) => Promise<ToolResult>
+}
