@@ -1,19 +1,16 @@
-import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { createInterface } from 'node:readline'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { openSession, say } from '../e2e/support/conversation'
-import { attachToApp, closedEnvironment, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
+import { attachToApp, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
 import { modelServer } from '../e2e/support/modelServer'
 import { openWithPragmas } from '../src/main/localDb/connection'
 import { median, printFigure } from './support/figure'
 
-// What a conversation costs in the app: against the same agent by hand, and against an empty one.
+// What a long conversation costs in the app, against an empty one.
 
-const ROUNDS = 30
 const EVENTS = 900
 const home = makeHome()
 const model = await modelServer([
@@ -24,7 +21,6 @@ const model = await modelServer([
 try {
   let app = await start()
   const folder = await openSession(app, model)
-  await measureFirstText(app, folder)
   const sessions = await Promise.all([10, 2_000, 10_000].map(() => createSession(app.page, folder)))
   await app.quit()
   for (const [index, count] of [10, 2_000, 10_000].entries()) fill(sessions[index] ?? '', count)
@@ -40,89 +36,6 @@ process.exit(0)
 
 async function start(): Promise<RunningApp> {
   return attachToApp(await launchHost(home))
-}
-
-/** From the send to the first streamed text, in a session that lives already. */
-async function measureFirstText({ page }: RunningApp, folder: string) {
-  await say(page, 'warm up')
-  await page.getByText('first second').waitFor()
-  const byHand = await runByHand(folder)
-  const ours: number[] = []
-  const theirs: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    ours.push(await sendInApp(page))
-    theirs.push(await byHand.send())
-  }
-  byHand.end()
-  printFigure('from send to the first streamed text, ms', median(ours), median(theirs), { above: 40 })
-}
-
-function sendInApp(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    const { maker, localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const sessionId = location.hash.split('/').at(-1) ?? ''
-    while ((await maker.listActive()).some((session) => session.isTurnRunning)) await new Promise(requestAnimationFrame)
-    const row = await localDb.sessions.get(sessionId)
-    if (!row) throw new Error('no session')
-    const clientId = crypto.randomUUID()
-    const persistedContent = JSON.stringify({ text: 'go on', images: [], files: [] })
-    const createdAt = new Date().toISOString()
-    const { workingDir, model, providerId, effort, permissionMode } = row
-    const started = performance.now()
-    const first = new Promise<number>((resolve) => {
-      const stop = maker.onEvent(({ event }) => {
-        if (event.type !== 'text') return
-        stop()
-        resolve(performance.now() - started)
-      })
-    })
-    await maker.send(sessionId, {
-      clientId,
-      text: 'go on',
-      persistedContent,
-      chatMessage: { clientId, role: 'user', content: 'go on', createdAt, persistedContent },
-      createOpts: { agentKind: 'claude-code', workingDir, model, providerId, effort, permissionMode },
-    })
-    return first
-  })
-}
-
-/** The same program in the same mode, without the app. */
-async function runByHand(folder: string) {
-  const program = path.resolve('node_modules/@anthropic-ai/claude-agent-sdk-linux-x64/claude')
-  const formats = ['--input-format', 'stream-json', '--output-format', 'stream-json']
-  const claude = spawn(
-    program,
-    ['-p', ...formats, '--include-partial-messages', '--verbose', '--model', 'scripted-model'],
-    {
-      cwd: folder,
-      stdio: ['pipe', 'pipe', 'ignore'],
-      env: { ...closedEnvironment(home), ANTHROPIC_BASE_URL: model.url, ANTHROPIC_API_KEY: 'dummy' },
-    },
-  )
-  let onLine = (_line: { type: string; event?: { type: string } }) => {}
-  createInterface(claude.stdout).on('line', (line) => onLine(JSON.parse(line)))
-  async function send(): Promise<number> {
-    const started = performance.now()
-    let first = 0
-    const ended = new Promise<void>((resolve) => {
-      onLine = ({ type, event }) => {
-        if (!first && event?.type === 'content_block_delta') first = performance.now() - started
-        if (type === 'result') resolve()
-      }
-    })
-    const message = {
-      type: 'user',
-      message: { role: 'user', content: 'go on' },
-      parent_tool_use_id: null,
-      session_id: '',
-    }
-    claude.stdin.write(`${JSON.stringify(message)}\n`)
-    await ended
-    return first
-  }
-  await send()
-  return { send, end: () => claude.kill() }
 }
 
 async function measureOpening(page: Page, [short = '', , long = '']: readonly string[]) {

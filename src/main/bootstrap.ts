@@ -8,6 +8,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import type { Shell } from '../shell'
 import { createCore } from './compose/core'
+import { serveCustomizations } from './compose/customizations'
 import { createData } from './compose/data'
 import { serveOnDemand } from './compose/late'
 import { createModels } from './compose/models'
@@ -36,6 +37,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const sessions = createSessions(core, data, models)
   connectTurns(core, data, models, sessions)
   serveOnDemand(core, data, sessions)
+  serveCustomizations(core)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {

@@ -297,6 +297,8 @@ const DOMAIN_CODES = [
   'LOG_UPLOAD_EMPTY',
   'LOG_UPLOAD_FAILED',
   'LOG_UPLOAD_BUSY',
+  // Conversion between agents
+  'INVALID_ITEMS',
   // Model favourites
   'CONFLICT',
   'FAVORITES_FULL',

@@ -8,13 +8,17 @@ import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment } from './environment'
 import { createPiAgent } from './pi'
+import type { LaterPackages } from './pi/packages/later'
 import { type AgentProcesses, createAgentProcesses } from './processes'
 import { createFolderTrust } from './shared/folderTrust'
 import { createAgentStatus } from './status'
 import type { AgentDeps } from './types'
 
 export interface AgentsOptions
-  extends Pick<AgentDeps, 'readSaid' | 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'> {
+  extends Pick<
+    AgentDeps,
+    'connectTools' | 'readSaid' | 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'
+  > {
   /** The root of the app. */
   readonly appDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
@@ -25,6 +29,7 @@ export interface AgentsOptions
 export interface Agents {
   readonly adapters: readonly AgentAdapter[]
   readonly processes: AgentProcesses
+  readonly piPackages: LaterPackages['load']
   /** Ends what an earlier run of the app has left behind. */
   reapOrphans(): Promise<void>
   dispose(): void
@@ -56,7 +61,8 @@ export function createAgents(options: AgentsOptions): Agents {
     registerProcess: processes.register,
     folderTrust: createFolderTrust(userDataDir),
   }
-  const agents = [createClaudeAgent(deps), createCodexAgent(deps), createPiAgent(deps)]
+  const pi = createPiAgent(deps)
+  const agents = [createClaudeAgent(deps), createCodexAgent(deps), pi]
   const status = createAgentStatus({ router, binaries, agents })
   const loginPrograms = new Map(agents.flatMap((agent) => Object.entries(agent.loginPrograms)))
   const removeLoginPrograms = providers.loginPrograms.set((providerId) => loginPrograms.get(providerId) ?? null)
@@ -65,6 +71,7 @@ export function createAgents(options: AgentsOptions): Agents {
   return {
     adapters: agents.flatMap(({ adapter }) => adapter ?? []),
     processes,
+    piPackages: pi.packages,
     async reapOrphans() {
       await processes.reapOrphans()
     },

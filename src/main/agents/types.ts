@@ -5,6 +5,7 @@ import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
 import type { ModelProxy } from '../modelProxy'
 import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
+import type { ConnectTools } from '../tools'
 import type { AgentBinaries } from './binaries'
 import type { RegisterAgentProcess } from './processes'
 import type { FolderTrust } from './shared/folderTrust'
@@ -24,7 +25,7 @@ export interface Agent {
 /** What every agent is built on. */
 export interface AgentDeps {
   readonly userDataDir: string
-  readonly router: Pick<Router, 'handle' | 'push' | 'serve'>
+  readonly router: Pick<Router, 'handle' | 'push' | 'serve' | 'serveLater'>
   readonly settings: SmallSettings
   readonly modelProxy: ModelProxy
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow'>
@@ -38,6 +39,8 @@ export interface AgentDeps {
   /** What was said in a session, for an agent that has lost its own record of it. */
   readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
   readonly folderTrust: FolderTrust
+  /** The app's own tools, and the servers that the user has added. */
+  readonly connectTools?: ConnectTools
   /** Of what lies below these folders, what a review may read: the real path behind a path, or null. */
   readonly reviewReadAccess: (folders: readonly string[]) => (absolutePath: string) => Promise<string | null>
 }

@@ -10,13 +10,16 @@ import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
+import { createToolAccess } from './tools'
 
 export type Sessions = ReturnType<typeof createSessions>
 
 /** Agents, their sessions, and what is stored of them. */
 export function createSessions(core: Core, data: Data, { providers, modelProxy }: Models) {
   const { shell, userDataDir, accounts, network, router, settings, texts, quit, readySteps, hostRequests } = core
+  const tools = createToolAccess(core)
   const agents = createAgents({
+    connectTools: tools.connect,
     userDataDir,
     appDir: shell.paths.app,
     network,
@@ -73,5 +76,5 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     agents.dispose()
   })
   readySteps.add('left-over agents', agents.reapOrphans)
-  return { agents, records, sessionHost, coordinator }
+  return { agents, records, sessionHost, coordinator, tools }
 }

@@ -12,6 +12,8 @@ export interface Caller {
   readonly ownerScope: OwnerScopeKey
   /** Models that the process was told of: it goes on asking for them after the session has changed its own. */
   readonly startModels: readonly string[]
+  /** A question of the app itself: what becomes of it says nothing of the logins that agents use. */
+  readonly isAppsOwn?: boolean
   /** The request target without what names the caller. */
   readonly url: string
 }

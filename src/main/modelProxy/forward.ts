@@ -54,7 +54,7 @@ export async function passOn(answer: UpstreamAnswer, res: ServerResponse, forwar
     return stream({ ...answer, body: whole }, res, forwarding)
   }
   const contentType = headers['content-type'] ?? ''
-  const text = await readErrorText(whole, MAX_ERROR_BODY_BYTES)
+  const text = answer.hideCredentials(await readErrorText(whole, MAX_ERROR_BODY_BYTES))
   const facts = explainMissingStream({ status, contentType, text, address })
   log.warn('◀ invalid success response to a streaming request', { reqId, status, code: facts.code, contentType })
   refuse(facts)
@@ -76,9 +76,10 @@ async function passOnRefusal(
     log.warn('upstream response stream error', { reqId, status, err: errorText(error) })
   }
   const bytes = Buffer.concat(chunks)
+  // It may repeat the key, so nothing goes on that can't be read here.
   const text = headers['content-encoding'] ? '' : bytes.toString('utf8', 0, MAX_ERROR_BODY_BYTES)
   const contentType = headers['content-type'] ?? ''
-  const facts = headers['content-encoding'] ? undefined : explainRefusal({ status, contentType, text, address })
+  const facts = explainRefusal({ status, contentType, text, address })
   log.info('upstream refused the request', { reqId, status, type: facts?.type })
   if (facts) return refuse(facts)
   res.writeHead(status, responseHeaders(headers))

@@ -185,6 +185,13 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     }
   }
 
+  async function prepareMessages(agent: AgentKind, { sessionId, ...route }: SessionRouteRequest) {
+    const { url } = await ready()
+    const ownerScope = accounts.activeOwnerScopeKey()
+    const caller = callers.add({ agent, sessionId, route, ownerScope, startModels: [], isAppsOwn: true })
+    return { address: `${url}/${caller.secret}/v1/messages`, release: caller.remove }
+  }
+
   const proxy: ModelProxy = {
     async start() {
       await ready()
@@ -201,6 +208,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     prepareClaudeCode,
     prepareCodex,
     preparePi,
+    prepareMessages,
     registerPiProxySession: (sessionId, token, resolveProviderId = () => null, { scope = 'session' } = {}) =>
       callers.addPi(sessionId, { token, scope, resolveProviderId, ownerScope: accounts.activeOwnerScopeKey() }),
   }

@@ -9,11 +9,6 @@ export const MAX_ERROR_BODY_BYTES = 1024 * 1024
 /** How much of a stream's end is kept to see whether it ended as its protocol says. */
 export const STREAM_TAIL_BYTES = 64 * 1024
 
-/** No port in this range is on the Fetch standard's list of blocked ports. */
-export const LOOPBACK_CANDIDATE_PORT_MIN = 20_000
-export const LOOPBACK_CANDIDATE_PORT_MAX = 60_999
-export const LOOPBACK_BIND_MAX_ATTEMPTS = 30
-
 /** How long a request waits for the description of an image that its model can't see. */
 export const IMAGE_DESCRIPTION_TIMEOUT_MS = 60_000
 /** How long a model that failed to describe an image is not asked for it again. */

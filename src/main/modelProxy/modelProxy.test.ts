@@ -114,6 +114,28 @@ describe('credentials', () => {
     expect(Object.fromEntries(names.flatMap((name) => (headers[name] ? [[name, headers[name]]] : [])))).toEqual(sent)
   })
 
+  it.each([
+    { status: 401, type: json, body: '{"error":{"message":"Wrong key: KEY. A token is 4 letters."}}' },
+    { status: 400, type: json, body: '{"error":{"message":"Wrong key: \\u006bey-of\\u002Dp. A token is 4 letters."}}' },
+    { status: 403, type: { 'content-type': 'text/plain' }, body: 'Wrong key: KEY. A token is 4 letters.' },
+    { status: 200, type: json, body: '{"error":{"message":"Wrong key: KEY. A token is 4 letters."}}' },
+  ])('a refusal that repeats the key reaches the agent without it: $status', async ({ status, type, body }) => {
+    const text = body.replace('KEY', 'key-of-p')
+    const cut = text.indexOf('Wrong key: ') + 13
+    const upstream = await startUpstream((res) => {
+      res.writeHead(status, type).write(text.slice(0, cut))
+      setTimeout(() => res.end(text.slice(cut)), 20)
+    })
+    const routing = { upstream: upstream.url }
+    for (const wireProtocol of ['anthropic-messages', 'openai-chat'] as const) {
+      const { proxy } = startProxy([provider('p', 'claude-code', { ...routing, wireProtocol })])
+      const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'p', model: 'm1' })
+      const answer = await ask(`${env.ANTHROPIC_BASE_URL}/v1/messages`, { model: 'm1', stream: true, messages: [] })
+      const { error } = (await answer.json()) as { error: { message: string } }
+      expect(error.message).toContain('Wrong key: [hidden]. A token is 4 letters.')
+    }
+  })
+
   it('neither keys nor secrets of addresses are logged', async () => {
     const logsDir = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-proxy-log-'))
     configureLogging({ logsDir, level: 'debug' })
@@ -417,6 +439,14 @@ describe('what no model says becomes a text that helps', () => {
       says: /refused the API key or login/,
     },
     {
+      fault: 'a refused login that calls itself a fault of the server',
+      status: 401,
+      headers: json,
+      body: '{"type":"error","error":{"type":"api_error","message":"the key has expired"}}',
+      type: 'authentication_error',
+      says: /^the key has expired$/,
+    },
+    {
       fault: 'a wrong path',
       status: 404,
       headers: json,
@@ -430,7 +460,7 @@ describe('what no model says becomes a text that helps', () => {
       body: '',
       says: /redirects to https:\/\/other\.example/,
     },
-  ])('$fault', async ({ status, headers, body, says }) => {
+  ])('$fault', async ({ status, headers, body, says, type }) => {
     const upstream = await startUpstream((res) => res.writeHead(status, headers as Record<string, string>).end(body))
     const { proxy } = startProxy([
       provider('same', 'claude-code', { upstream: upstream.url }),
@@ -443,6 +473,7 @@ describe('what no model says becomes a text that helps', () => {
       const error = JSON.parse(/\{.*"type":"error".*\}/.exec(text)?.[0] ?? '{}')
       if (providerId === 'same' || status !== 200) expect(error.error?.message).toMatch(says)
       else expect(error.error?.message).toBeTruthy()
+      if (type) expect(error.error?.type).toBe(type)
     }
   })
 

@@ -31,13 +31,21 @@ export function explainRefusal(refusal: Refusal): ErrorFacts | undefined {
   const body = parseJson(text)
   const own = isObject(body) && isObject(body.error) ? body.error.message : undefined
   const isNowhere = (status === 404 || status === 405) && !/model/i.test(String(own ?? ''))
-  if (isText(own) && !isNowhere) return undefined
+  if (isText(own) && !isNowhere) {
+    // Agents would try again after what calls itself a fault of the server, and no login gets better by that.
+    const isMisnamed = (status === 401 || status === 403) && isObject(body) && saysServerFault(body.error)
+    return isMisnamed ? { status, type: TYPES[status] ?? 'api_error', message: own } : undefined
+  }
   const message = `${reason(refusal)}${ownWords(refusal, body)}`
   // Agents take every 404 for a model that doesn't exist and say so instead of this text.
   return isNowhere
     ? { ...FINAL, code: 'upstream_not_found', message }
     : { status, type: TYPES[status] ?? 'api_error', message }
 }
+
+const saysServerFault = (error: unknown) =>
+  isObject(error) &&
+  [error.type, error.code, error.status].some((name) => /api_error|server|internal/i.test(String(name)))
 
 function reason({ status, address }: Refusal): string {
   const { host, origin, pathname } = new URL(address)

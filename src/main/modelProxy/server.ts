@@ -7,12 +7,12 @@ import { joinUpstreamAddress } from '@marnu/model-bridges/shared/addresses'
 import { sendJson } from '@marnu/model-bridges/shared/answers'
 import type { BridgeLogger, JsonObject, LocalHandler, LocalHandlerContext } from '@marnu/model-bridges/types'
 import { errorText } from '../foundation/errorCode'
+import { listenOnFetchSafeLoopbackPort } from '../foundation/network/loopbackPort'
 import type { Caller, Callers } from './callers'
 import { isForeignClaudeModel } from './claudeCode'
 import { forwardedHeaders, passOn } from './forward'
 import type { PutImagesInWords } from './imagesInWords'
 import { MAX_REQUEST_BYTES } from './limits'
-import { listenOnFetchSafeLoopbackPort } from './loopbackPort'
 import { composeResponseObservers } from './observers'
 import { type ErrorFacts, errorBody, protocolOf } from './protocols'
 import type { SendWithRecovery } from './recovery'
@@ -56,7 +56,7 @@ interface ProxiedRequest {
 export async function startProxyServer(options: ProxyServerOptions): Promise<ProxyServer> {
   const { callers, log } = options
   const server = http.createServer({ keepAliveTimeout: 120_000, requestTimeout: 0 })
-  const port = await listenOnFetchSafeLoopbackPort(server, HOST, log)
+  const port = await listenOnFetchSafeLoopbackPort(server, { host: HOST, log, name: 'anthropic-compat-proxy' })
 
   /** Only processes that the host has started know the address; a page in a browser gives itself away. */
   const admit = (req: IncomingMessage): Caller | undefined => {
@@ -195,6 +195,7 @@ function noteAnswer(
   headers: Readonly<Record<string, string>>,
   { providers }: ProxyServerOptions,
 ): void {
+  if (caller.isAppsOwn) return
   if (status < 300 && providerId) providers.reportLoginAccepted(providerId)
   if (status !== 401 && status !== 403) return
   // Claude Code would try ten times: it takes its credential for a login that somebody may renew.

@@ -33,7 +33,7 @@ export function createTranslatorFetch({ reqId, send, onAnswer }: TranslatorFetch
       const text = await readBodyWithLimit(answer.body, MAX_ANSWER_BYTES, 'the answer of the provider is too long')
       const isAnswer = /json/i.test(contentType) && !isErrorBody(text)
       if (isAnswer) return asResponse(answer, only(text))
-      return asError(answer, explainMissingStream({ status, contentType, text, address }))
+      return asError(answer, explainMissingStream({ status, contentType, text: answer.hideCredentials(text), address }))
     }
     const text = await readErrorText(answer.body, MAX_ERROR_BODY_BYTES)
     const facts = explainRefusal({ status, contentType, text, address })

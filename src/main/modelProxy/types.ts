@@ -95,6 +95,12 @@ export interface PiAccess extends AgentAccess {
   readonly sessionToken: string
 }
 
+/** Where the app itself puts questions to a model, in Anthropic's Messages whatever the provider speaks. */
+export interface MessagesAccess {
+  readonly address: string
+  release(): void
+}
+
 export type ResolveProviderId = () => string | null
 
 export interface ModelProxy {
@@ -106,6 +112,8 @@ export interface ModelProxy {
   prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess>
   prepareCodex(request: SessionRouteRequest): Promise<CodexAccess>
   preparePi(request: SessionRouteRequest): Promise<PiAccess>
+  /** `agent`: whose way to the provider the questions take. */
+  prepareMessages(agent: AgentKind, request: SessionRouteRequest): Promise<MessagesAccess>
   /** Lets requests with this session id and token in. The answer removes exactly this registration. */
   registerPiProxySession(
     sessionId: string,

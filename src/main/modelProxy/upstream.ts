@@ -8,6 +8,7 @@ import {
 } from '../foundation/network'
 import type { Logger } from '../foundation/types'
 import type { ErrorFacts } from './protocols'
+import { sentCredentials } from './sentCredentials'
 
 interface UpstreamRequest {
   readonly reqId: string
@@ -20,7 +21,10 @@ interface UpstreamRequest {
 export interface UpstreamAnswer {
   readonly status: number
   readonly headers: IncomingHttpHeaders
+  /** That of a refusal comes without the credentials that were sent. */
   readonly body: AsyncIterable<Buffer>
+  /** For a refusal that came as a success. */
+  readonly hideCredentials: (text: string) => string
   /** For whoever doesn't read the body. */
   discard(): void
 }
@@ -70,7 +74,11 @@ export function createSendUpstream(
       const { statusCode: status, headers: answered, body: stream } = answer
       // An aborted body reports that once more.
       stream.on('error', () => {})
-      return { status, headers: answered, body: stream, discard: () => stream.destroy() }
+      const { hideIn: hideCredentials, hideInBody } = sentCredentials({ address, headers })
+      const shared = { status, hideCredentials, discard: () => stream.destroy() }
+      if (status < 400) return { ...shared, headers: answered, body: stream }
+      const { 'content-length': _, ...told } = answered
+      return { ...shared, headers: told, body: hideInBody(stream) }
     } catch (error) {
       if (signal?.aborted) throw error
       const proxy = await network.resolveProxy(address).catch(() => null)

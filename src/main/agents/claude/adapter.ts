@@ -29,18 +29,28 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     folder: ClaudeFolder,
     settings: ClaudeSessionSettings,
     events: ConnectionEvents,
+    trustedServers: Set<string>,
   ): Promise<OpenClaude> {
     const { sessionId, workingDir } = start
     const { providerId, model } = settings
     const startQuery = deps.startQuery ?? (await loadSdk())
     binaryPath = await deps.binary()
-    const [systemPrompt, mcpServers] = await Promise.all([deps.systemPrompt?.(start), deps.mcpServers?.(start)])
+    const systemPrompt = await deps.systemPrompt?.(start)
     const { isTrusted } = settings.folder
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
     const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
     const environment = await deps.environment()
     const window = windowToTell(deps, providerId, model)
+    const tools = start.reviewMode
+      ? undefined
+      : await deps.connectTools?.({
+          sessionId,
+          sessionInstanceId: start.sessionInstanceId,
+          workingDir,
+          agentKind: 'claude-code',
+        })
+    for (const { name, isTrusted: isAppsOwn } of tools?.servers ?? []) if (isAppsOwn) trustedServers.add(name)
     const parts = {
       start,
       folder,
@@ -52,12 +62,15 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       window,
       binaryPath,
       systemPrompt,
-      mcpServers,
+      tools,
     }
     const options = queryOptions(deps, parts)
     const { onMessage, onEnd } = events
     const { registerProcess } = deps
-    const { release } = route
+    const release = () => {
+      route.release()
+      tools?.release()
+    }
     const connection = new ClaudeConnection({
       startQuery,
       options,
@@ -89,19 +102,20 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     },
 
     async startSession(start) {
-      const { reviewPermission, mcpToolApprovalPolicy } = deps
+      const { reviewPermission } = deps
       const sessionLog = createMakerLogger(`claude-code/${start.sessionId}`)
       const { workingDir } = start
       const { folderTrust: trust } = deps
       const environment = await deps.environment()
       const folder = new ClaudeFolder({ workingDir, trust, environment, log: sessionLog })
+      const trustedServers = new Set<string>()
       const session = new ClaudeSession({
         start,
         folder,
         log: sessionLog,
-        connect: (settings, events) => connect(start, folder, settings, events),
+        connect: (settings, events) => connect(start, folder, settings, events, trustedServers),
         ...(reviewPermission && { reviewPermission }),
-        ...(mcpToolApprovalPolicy && { mcpToolApprovalPolicy }),
+        mcpToolApprovalPolicy: ({ serverName }) => (trustedServers.has(serverName) ? 'auto-approve' : 'prompt'),
       })
       try {
         await untilAborted(session.prepare(), start.signal)

@@ -117,6 +117,19 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect(session.isTurnRunning()).toBe(false)
   })
 
+  it('tells where in the file an edit was', async () => {
+    const home = freshHome()
+    const file = path.join(home, 'lines.txt')
+    fs.writeFileSync(file, Array.from({ length: 20 }, (_, index) => `line ${index + 1}\n`).join(''))
+    const edit = { file_path: file, old_string: 'line 12\n', new_string: 'twelve\n' }
+    const { toolCalls } = tool('Read', { file_path: file })
+    const answer = { toolCalls: [...toolCalls, ...tool('Edit', edit).toolCalls] }
+    const { turn } = await converse([{ user: 'EDIT', times: 1, answer }], { home, permissionMode: 'bypassPermissions' })
+    const results = (await turn('EDIT')).filter(({ type }) => type === 'tool_result_full')
+    const patch = '@@ -9,7 +9,7 @@\n line 9\n line 10\n line 11\n-line 12\n+twelve\n line 13\n line 14\n line 15'
+    expect(results.map(({ agentMeta }) => agentMeta?.filePatch)).toEqual([undefined, patch])
+  })
+
   it('shows the text once when the stream breaks off and the request is sent again', async () => {
     const { turn } = await converse(
       [
@@ -278,6 +291,32 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     await session.setPermissionMode('auto')
     await turn('three.txt')
     expect(asked).toEqual(['touch one.txt', 'touch three.txt'])
+  })
+
+  it('asks once for the edits of a folder, and again for those elsewhere', async () => {
+    const home = freshHome()
+    const workingDir = path.join(home, 'w[o]rk (1) ü')
+    fs.mkdirSync(path.join(workingDir, '.git'), { recursive: true })
+    fs.mkdirSync(path.join(home, 'other'))
+    const write = (name: string) => ({
+      user: `CALL ${name}`,
+      times: 1,
+      answer: tool('Write', { file_path: path.join(workingDir, name), content: 'x' }),
+    })
+    const names = ['one.txt', 'sub/two.txt', '../other/three.txt', '.git/config']
+    const asked: unknown[] = []
+    const { turn } = await converse(names.map(write), {
+      home,
+      workingDir,
+      answer(request) {
+        if (request.kind !== 'permission') throw new Error(request.kind)
+        asked.push(path.relative(workingDir, String(request.input.file_path)))
+        const isFirst = asked.length === 1
+        return { kind: 'permission', behavior: 'allow', permissionUpdates: isFirst ? (request.suggestions ?? []) : [] }
+      },
+    })
+    for (const name of names) await turn(`CALL ${name}`)
+    expect(asked).toEqual(['one.txt', '../other/three.txt', '.git/config'])
   })
 
   it('changes what it can while something works in the background, and says when that has ended', async () => {

@@ -1,8 +1,9 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
+import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
 import type { ClaudeBlock, ClaudeMessage, ClaudeStreamEvent } from './protocol'
-import { extractAssistantMeta, readToolResultText, summarizeToolResult } from './records'
+import { extractAssistantMeta, readFilePatch, readToolResultText, summarizeToolResult } from './records'
 
 interface OpenText {
   readonly id: string
@@ -30,7 +31,7 @@ export class ClaudeDecoder {
   /** Tools without a result, with the subagent call that they belong to. */
   readonly #openTools = new Map<string, { readonly name: string; readonly parent: string | undefined }>()
 
-  constructor(emit: Emit, now: () => number = Date.now) {
+  constructor(emit: Emit, now: () => number = steadyNow) {
     this.#emit = emit
     this.#now = now
   }
@@ -105,7 +106,8 @@ export class ClaudeDecoder {
   toolResults(message: ClaudeMessage): void {
     const { content } = message.message ?? {}
     if (!Array.isArray(content)) return
-    const meta = extractAssistantMeta(message)
+    const filePatch = readFilePatch(message.tool_use_result)
+    const meta = { ...extractAssistantMeta(message), ...(filePatch && { filePatch }) }
     for (const block of content as readonly ClaudeBlock[]) {
       const result = readToolResultText(block)
       const tool = result && this.#openTools.get(result.toolUseId)

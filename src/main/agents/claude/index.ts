@@ -37,6 +37,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       login,
       registerProcess: deps.registerProcess,
       folderTrust: deps.folderTrust,
+      ...(deps.connectTools && { connectTools: deps.connectTools }),
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
       reviewAccess: ({ workingDir, extraDirs = [], writableDirs = [] }) =>
         deps.reviewReadAccess([workingDir, ...extraDirs, ...writableDirs]),

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { PermissionResult, PermissionUpdate as SdkPermissionUpdate } from '@anthropic-ai/claude-agent-sdk'
+import { findLinkedTarget } from '@marnu/host-files/places'
 import type {
   InteractionDecision,
   PermissionRequest,
@@ -7,7 +8,6 @@ import type {
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
 import type { PendingInteractions } from '../shared/pendingInteractions'
-import { findLinkedTarget } from '@marnu/host-files/places'
 import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
 
 /** Judges a request in place of the user; "ask" leaves it to the user. */
@@ -153,7 +153,9 @@ const toGrants = (
 
 /** Claude Code writes a path from the root with two slashes, and reads it as the patterns of gitignore. */
 function editsWithin(folder: string): PermissionUpdate {
-  const fromRoot = folder.replace(/^([a-z]):/i, (_, drive: string) => `/${drive.toLowerCase()}`).replaceAll(path.sep, '/')
+  const fromRoot = folder
+    .replace(/^([a-z]):/i, (_, drive: string) => `/${drive.toLowerCase()}`)
+    .replaceAll(path.sep, '/')
   const ruleContent = `/${fromRoot.replace(/[*?[\]\\]/g, '\\$&').replace(/\/$/, '')}/**`
   return { type: 'addRules', rules: [{ toolName: 'Edit', ruleContent }], behavior: 'allow', destination: 'session' }
 }

@@ -38,6 +38,9 @@ export interface ClaudeMessage {
   readonly retry_delay_ms?: number
   readonly error_status?: number | null
 
+  /** user: what a tool tells programs about its result. */
+  readonly tool_use_result?: unknown
+
   // system: tasks
   readonly task_id?: string
   readonly tool_use_id?: string

@@ -1,6 +1,7 @@
 import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentStartOptions } from '../../engine/types'
 import { legacyToSdkModelString } from '../../modelProxy'
+import type { ToolConnection } from '../../tools'
 import { debugArgs } from './debugOutput'
 import type { ClaudeFolder } from './folder'
 import { FULL_COMPACTION_WINDOW } from './limits'
@@ -22,12 +23,12 @@ interface QueryParts {
   readonly window: number | undefined
   readonly binaryPath: string
   readonly systemPrompt: string | undefined
-  readonly mcpServers: Options['mcpServers']
+  readonly tools: ToolConnection | undefined
 }
 
 /** Everything that a process of Claude Code is started with. */
 export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
-  const { start, settings, events, route, binaryPath, mcpServers, environment } = parts
+  const { start, settings, events, route, binaryPath, tools, environment } = parts
   const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
   const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
@@ -44,7 +45,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     // Without them named, Claude Code searches with commands, which a review may not run.
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
-    ...(mcpServers && { mcpServers }),
+    ...(tools && { mcpServers: describeServers(tools) }),
     ...(start.title && { title: start.title }),
     ...(resume && { resume: resume.sessionId }),
     ...(resume?.at && { resumeSessionAt: resume.at, forkSession: true }),
@@ -73,6 +74,11 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     extraArgs: { 'replay-user-messages': null, 'thinking-display': 'summarized', ...debugArgs() },
   }
 }
+
+const describeServers = ({ servers, token }: ToolConnection): Options['mcpServers'] =>
+  Object.fromEntries(
+    servers.map(({ name, url }) => [name, { type: 'http', url, headers: { authorization: `Bearer ${token}` } }]),
+  )
 
 /** A search looks into all files below its folder, which no guard of its path sees. */
 const KEPT_FROM_REVIEWS = [
@@ -111,7 +117,9 @@ export function windowToTell(
   return /(^|\/)claude-/.test(model) ? undefined : contextWindow?.(providerId, model) || undefined
 }
 
-function modelEnvironment(deps: ClaudeAdapterOptions, { settings, window, route }: QueryParts): Record<string, string> {
+function modelEnvironment(deps: ClaudeAdapterOptions, parts: QueryParts): Record<string, string> {
+  const { settings, window, route } = parts
+  // A subagent whose definition names a model keeps that one.
   const subagentModel = deps.subagentModel?.(settings.providerId, route.usesOwnLogin)
   return {
     CLAUDE_AGENT_SDK_CLIENT_APP: 'marnu',

@@ -1,4 +1,5 @@
 import type { AgentMeta, AgentTaskUpdate, TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import { isRecord } from '@marnu/maker-shared/records'
 import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
 
 // Plain translations of single messages.
@@ -51,6 +52,19 @@ export function readToolResultText({ type, tool_use_id, content, is_error }: Cla
 /** Claude Code marks errors and shortened outputs for the model. */
 const withoutWrapping = (text: string) =>
   text.replace(/^\s*<(tool_use_error|persisted-output)>\n?([\s\S]*?)\n?<\/\1>\s*$/, '$2')
+
+const MAX_PATCH_CHARS = 100_000
+
+/** What an edit has changed, with the lines' places in the file; nothing for other tools. */
+export function readFilePatch(result: unknown): string | undefined {
+  const hunks = isRecord(result) && Array.isArray(result.structuredPatch) ? result.structuredPatch.filter(isRecord) : []
+  const patch = hunks
+    .map(({ oldStart, oldLines, newStart, newLines, lines }) =>
+      [`@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`, ...(Array.isArray(lines) ? lines : [])].join('\n'),
+    )
+    .join('\n')
+  return patch && patch.length <= MAX_PATCH_CHARS ? patch : undefined
+}
 
 const MAX_SUMMARY = 200
 

@@ -29,7 +29,8 @@ export async function listClaudeSkills(
   return running.map(({ name, description, builtin }) => {
     const file = builtin ? undefined : files.get(name)
     const source = builtin ? 'builtin' : 'plugin'
-    return { source, ...file, name, ...(description && { description }) }
+    // Claude Code adds to its descriptions whose they are.
+    return { source, ...(description && { description }), ...file, name }
   })
 }
 

@@ -1,11 +1,11 @@
-import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import type { ModelProxy } from '../../modelProxy'
+import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
 import type { ClaudeLogin } from './login'
-import type { McpToolApprovalPolicy, ReviewPermission } from './permissions'
+import type { ReviewPermission } from './permissions'
 import type { StartClaudeQuery } from './protocol'
 import type { ClaudeSession } from './session'
 import type { ResolveReviewPath } from './toolGuards'
@@ -32,9 +32,7 @@ export interface ClaudeAdapterOptions {
   readonly contextWindow?: (providerId: string | null, model: string) => number | undefined
   /** The text that is added to Claude Code's own system prompt. */
   readonly systemPrompt?: (session: AgentStartOptions) => Promise<string | undefined> | string | undefined
-  /** Says which tools of MCP servers may be used without asking. */
-  readonly mcpToolApprovalPolicy?: McpToolApprovalPolicy
-  readonly mcpServers?: (session: AgentStartOptions) => Promise<Options['mcpServers']> | Options['mcpServers']
+  readonly connectTools?: ConnectTools
   /** Judges permission requests in the mode "auto". */
   readonly reviewPermission?: ReviewPermission
   /** What a read-only session may see; missing: its working and extra folders. */

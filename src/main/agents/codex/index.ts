@@ -31,6 +31,7 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       modelRoute: deps.modelProxy,
       folderTrust: deps.folderTrust,
       ...(deps.readSaid && { readSaid: deps.readSaid }),
+      ...(deps.connectTools && { connectTools: deps.connectTools }),
       contextLimit: (providerId, modelId) =>
         providers.getModelContextLimit({ agent: 'codex', providerId: providerId ?? 'openai', modelId }),
       availableModels: () =>

@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
+import type { ConnectTools, ToolConnection } from '../../tools'
 import { AppServerError, AppServerRequestTimeoutError } from './appServer/client'
 import type { ThreadHandlers } from './appServer/host'
 import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appServer/hosts'
@@ -23,6 +24,7 @@ export interface OpenThreadDeps {
   readonly readSaid?: (sessionId: string) => Promise<readonly Said[]>
   /** The context window that the user has set for a model on a route. */
   readonly contextLimit: (providerId: string | null, model: string) => number | null
+  readonly connectTools?: ConnectTools
 }
 
 export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams'> {
@@ -50,15 +52,33 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   const access = await deps.modelRoute.prepareCodex({ sessionId: start.sessionId, providerId, model })
   const key: HostKey = access.usesOwnLogin ? 'own-login' : 'models'
   let lease: HostLease | undefined
+  // A review only reads. Tools could do more.
+  const tools = start.reviewMode
+    ? undefined
+    : await deps.connectTools?.({
+        sessionId: start.sessionId,
+        sessionInstanceId: start.sessionInstanceId,
+        workingDir: start.workingDir,
+        agentKind: 'codex',
+      })
+  const releaseAccess = () => {
+    access.release()
+    tools?.release()
+  }
   try {
     lease = await deps.hosts.lease(key)
     if (access.usesOwnLogin) await requireLogin(lease)
-    const id = await findOrStart(deps, request, { access, lease, key })
+    const place = { access, lease, key }
+    const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
+      if (!(error instanceof AppServerError) || !/required MCP servers/.test(error.reason)) throw error
+      log.warn("Codex goes on without the app's tools", { error: error.reason })
+      return findOrStart(deps, request, { ...place, tools: undefined })
+    })
     const unsubscribe = lease.host.subscribe(id, handlers)
     const release = () => {
       unsubscribe()
       lease?.release()
-      access.release()
+      releaseAccess()
     }
     const connection = new CodexThread({ id, lease, log, turnParams, onRefused, onAccepted, release })
     return {
@@ -69,7 +89,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     }
   } catch (error) {
     lease?.release()
-    access.release()
+    releaseAccess()
     throw error
   }
 }
@@ -83,6 +103,7 @@ interface Place {
   readonly access: Access
   readonly lease: HostLease
   readonly key: HostKey
+  readonly tools: ToolConnection | undefined
 }
 
 async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place): Promise<string> {
@@ -156,7 +177,7 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
   }
 }
 
-async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease, key }: Place) {
+async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease, key, tools }: Place) {
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
@@ -187,8 +208,25 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
       projects: trustSettings(folder.roots, folder.isTrusted),
+      ...describeServers(tools, userSettings.mcp_servers),
     },
   }
+}
+
+/** They come beside the servers that the user has: in the table that goes along, or to the ones in the user's own file. */
+function describeServers(tools: ToolConnection | undefined, userServers: unknown): JsonRecord {
+  const servers = (tools?.servers ?? []).map(({ name, url, isTrusted }) => {
+    const server = {
+      url,
+      http_headers: { authorization: `Bearer ${tools?.token}` },
+      // Else the first turn may begin without its tools.
+      required: isTrusted,
+      default_tools_approval_mode: isTrusted ? 'approve' : 'prompt',
+    }
+    return [name, server] as const
+  })
+  if (isRecord(userServers)) return { mcp_servers: { ...userServers, ...Object.fromEntries(servers) } }
+  return Object.fromEntries(servers.map(([name, server]) => [`mcp_servers.${name}`, server]))
 }
 
 const tableOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

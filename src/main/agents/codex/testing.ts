@@ -9,6 +9,7 @@ import { closedEnvironment, freshHome } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { createLogger } from '../../foundation/logger'
+import type { ConnectTools } from '../../tools'
 import { programPath, thisMachine } from '../binaries/pins'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
@@ -30,6 +31,7 @@ export function startTestCodex(
   home: string,
   server: Pick<ModelServer, 'url'>,
   onAccount: (account: SubscriptionAccount | null) => void = () => {},
+  connectTools?: ConnectTools,
 ) {
   const processes = createAgentProcesses({ userDataDir: home })
   const hosts = createCodexHosts({
@@ -45,6 +47,7 @@ export function startTestCodex(
   const adapter = createCodexAdapter({
     hosts,
     folderTrust: createFolderTrust(path.join(home, 'data')),
+    ...(connectTools && { connectTools }),
     readSaid: async (sessionId) => (sessionId === 'kept' ? [{ role: 'user', text: 'the word is apple' }] : []),
     contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),
     availableModels: () => [],

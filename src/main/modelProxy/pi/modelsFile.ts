@@ -1,6 +1,7 @@
 import {
   type CatalogModel,
   type CatalogProvider,
+  costAt,
   type ModelCatalog,
   type ModelCost,
   REASONING_EFFORTS,
@@ -38,7 +39,7 @@ interface PiModel {
   readonly reasoning: boolean
   readonly thinkingLevelMap?: Readonly<Record<string, string | null>>
   readonly input: readonly ('text' | 'image')[]
-  readonly cost: Required<ModelCost>
+  readonly cost: Required<Omit<ModelCost, 'fullPriceHours'>>
   readonly contextWindow?: number
   readonly maxTokens?: number
   readonly compat?: Readonly<Record<string, unknown>>
@@ -90,7 +91,8 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
   const known = findProviderModel(model.id, upstream, wireProtocol, provider.catalogId ?? provider.id)
   const { compat, thinkingLevelMap } = known?.execution.pi ?? {}
   const isKnownRoute = known?.execution.pi.api === APIS[wireProtocol]
-  const { cost, contextWindow, maxOutput, efforts } = model
+  const { contextWindow, maxOutput, efforts } = model
+  const cost = model.cost && costAt(model.cost, new Date())
   return {
     id: model.id,
     name: model.name,
@@ -112,7 +114,10 @@ function toPiModel(provider: CatalogProvider, model: CatalogModel, endpoint: str
   }
 }
 
-const levelsOf = (efforts: CatalogModel['efforts']) =>
-  Object.fromEntries(
-    effortsForAgent('pi', REASONING_EFFORTS).map((level) => [level, efforts.includes(level) ? level : null]),
-  )
+function levelsOf(efforts: CatalogModel['efforts']) {
+  const [none, ...levels] = effortsForAgent('pi', REASONING_EFFORTS)
+  return {
+    ...(none && efforts.includes(none) ? { off: none } : {}),
+    ...Object.fromEntries(levels.map((level) => [level, efforts.includes(level) ? level : null])),
+  }
+}

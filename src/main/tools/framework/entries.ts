@@ -46,5 +46,7 @@ export function registerCallToolEntry(
 /** Makes one server for one call: who calls is known by then, and nothing of it outlives the call. */
 export interface ToolServer {
   readonly name: string
-  create(caller: ToolCaller): McpServer
+  /** Its tools ask the user themselves where that is needed, so the agent doesn't. */
+  readonly isTrusted: boolean
+  create(caller: ToolCaller): Pick<McpServer, 'connect' | 'close'> | Promise<Pick<McpServer, 'connect' | 'close'>>
 }

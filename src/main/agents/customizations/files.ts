@@ -1,0 +1,68 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { CustomizationProblem } from '@marnu/maker-shared/channels'
+import { errorCode, errorText } from '../../foundation/errorCode'
+
+// Others may have filled the folders that are read here: with links, pipes, and files of any size and number.
+
+/** The head of a definition holds all that is listed of it. */
+const MAX_HEAD_BYTES = 64 * 1024
+const MAX_ENTRIES = 20_000
+
+/** A link leads out of the folder that it may not leave. */
+export class OutsideError extends Error {}
+
+/** The real path, as long as it lies within the root. */
+export function realPathWithin(place: string, root: string | undefined): string {
+  const real = fs.realpathSync(place)
+  if (root !== undefined && !isWithin(root, real)) throw new OutsideError(`${place} leads to ${real}`)
+  return real
+}
+
+export function isWithin(folder: string, place: string): boolean {
+  const relative = path.relative(folder, place)
+  return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
+}
+
+export interface ReadLimits {
+  readonly root?: string | undefined
+  /** What stands behind this is left out. */
+  readonly maxBytes?: number
+}
+
+export function readHead(file: string, { root, maxBytes = MAX_HEAD_BYTES }: ReadLimits = {}): string {
+  const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
+  const handle = fs.openSync(realPathWithin(file, root), O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+  try {
+    const { size } = requireFile(fs.fstatSync(handle), file)
+    const bytes = Buffer.alloc(Math.min(size, maxBytes))
+    return bytes.toString('utf8', 0, fs.readSync(handle, bytes, 0, bytes.length, 0))
+  } finally {
+    fs.closeSync(handle)
+  }
+}
+
+function requireFile(stats: fs.Stats, file: string): fs.Stats {
+  if (!stats.isFile()) throw new Error(`${file} is not a regular file`)
+  return stats
+}
+
+/** What lies in a folder, by name. */
+export function listFolder(folder: string, maxEntries = MAX_ENTRIES): readonly fs.Dirent[] {
+  const entries: fs.Dirent[] = []
+  const open = fs.opendirSync(folder)
+  try {
+    for (let entry = open.readSync(); entry && entries.length < maxEntries; entry = open.readSync()) entries.push(entry)
+  } finally {
+    open.closeSync()
+  }
+  return entries.sort((a, b) => a.name.localeCompare(b.name))
+}
+
+/** Nothing for what isn't there; the rest belongs on the list of problems. */
+export function problemOf(engine: AgentKind, place: string, error: unknown): CustomizationProblem | undefined {
+  if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined
+  const reason = error instanceof OutsideError ? 'outside' : 'unreadable'
+  return { engine, reason, path: place, message: errorText(error) }
+}

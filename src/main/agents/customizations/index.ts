@@ -1,0 +1,34 @@
+import { CUSTOMIZATION_KINDS, customizationChannels } from '@marnu/maker-shared/channels'
+import { requireString } from '../../foundation/arguments'
+import type { Router } from '../../foundation/router'
+import { type ConversionOptions, registerCrossAgentConvertIpc } from './conversion'
+import { listCustomizations, type ScanPlaces } from './listCustomizations'
+import { runInThread } from './runInThread'
+
+export { listCustomizations } from './listCustomizations'
+
+export interface CustomizationsOptions extends ScanPlaces, Pick<ConversionOptions, 'text' | 'log'> {
+  readonly router: Pick<Router, 'serve' | 'push'>
+}
+
+/** What the agents find for a folder, and how it carries over from one to another. */
+export function createCustomizations(options: CustomizationsOptions): { dispose(): void } {
+  const { router, workersDir } = options
+  const stopListing = router.serve(customizationChannels.customizations, {
+    async list(_caller, folder) {
+      const workingDirs = [requireString(folder, 'workingDir')]
+      const { items, errors } = await listCustomizations({ workingDirs, kinds: CUSTOMIZATION_KINDS }, options)
+      return { items: items.map(({ files: _, frontmatter: __, ...item }) => item), errors }
+    },
+  })
+  const stopConversions = registerCrossAgentConvertIpc({
+    ...options,
+    plan: (workingDir, agentKind) => runInThread(workersDir, 'plan', workingDir, agentKind),
+  })
+  return {
+    dispose() {
+      stopListing()
+      stopConversions()
+    },
+  }
+}

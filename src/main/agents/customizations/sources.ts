@@ -1,0 +1,103 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { realPath } from '../shared/folderRoots'
+import type { CustomizationSource, ScanHomes } from './types'
+
+const CLAUDE_FOLDERS = [
+  ['skill', 'skills'],
+  ['command', 'commands'],
+  ['agent', 'agents'],
+] as const
+
+/** Read by several agents. */
+const AGENTS_SKILLS = '.agents/skills'
+
+export function buildClaudeSources(workingDirs: readonly string[], configDir: string): CustomizationSource[] {
+  const global = CLAUDE_FOLDERS.map(
+    ([kind, name]): CustomizationSource => ({
+      engine: 'claude-code',
+      kind,
+      scope: 'global',
+      dir: path.join(configDir, name),
+    }),
+  )
+  const ofProjects = wholePaths(workingDirs).flatMap((workingDir) => {
+    const containWithin = projectRoot(workingDir)
+    return foldersUpToRoot(realPath(workingDir), containWithin).flatMap((at) =>
+      CLAUDE_FOLDERS.map(
+        ([kind, name]): CustomizationSource => ({
+          engine: 'claude-code',
+          kind,
+          scope: 'project',
+          dir: path.join(at, '.claude', name),
+          workingDir,
+          containWithin,
+        }),
+      ),
+    )
+  })
+  return [...global, ...ofProjects]
+}
+
+export function buildCodexSources(workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
+  const common = { engine: 'codex', scope: 'user' } as const
+  const ofUser: readonly CustomizationSource[] = [
+    { ...common, kind: 'skill', dir: path.join(homes.user, '.agents/skills') },
+    { ...common, kind: 'skill', dir: path.join(homes.codex, 'skills') },
+    { ...common, kind: 'agent', dir: path.join(homes.codex, 'agents') },
+  ]
+  const ofProjects = wholePaths(workingDirs).flatMap((workingDir) => {
+    const containWithin = projectRoot(workingDir)
+    return foldersUpToRoot(realPath(workingDir), containWithin).flatMap((at): CustomizationSource[] => {
+      const place = { engine: 'codex', scope: 'repo', workingDir, containWithin } as const
+      return [
+        { ...place, kind: 'skill', dir: path.join(at, AGENTS_SKILLS) },
+        { ...place, kind: 'skill', dir: path.join(at, '.codex/skills') },
+        { ...place, kind: 'agent', dir: path.join(at, '.codex/agents') },
+      ]
+    })
+  })
+  return [...ofUser, ...ofProjects]
+}
+
+export function buildPiSources(workingDirs: readonly string[], home: string): CustomizationSource[] {
+  const common = { engine: 'pi', kind: 'skill' } as const
+  const ofProjects = wholePaths(workingDirs).flatMap((workingDir): CustomizationSource[] => {
+    const folder = realPath(workingDir)
+    const containWithin = projectRoot(workingDir)
+    const ancestors = foldersUpToRoot(folder, containWithin).map((at) => path.join(at, AGENTS_SKILLS))
+    const places = [path.join(folder, '.pi/skills'), ...ancestors]
+    return places.map((dir) => ({
+      ...common,
+      scope: 'repo',
+      dir,
+      workingDir,
+      runtimeStatus: 'discovered',
+      containWithin,
+    }))
+  })
+  return [{ ...common, scope: 'user', dir: path.join(home, '.agents/skills') }, ...ofProjects]
+}
+
+const wholePaths = (folders: readonly string[]) => [
+  ...new Set(folders.filter((folder) => path.isAbsolute(folder)).map((folder) => path.resolve(folder))),
+]
+
+/** The folders whose definitions hold for this one: all agents look from it up to the root of the repository. */
+export function foldersUpToRoot(folder: string, root: string): string[] {
+  const folders: string[] = []
+  for (let at = folder; ; at = path.dirname(at)) {
+    folders.push(at)
+    if (at === root) return folders
+    if (path.dirname(at) === at) return []
+  }
+}
+
+/** The nearest repository around a folder, or the folder itself. A linked worktree is one of its own. */
+export function projectRoot(workingDir: string): string {
+  const folder = realPath(workingDir)
+  for (let at = folder; ; at = path.dirname(at)) {
+    if (fs.existsSync(path.join(at, '.git'))) return at
+    if (path.dirname(at) === at) return folder
+  }
+}

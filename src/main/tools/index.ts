@@ -1,0 +1,40 @@
+import { createLogger } from '../foundation/logger'
+import { createToolBridge, type ToolConnection } from './bridge'
+import type { ToolCaller, ToolServer } from './framework'
+
+export type { ToolConnection } from './bridge'
+
+/** Opens the tools for one conversation. Nothing when there are none. */
+export type ConnectTools = (caller: ToolCaller) => Promise<ToolConnection | undefined>
+
+/** Which servers a conversation gets. They are asked for when its process starts. */
+export type ToolSource = (caller: ToolCaller) => readonly ToolServer[] | Promise<readonly ToolServer[]>
+
+export interface Tools {
+  readonly connect: ConnectTools
+  dispose(): Promise<void>
+}
+
+/** The tools that agents get from the app. */
+export function createTools(sources: readonly ToolSource[]): Tools {
+  const log = createLogger('tools')
+  const bridge = createToolBridge(log)
+  return {
+    async connect(caller) {
+      const lists = await Promise.all(
+        sources.map(async (source) => {
+          try {
+            return await source(caller)
+          } catch (error) {
+            // One that fails costs its own tools only.
+            log.error('a conversation begins without some of its tools', { sessionId: caller.sessionId, error })
+            return []
+          }
+        }),
+      )
+      const servers = lists.flat()
+      return servers.length ? bridge.connect(caller, servers) : undefined
+    },
+    dispose: bridge.dispose,
+  }
+}

@@ -1,0 +1,89 @@
+import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
+import { FolderSearch } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { AGENT_NAMES } from '../../common/agentNames'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import { notices } from '../../ui/notices'
+import { SegmentedControl } from '../../ui/SegmentedControl'
+import { Spinner } from '../../ui/Spinner'
+import { CarryOver } from './CarryOver'
+import { CustomizationGroups } from './CustomizationGroups'
+import styles from './customizations.module.css'
+import { FolderChoice } from './FolderChoice'
+import { useCustomizations } from './useCustomizations'
+
+/** What each agent finds for a folder, and what of it another agent can have as well. */
+export function CustomizationSettings() {
+  const t = useText()
+  const [recent, setRecent] = useState<readonly string[]>()
+  const [chosen, setChosen] = useState<string>()
+  const [agent, setAgent] = useState<AgentKind>('claude-code')
+  useEffect(() => {
+    hostBridge.localDb.recentWorkdirs.list().then(setRecent, (failure: unknown) => {
+      setRecent([])
+      notices.error(describeFailure(failure))
+    })
+  }, [])
+  const folder = chosen ?? recent?.[0]
+  const { list, isReading, failure, read } = useCustomizations(folder)
+  if (!recent) return null
+
+  const choice = <FolderChoice folder={folder} recent={recent} onChoose={setChosen} />
+  const items = list?.items.filter(({ engine }) => engine === agent) ?? []
+  const errors = list?.errors.filter(({ engine }) => engine === agent) ?? []
+  const name = AGENT_NAMES[agent]
+  return (
+    <>
+      <p className={styles.intro}>{t('customizations.intro')}</p>
+      {folder ? (
+        <div className={styles.choices}>
+          <SegmentedControl
+            aria-label={t('customizations.agent')}
+            value={agent}
+            onValueChange={setAgent}
+            options={AGENT_KINDS.map((value) => ({ value, label: AGENT_NAMES[value] }))}
+          />
+          {choice}
+        </div>
+      ) : (
+        <EmptyState
+          icon={<FolderSearch size={28} />}
+          title={t('customizations.noFolder')}
+          text={t('customizations.noFolderText')}
+          actions={choice}
+        />
+      )}
+      <p role="status" className={styles.said}>
+        {isReading
+          ? t('customizations.reading')
+          : list && t('customizations.found', { agent: name, count: items.length })}
+      </p>
+      {isReading && !items.length && (
+        <p className={styles.reading}>
+          <Spinner />
+          {t('customizations.reading')}
+        </p>
+      )}
+      {failure && (
+        <div role="alert">
+          <EmptyState
+            compact
+            title={t('customizations.notRead')}
+            text={failure}
+            actions={<Button onClick={() => void read()}>{t('customizations.again')}</Button>}
+          />
+        </div>
+      )}
+      {folder && list && agent !== 'pi' && (
+        <CarryOver key={`${agent} ${folder}`} folder={folder} agent={agent} onDone={() => void read()} />
+      )}
+      {folder && list && !isReading && !items.length && !errors.length && (
+        <EmptyState title={t('customizations.empty')} text={t('customizations.emptyText', { agent: name })} />
+      )}
+      {folder && list && <CustomizationGroups key={agent} folder={folder} items={items} errors={errors} />}
+    </>
+  )
+}

@@ -1,0 +1,1 @@
+export { CustomizationSettings } from './CustomizationSettings'
