@@ -118,27 +118,3 @@ test('who looks at another session comes back to the same place, with the same s
   expect(await step.getAttribute('aria-expanded')).toBe('true')
   await model.close()
 })
-
-test('a conversation that has become too long is summarized, and the message goes out again', async () => {
-  const tooLong = { status: 400, error: 'prompt is too long: 250000 tokens > 200000 maximum' }
-  const model = await modelServer([
-    { user: 'remember the number 42', answer: { text: 'Noted.' } },
-    { user: /and what now|summary/, answer: tooLong },
-  ])
-  const app = await openApp()
-  const { page } = app
-  await openSession(app, model, ownFolder(app))
-  await say(page, 'remember the number 42')
-  await idle(page)
-  await say(page, 'and what now')
-  const makeRoom = page.getByRole('button', { name: 'Summarize and try again' })
-  await makeRoom.waitFor()
-  model.script(
-    { user: 'and what now', answer: { text: 'Now we go on.' } },
-    { user: /summary/i, answer: { text: 'A summary.' } },
-  )
-  await makeRoom.click()
-  await page.getByText('Now we go on.').waitFor()
-  expect(await page.getByText('Earlier messages were summarized').count()).toBe(1)
-  await model.close()
-})

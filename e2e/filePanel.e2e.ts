@@ -68,6 +68,24 @@ test('the keyboard alone finds, makes, names and removes files', async () => {
   await model.close()
 })
 
+test('after a click beside the conversation, letters go to the message; from the keyboard they find a file', async () => {
+  const { page, model, row } = await startWithFiles({ 'src/app.ts': 'one', 'notes.txt': 'two' })
+  const message = page.getByRole('main').getByRole('textbox')
+  await row('src').click()
+  await page.keyboard.type('not')
+  expect(await message.innerText()).toBe('not')
+  await page.getByRole('tab', { name: 'Files' }).click()
+  await page.keyboard.type('now')
+  expect(await message.innerText()).toBe('notnow')
+  await row('src').click()
+  await page.keyboard.press('Home')
+  await page.keyboard.type('not')
+  await page.keyboard.press('Enter')
+  await editor(page, 'notes.txt').waitFor()
+  expect(await message.innerText()).toBe('notnow')
+  await model.close()
+})
+
 test('what is written is saved, follows the disk, and never replaces the work of others unasked', async () => {
   const { page, model, row, read, write } = await startWithFiles({ 'a.ts': 'const a = 1\r\n', 'b.ts': 'b' })
   await row('a.ts').click()

@@ -59,6 +59,17 @@ test('the pictures and files of an answer are seen and open', async () => {
   await until('the picture', async () => (await widthOf('The chart')) === 70)
   // The second one is written after the answer; it comes when the user is back at the window.
   await page.getByText('Later').waitFor()
+  // What is still missing takes no room while it is looked for again.
+  const heights = await page.getByRole('log').evaluate(async (log) => {
+    const found = new Set<number>()
+    dispatchEvent(new Event('focus'))
+    for (let frame = 0; frame < 20; frame++) {
+      await new Promise(requestAnimationFrame)
+      found.add(log.scrollHeight)
+    }
+    return found.size
+  })
+  expect(heights).toBe(1)
   write('later.svg', drawing(90))
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await until('the later picture', async () => (await widthOf('Later')) === 90)

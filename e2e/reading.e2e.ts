@@ -42,6 +42,29 @@ test('nothing that an answer holds takes the window down, and the rest of it is 
   await model.close()
 })
 
+test('a picture elsewhere is asked for only when the user wants to see it', async () => {
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  const text =
+    '![Chart](https://pictures.example/a.png?told=secret)\n\n[![Badge](https://badges.example/b.png)](https://a.example)'
+  const model = await modelServer([{ user: 'draw', answer: { text } }])
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, ownFolder(app))
+  const asked: string[] = []
+  await page.route(/^https:/, (route) => {
+    asked.push(new URL(route.request().url()).host)
+    return route.fulfill({ contentType: 'image/png', body: Buffer.from(dot, 'base64') })
+  })
+  await say(page, 'draw')
+  await page.getByRole('button', { name: 'Show image from badges.example: Badge' }).waitFor()
+  await idle(page)
+  expect(asked).toEqual([])
+  await page.getByRole('button', { name: 'Show image from pictures.example: Chart' }).click()
+  await page.getByRole('img', { name: 'Chart' }).waitFor()
+  expect(asked).toEqual(['pictures.example'])
+  await model.close()
+})
+
 test('who reads further up stays there: when a waiting message begins, and when steps are opened', async () => {
   const commands = Array.from({ length: 44 }, (_, index) => ({ name: 'Bash', input: { command: `echo ${index}` } }))
   const long = Array.from({ length: 60 }, (_, line) => `Paragraph ${line}.\n\n`)

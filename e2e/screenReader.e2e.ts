@@ -27,9 +27,11 @@ async function spoken(client: CDPSession): Promise<string> {
 
 test('a screen reader hears each answer once and each question, and nothing while the agent works', async () => {
   const words = Array.from({ length: 40 }, (_, word) => `word${word} `)
+  const look = { name: 'WebFetch', input: { url: 'https://pages.test/one', prompt: 'Sum it up' } }
   const model = await modelServer([
     { user: 'tell me', answer: { text: ['**First** ', ...words], delayMs: 60 } },
     bash('make a file', 'touch made.txt'),
+    { toolResult: /./, times: 2, answer: { toolCalls: [look], delayMs: 400 } },
   ])
   const app = await startApp()
   const { page } = app
@@ -50,5 +52,13 @@ test('a screen reader hears each answer once and each question, and nothing whil
   await until('the question to be told', async () =>
     (await spoken(client)).includes('Waiting for you: Run this command? touch made.txt'),
   )
+  // The same question is told each time it is asked.
+  for (const answer of ['Allow', 'Deny']) {
+    await page.getByRole('button', { name: answer, exact: true }).click()
+    await until('the end of the last one', async () => !(await spoken(client)).includes('Waiting for you'))
+    await until('the next question to be told', async () =>
+      (await spoken(client)).includes('Waiting for you: Open this address? https://pages.test/one'),
+    )
+  }
   await model.close()
 })

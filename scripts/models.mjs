@@ -10,7 +10,7 @@ import { ENTRY_CORRECTIONS, LIST_CORRECTIONS } from './lib/modelCorrections.mjs'
 import { installTestAgents } from './lib/prepare.mjs'
 import { root, run } from './lib/run.mjs'
 
-const EFFORTS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
+const EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 /** No source names the first day of a price, so it is the beginning of the year in which it was read. */
 const effectiveFrom = `${new Date().getFullYear()}-01-01`
 
@@ -72,7 +72,8 @@ function piRows(providerId) {
   )
   return models.map(({ efforts: named, defaultEffort = PI_DEFAULT_EFFORT, ...model }) => {
     const { id, name, baseUrl, contextWindow, maxTokens, input, reasoning, cost, provider: _, ...pi } = model
-    const efforts = named ?? getSupportedThinkingLevels(model).filter((level) => level !== 'off')
+    const levels = getSupportedThinkingLevels(model).filter((level) => level !== 'off')
+    const efforts = named ?? [...(model.thinkingLevelMap?.off === 'none' ? ['none'] : []), ...levels]
     return {
       id,
       name,

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import type { Page } from 'playwright-core'
 import type { RunningApp } from './host'
 import type { ModelServer } from './modelServer'
@@ -18,32 +19,46 @@ export function installPi(home: string, { isBroken = false } = {}): void {
   fs.writeFileSync(path.join(folder, 'pi'), `#!/bin/sh\n${refusal}exec "${node}" "${script}" "$@"\n`, { mode: 0o755 })
 }
 
+export interface ProviderOptions {
+  readonly wireProtocol?: WireProtocol
+  readonly name?: string
+  readonly contextWindow?: number
+}
+
 /** Adds the scripted server as a provider whose model every agent can use. Answers its id. */
-export function addProviderForAll(page: Page, { url }: ModelServer): Promise<string> {
-  return page.evaluate(async (baseUrl) => {
-    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow: 200_000 }]
-    const runtime = { baseUrl, wireProtocol: 'anthropic-messages' as const, models }
-    const saved = await maker.saveCustomProvider({
-      provider: {
-        id: 'scripted',
-        name: 'Scripted',
-        auth: { method: 'apiKey' },
-        runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
-      },
-      apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
-    })
-    if (!saved.ok) throw new Error('the provider was not saved')
-    return saved.id
-  }, url)
+export function addProviderForAll(page: Page, { url }: ModelServer, options: ProviderOptions = {}): Promise<string> {
+  return page.evaluate(
+    async ({ baseUrl, wireProtocol = 'anthropic-messages', name = 'Scripted', contextWindow = 200_000 }) => {
+      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow }]
+      const runtime = { baseUrl, wireProtocol, models }
+      const saved = await maker.saveCustomProvider({
+        provider: {
+          id: name.toLowerCase(),
+          name,
+          auth: { method: 'apiKey' },
+          runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
+        },
+        apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
+      })
+      if (!saved.ok) throw new Error('the provider was not saved')
+      return saved.id
+    },
+    { baseUrl: url, ...options },
+  )
 }
 
 /** Opens a session with this agent, which asks nobody, on such a model. Answers its folder. */
-export async function openSessionWith(agentKind: AgentKind, app: RunningApp, model: ModelServer): Promise<string> {
+export async function openSessionWith(
+  agentKind: AgentKind,
+  app: RunningApp,
+  model: ModelServer,
+  options?: ProviderOptions,
+): Promise<string> {
   const { page, home } = app
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir)
-  const providerId = await addProviderForAll(page, model)
+  const providerId = await addProviderForAll(page, model, options)
   await page.evaluate(
     async ({ workingDir, agentKind, providerId }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge

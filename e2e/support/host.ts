@@ -41,8 +41,12 @@ export interface RunningApp extends HostProcess {
   pages(): Page[]
 }
 
+/** The app asks no model by itself there: scripted models are asked what the test says, and nothing else. */
 export function makeHome(): string {
-  return fs.mkdtempSync(path.join(os.homedir(), '.marnu-e2e-')) // Codex refuses a home below the temporary folder
+  const home = fs.mkdtempSync(path.join(os.homedir(), '.marnu-e2e-')) // Codex refuses a home below the temporary folder
+  fs.mkdirSync(path.join(home, 'data'))
+  fs.writeFileSync(path.join(home, 'data/auxiliary-model-settings.json'), '{"models":[]}')
+  return home
 }
 
 /** Nothing of the shell that runs the tests reaches the app or its agents, and nothing leaves the machine. */

@@ -10,11 +10,15 @@ export interface Answer {
   /** A list is streamed piece by piece. */
   readonly text?: string | readonly string[]
   readonly toolCalls?: readonly { readonly name: string; readonly input: Readonly<Record<string, unknown>> }[]
+  /** How much of its context the model says the request fills. */
+  readonly inputTokens?: number
   /** Between the pieces of the stream. */
   readonly delayMs?: number
   /** Refuses the request instead of answering. */
   readonly status?: number
   readonly error?: string
+  /** What else the provider says of the error, such as its type and code. */
+  readonly errorAbout?: Readonly<Record<string, string>>
   readonly headers?: Readonly<Record<string, string>>
   /** Breaks the connection off after so many pieces. */
   readonly breakAfter?: number

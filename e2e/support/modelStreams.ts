@@ -17,7 +17,7 @@ export async function writeAnswer(
   wait: (ms: number) => Promise<unknown>,
 ): Promise<void> {
   if (answer.status && answer.status >= 400) {
-    const error = { type: 'api_error', message: answer.error ?? `refused with ${answer.status}` }
+    const error = { type: 'api_error', message: answer.error ?? `refused with ${answer.status}`, ...answer.errorAbout }
     res.writeHead(answer.status, { 'content-type': 'application/json', ...answer.headers })
     res.end(JSON.stringify(request.protocol === 'anthropic-messages' ? { type: 'error', error } : { error }))
     return
@@ -58,7 +58,12 @@ const pieces = (text: Answer['text']): readonly string[] =>
 type Form = (request: ScriptedRequest, answer: Answer, id: string) => { stream: Frame[]; whole: Json }
 
 const messages: Form = ({ model }, answer, id) => {
-  const usage = { input_tokens: 12, output_tokens: 7, cache_read_input_tokens: 0, cache_creation_input_tokens: 0 }
+  const usage = {
+    input_tokens: answer.inputTokens ?? 12,
+    output_tokens: 7,
+    cache_read_input_tokens: 0,
+    cache_creation_input_tokens: 0,
+  }
   const head = { id: `msg_${id}`, type: 'message', role: 'assistant', model, stop_sequence: null }
   const stream: Json[] = [{ type: 'message_start', message: { ...head, content: [], stop_reason: null, usage } }]
   const content: Json[] = []

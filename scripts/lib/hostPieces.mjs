@@ -76,7 +76,7 @@ async function toPiece(name, text) {
     define: { 'import.meta.dirname': '__dirname', 'import.meta.url': '__filename' },
   })
   const piece = code
-    .replace(/\bimport\("\.\/([\w-]+\.js)"\)/g, 'load("$1")')
+    .replace(/\bimport\("\.\/([\w-]+\.js)"\)/g, '__loadPiece("$1")')
     .replace(/\bimport\(/g, 'importPackage(')
     // The bundler's own way copies each package for each piece.
     .replace(/\b__toESM\(require\(("[^"]+")\)\)/g, 'asModule(require($1))')
@@ -84,7 +84,7 @@ async function toPiece(name, text) {
     .replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`)
   // The code begins on the first line, as its map has it.
   return {
-    code: `(function(require,module,exports,__dirname,__filename,load,asModule,importPackage){${piece}\n})\n`,
+    code: `(function(require,module,exports,__dirname,__filename,__loadPiece,asModule,importPackage){${piece}\n})\n`,
     map,
   }
 }

@@ -4,6 +4,12 @@
 /** US dollars for a million tokens. */
 const cost = (input, cacheRead, output, cacheWrite = 0) => ({ input, output, cacheRead, cacheWrite })
 
+/** DeepSeek's hours of work by UTC. At other times it costs half. */
+const FULL_PRICE_HOURS = [
+  [1, 4],
+  [6, 10],
+]
+
 const LOW_HIGH_MAX = {
   thinking: { off: null, minimal: null, low: 'low', medium: null, high: 'high', xhigh: null },
   efforts: ['low', 'high', 'max'],
@@ -116,10 +122,14 @@ export const LIST_CORRECTIONS = {
     {
       ids: /flash$/,
       input: ['text', 'image'],
-      cost: cost(0.3, 0.006, 1.2),
+      cost: { ...cost(0.3, 0.006, 1.2), fullPriceHours: FULL_PRICE_HOURS },
       why: 'The old name is answered by the new model.',
     },
-    { ids: /^deepseek-v4-pro$/, cost: cost(1.32, 0.044, 3.96), why: 'The list has the price of its first weeks.' },
+    {
+      ids: /^deepseek-v4-pro$/,
+      cost: { ...cost(1.32, 0.044, 3.96), fullPriceHours: FULL_PRICE_HOURS },
+      why: 'The list has the price of its first weeks.',
+    },
     {
       ids: /./,
       thinking: { minimal: null, low: 'low', medium: null, high: 'high', xhigh: null },
@@ -157,7 +167,20 @@ export const LIST_CORRECTIONS = {
   ],
   minimax: MINIMAX,
   'minimax-cn': MINIMAX,
-  groq: [GPT_OSS, { ids: /^llama-3\.3-70b-versatile$/, isGone: true, why: 'It was shut down on 2026-08-16.' }],
+  groq: [
+    GPT_OSS,
+    {
+      id: 'qwen/qwen3.8-27b',
+      name: 'Qwen3.8 27B',
+      like: 'qwen/qwen3-32b',
+      input: ['text', 'image'],
+      maxTokens: 16_384,
+      cost: cost(0.8, 0, 4),
+      thinking: { off: 'none', low: 'low', medium: 'medium', high: 'high' },
+      why: 'It is newer than the list.',
+    },
+    { ids: /^llama-3\.3-70b-versatile$/, isGone: true, why: 'It was shut down on 2026-08-16.' },
+  ],
   cerebras: [
     GPT_OSS,
     { ids: /^(llama3\.1-8b|qwen-3-235b-a22b-instruct-2507)$/, isGone: true, why: 'Both are gone since 2026-05-27.' },

@@ -15,6 +15,7 @@ import { createModels } from './compose/models'
 import { connectNotifications } from './compose/notifications'
 import { createSessions } from './compose/sessions'
 import { connectTurns } from './compose/turns'
+import { connectUtilityModel } from './compose/utilityModel'
 import { closeLogging } from './foundation/logger'
 import type { DesktopStartupStatus } from './foundation/startup/startupStatus'
 import { createMainWindow } from './foundation/window/mainWindow'
@@ -35,6 +36,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const models = await createModels(core, data)
   await nextTurn()
   const sessions = createSessions(core, data, models)
+  connectUtilityModel(core, data, models, sessions)
   connectTurns(core, data, models, sessions)
   serveOnDemand(core, data, sessions)
   serveCustomizations(core)

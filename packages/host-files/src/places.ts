@@ -1,3 +1,4 @@
+import { lstatSync, realpathSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from './errorCode'
@@ -26,7 +27,22 @@ export async function resolveWriteTarget(workingDir: string, filePath: string): 
   return undefined
 }
 
-/** The same, but only when the path itself doesn't say so. */
+/** The same at once, for a judgement that nothing may come in between. */
+export function resolveWriteTargetSync(workingDir: string, filePath: string): string | undefined {
+  const target = path.resolve(workingDir, filePath)
+  let at = target
+  for (let step = 0; step <= MAX_PARENTS; step++) {
+    try {
+      return path.join(realpathSync.native(at), path.relative(at, target))
+    } catch (error) {
+      if (!isAbsent(error) || existsSync(at) || path.dirname(at) === at) return undefined
+    }
+    at = path.dirname(at)
+  }
+  return undefined
+}
+
+/** Where such a tool would really write, but only when the path itself doesn't say so. */
 export async function findLinkedTarget(workingDir: string, filePath: string): Promise<string | undefined> {
   const named = path.resolve(workingDir, filePath)
   const [target, root] = await Promise.all([named, workingDir].map((at) => resolveWriteTarget(workingDir, at)))
@@ -40,5 +56,13 @@ const exists = (file: string) =>
     () => true,
     (error) => !isAbsent(error),
   )
+
+function existsSync(file: string): boolean {
+  try {
+    return lstatSync(file, { throwIfNoEntry: false }) !== undefined
+  } catch (error) {
+    return !isAbsent(error)
+  }
+}
 
 const isAbsent = (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')

@@ -72,6 +72,8 @@ export interface QueuedAgentInput {
   readonly userName?: string
   readonly autoResume?: boolean
   readonly autoResumeInfo?: AutoResume
+  /** The conversation was too long for it: it goes out once more, to a new one that is told of the old. */
+  readonly needsFreshContext?: boolean
   /** The user holds it back: it stays, and others pass it. */
   readonly isHeld?: boolean
   /** The input that this one tries again. */

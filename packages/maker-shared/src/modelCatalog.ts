@@ -5,7 +5,8 @@ export type WireProtocol = 'anthropic-messages' | 'openai-responses' | 'openai-c
 
 export type AuthStrategy = 'api-key-header' | 'oauth-token' | 'provider-oauth-header' | 'oauth-passthrough' | 'none'
 
-export const REASONING_EFFORTS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
+/** From the least on. "none" turns reasoning off, which few models allow. */
+export const REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
 /** Claude Code marks the variant with the large context window so; the catalog knows the plain id. */
@@ -66,6 +67,22 @@ export interface ModelCost {
   readonly output: number
   readonly cacheRead?: number
   readonly cacheWrite?: number
+  /** From one hour to another by UTC, Monday to Friday. At all other times everything costs half. */
+  readonly fullPriceHours?: readonly (readonly [from: number, to: number])[]
+}
+
+/** What a model costs at a time. */
+export function costAt({ fullPriceHours, ...cost }: ModelCost, time: Date): Omit<ModelCost, 'fullPriceHours'> {
+  const [day, hour] = [time.getUTCDay(), time.getUTCHours()]
+  const isWeekday = day > 0 && day < 6
+  if (!fullPriceHours || (isWeekday && fullPriceHours.some(([from, to]) => from <= hour && hour < to))) return cost
+  const { input, output, cacheRead, cacheWrite } = cost
+  return {
+    input: input / 2,
+    output: output / 2,
+    ...(cacheRead !== undefined && { cacheRead: cacheRead / 2 }),
+    ...(cacheWrite !== undefined && { cacheWrite: cacheWrite / 2 }),
+  }
 }
 
 export interface ModelRoute {

@@ -31,5 +31,5 @@ export function resolveModelEffort({
     return first || noEffortFallback
   }
   const wanted = [requested, override, model.defaultEffort].find((effort) => effort && model.efforts.includes(effort))
-  return wanted ?? model.efforts[0] ?? noEffortFallback
+  return wanted ?? model.efforts.find((effort) => effort !== 'none') ?? noEffortFallback
 }

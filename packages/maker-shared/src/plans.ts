@@ -47,7 +47,7 @@ export function isExplicitPlanClear(toolName: string, input: JsonRecord): boolea
   return isEmptyList(input.items) || isEmptyList(input.plan) || isBlankText || Object.keys(input).length === 0
 }
 
-function normalizeTodoStatus(status: unknown): TodoStatus | undefined {
+export function normalizeTodoStatus(status: unknown): TodoStatus | undefined {
   switch (typeof status === 'string' ? status.toLowerCase().replace(/[\s-]/g, '_') : '') {
     case 'pending':
     case 'todo':

@@ -1,10 +1,11 @@
-import type { PersistedUserContent } from './userContent'
+import type { AgentInputReference, PersistedUserContent } from './userContent'
 
 /** A stretch of what the user sent. */
 export type UserTextPart =
   | { readonly type: 'text'; readonly text: string }
   | { readonly type: 'quote'; readonly text: string }
   | { readonly type: 'pasted'; readonly text: string; readonly display: string }
+  | { readonly type: 'reference'; readonly reference: AgentInputReference }
 
 // A quote is stored as Markdown, so that everything that knows nothing of quotes still shows one. The sign behind the mark
 // has neither looks nor width, and nobody types it: what the user quotes by hand stays text.
@@ -17,14 +18,15 @@ export function encodeQuote(quote: string, isFirst: boolean): string {
   return `${isFirst ? '' : '\n\n'}${lines.join('\n')}\n\n`
 }
 
-type UserText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges'>
+type UserText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges' | 'agentReferences'>
 
 /** What the agent reads. */
 export const agentTextOf = ({ text, quotesEncoded }: UserText): string =>
   quotesEncoded ? text.replaceAll(QUOTE_MARK, '> ') : text
 
 /** The text cut into what the composer wrote it from. */
-export function userTextParts({ text, quotesEncoded = false, pastedTextRanges = [] }: UserText): UserTextPart[] {
+export function userTextParts(content: UserText): UserTextPart[] {
+  const { text, quotesEncoded = false, pastedTextRanges = [], agentReferences = [] } = content
   const parts: UserTextPart[] = []
   const addText = (typed: string) => {
     if (typed) parts.push({ type: 'text', text: typed })
@@ -39,9 +41,12 @@ export function userTextParts({ text, quotesEncoded = false, pastedTextRanges = 
     addText(typed.slice(place))
   }
   let place = 0
-  for (const { start, end, display } of pastedTextRanges) {
+  for (const range of [...pastedTextRanges, ...agentReferences].sort((a, b) => a.start - b.start)) {
+    const { start, end } = range
+    if (start < place) continue
     addTyped(text.slice(place, start))
-    parts.push({ type: 'pasted', text: text.slice(start, end), display })
+    if ('kind' in range) parts.push({ type: 'reference', reference: range })
+    else parts.push({ type: 'pasted', text: text.slice(start, end), display: range.display })
     place = end
   }
   addTyped(text.slice(place))

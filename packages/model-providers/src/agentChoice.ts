@@ -41,7 +41,6 @@ export function chooseAgentForModel(
   if (piModel?.api === 'google-generative-ai') return 'pi'
   const native = nativeAgentForModel(provider, modelId)
   if (native && candidates.includes(native)) return native
-  if (!nativeApi && !native && candidates.includes('pi')) return 'pi'
   return AGENT_KINDS.find((agent) => agent !== 'pi' && candidates.includes(agent)) ?? first
 }
 

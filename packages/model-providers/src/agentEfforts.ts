@@ -4,7 +4,7 @@ import { REASONING_EFFORTS, type ReasoningEffort } from '@marnu/maker-shared/mod
 const AGENT_EFFORTS: Readonly<Record<AgentKind, readonly ReasoningEffort[]>> = {
   'claude-code': ['low', 'medium', 'high', 'xhigh', 'max'],
   codex: REASONING_EFFORTS,
-  pi: ['minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
+  pi: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
 }
 
 /** Those that the agent can ask for. */

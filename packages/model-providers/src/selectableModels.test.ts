@@ -44,7 +44,7 @@ test('a search looks in names and ids, and leaves out providers without a match'
 test.each([
   ['claude-opus-5', undefined, 'claude-code'],
   ['gpt-5.6', undefined, 'codex'],
-  ['deepseek-v4', undefined, 'pi'],
+  ['deepseek-v4', undefined, 'claude-code'],
   ['gpt-5.6', 'anthropic-messages', 'claude-code'],
 ])('the model %s with the API %s is best run by %s', (id, api, agent) => {
   const models = [model(id, api ? { api } : {})]

@@ -1,4 +1,5 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import type { AgentAdapter } from '../engine/types'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
@@ -11,8 +12,9 @@ import { createPiAgent } from './pi'
 import type { LaterPackages } from './pi/packages/later'
 import { type AgentProcesses, createAgentProcesses } from './processes'
 import { createFolderTrust } from './shared/folderTrust'
+import { leaveToUser } from './shared/reviewedQuestions'
 import { createAgentStatus } from './status'
-import type { AgentDeps } from './types'
+import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
 
 export interface AgentsOptions
   extends Pick<
@@ -30,6 +32,9 @@ export interface Agents {
   readonly adapters: readonly AgentAdapter[]
   readonly processes: AgentProcesses
   readonly piPackages: LaterPackages['load']
+  /** Until there is a reviewer, the automatic mode leaves everything to the user. */
+  readonly reviewPermission: Hook<ReviewPermission>
+  readonly noteReviewed: Hook<NoteReviewed>
   /** Ends what an earlier run of the app has left behind. */
   reapOrphans(): Promise<void>
   dispose(): void
@@ -53,8 +58,12 @@ export function createAgents(options: AgentsOptions): Agents {
     userDataDir,
     priority: () => settings.agentResources.read().processPriority,
   })
+  const reviewPermission = createHook(leaveToUser)
+  const noteReviewed = createHook<NoteReviewed>(() => {})
   const deps: AgentDeps = {
     ...options,
+    reviewPermission: reviewPermission.call,
+    noteReviewed: noteReviewed.call,
     binaries,
     environment,
     networkEnvironment: networkBridge.environment,
@@ -72,6 +81,8 @@ export function createAgents(options: AgentsOptions): Agents {
     adapters: agents.flatMap(({ adapter }) => adapter ?? []),
     processes,
     piPackages: pi.packages,
+    reviewPermission,
+    noteReviewed,
     async reapOrphans() {
       await processes.reapOrphans()
     },

@@ -1,5 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
+import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
+import type { ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
 import type { AgentAdapter } from '../engine/types'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
@@ -22,6 +24,42 @@ export interface Agent {
   dispose(): void
 }
 
+/** What counts for the judgement of a tool call beside the question that the user would get. */
+export interface ReviewedCall {
+  readonly sessionId: string
+  readonly agentKind: AgentKind
+  readonly workingDir: string
+  /** Beside the working directory: folders to work in, and folders to read. */
+  readonly writableDirs: readonly string[]
+  readonly extraDirs: readonly string[]
+  /** Where a command runs; null when nobody can tell. */
+  readonly cwd: string | null
+  /** The command as it runs, where the question shows it more readably. */
+  readonly command?: string
+  /** The agent's program needs no permission for it: held back is only what always is the user's decision. */
+  readonly isFree?: boolean
+  readonly signal: AbortSignal
+}
+
+export interface PermissionReview {
+  readonly verdict: 'allow' | 'block' | 'ask'
+  readonly ground: ReviewGround
+  /** In the words of the model. */
+  readonly reason?: string
+  /** What "always" would mean, and what keeps it. Missing: the user is asked each time. */
+  readonly always?: { readonly grant: PermissionUpdate; readonly keep: () => void }
+}
+
+/** Judges in the automatic mode what an agent wants to do; "ask" leaves it to the user. */
+export type ReviewPermission = (request: PermissionRequest, call: ReviewedCall) => Promise<PermissionReview>
+
+/** Lets the conversation tell what was decided without the user. */
+export type NoteReviewed = (
+  sessionId: string,
+  request: Pick<PermissionRequest, 'requestId' | 'toolUseId' | 'toolName' | 'input'>,
+  decision: ReviewedPermission,
+) => void
+
 /** What every agent is built on. */
 export interface AgentDeps {
   readonly userDataDir: string
@@ -39,6 +77,8 @@ export interface AgentDeps {
   /** What was said in a session, for an agent that has lost its own record of it. */
   readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
   readonly folderTrust: FolderTrust
+  readonly reviewPermission: ReviewPermission
+  readonly noteReviewed: NoteReviewed
   /** The app's own tools, and the servers that the user has added. */
   readonly connectTools?: ConnectTools
   /** Of what lies below these folders, what a review may read: the real path behind a path, or null. */

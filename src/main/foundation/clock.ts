@@ -5,6 +5,9 @@ export interface Clock {
   setTimer(run: () => void, delayMs: number): () => void
 }
 
+/** For how long something takes: the user or the network can set the computer's clock meanwhile. */
+export const steadyNow = (): number => Math.round(performance.now())
+
 export const systemClock: Clock = {
   now: Date.now,
   setTimer(run, delayMs) {

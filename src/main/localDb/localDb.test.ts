@@ -235,6 +235,22 @@ test('a damaged search index keeps no message from being stored and found', asyn
 const readAliasContents = (localDb: LocalDb) =>
   localDb.getDbClient().query('SELECT alias FROM project_aliases NOT INDEXED')
 
+test.each(['first', 'later'])(
+  'a database without a backup keeps every row when the %s page of its schema is lost',
+  async (page) => {
+    const names = Array.from({ length: 50 }, (_, index) => `row ${index}`)
+    await writeAliases(...names)
+    const size = 4096
+    const bytes = fs.readFileSync(dbPath)
+    const at = page === 'first' ? 0 : Math.floor(bytes.indexOf('CREATE TABLE', size) / size) * size
+    bytes.fill(0xa5, at, at + size)
+    fs.writeFileSync(dbPath, bytes)
+    const localDb = openLocalDb()
+    expect(await localDb.ensureReady('local')).toMatchObject({ ready: true })
+    expect((await readAliases(localDb)).toSorted()).toEqual(names.toSorted())
+  },
+)
+
 test('with its beginning lost a database comes back from the newest backup that is sound', async () => {
   await writeAliases('first')
   addMigration('0101_one.sql', 'CREATE TABLE one (id TEXT);')

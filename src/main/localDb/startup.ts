@@ -12,6 +12,7 @@ import {
 } from './backups'
 import { closeQuietly, openWithPragmas } from './connection'
 import { damageMarker, databaseBytes, flushFile, isDamageCode, type Report } from './databaseFiles'
+import { copyWithKeptSchema, keepSchema, keptSchemaPath } from './keptSchema'
 import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { listMigrations, pendingMigrations, readSchemaVersion } from './migrationFiles'
 import { runMigrationReplay } from './migrationReplay'
@@ -152,6 +153,7 @@ async function bringUpToDate(
     if (!isNewerThanWe) await repairDrift(connection, dbPath, report, backUp)
     repairManagedDialogueWorkspaceSessions(connection, options.dialogueWorkspaceRoots ?? [])
     initializeTaskTagPresets(connection)
+    keepSchema(connection, dbPath, report)
     ensureCjkFtsTempTriggersInstalled(connection)
   } finally {
     closeQuietly(connection)
@@ -226,13 +228,17 @@ async function recover(options: StartupOptions, cause: unknown, report: Report):
   const backupPath = listIsoBackups(dbPath)
     .reverse()
     .find((backup) => copySoundBackup(backup, workPath, report))
-  if (!backupPath && !isReadable(dbPath)) throw new StartupFailure('DATABASE_DAMAGED', errorText(cause))
+  const readablePath = `${dbPath}.readable`
+  removeDatabaseFiles(readablePath)
   try {
+    const isSchemaLost = !isReadable(dbPath)
+    const isSchemaKept = isSchemaLost && copyWithKeptSchema(dbPath, readablePath, report)
+    if (isSchemaLost && !isSchemaKept && !backupPath) throw new StartupFailure('DATABASE_DAMAGED', errorText(cause))
     await bringUpToDate(workPath, options, report, async () => null)
     const connection = openWithPragmas(workPath, { report })
     let salvaged: SalvageReport
     try {
-      salvaged = salvageRows(connection, dbPath, report)
+      salvaged = salvageRows(connection, isSchemaKept ? readablePath : dbPath, report)
       connection.pragma('wal_checkpoint(TRUNCATE)')
     } finally {
       closeQuietly(connection)
@@ -241,9 +247,12 @@ async function recover(options: StartupOptions, cause: unknown, report: Report):
     fs.renameSync(workPath, replacementOf(dbPath))
     const damagedPath = finishReplacement(dbPath)
     fs.rmSync(damageMarker(dbPath), { force: true })
+    fs.rmSync(keptSchemaPath(dbPath), { force: true })
+    if (fs.existsSync(keptSchemaPath(workPath))) fs.renameSync(keptSchemaPath(workPath), keptSchemaPath(dbPath))
     return { damagedPath, backupPath: backupPath ?? null, ...salvaged }
   } finally {
-    removeDatabaseFiles(workPath)
+    for (const file of [workPath, readablePath]) removeDatabaseFiles(file)
+    fs.rmSync(keptSchemaPath(workPath), { force: true })
   }
 }
 

@@ -32,6 +32,7 @@ import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from '.
 export type * from './catalog/types'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
+export type * from './utilityModel/types'
 
 export interface ProvidersOptions {
   readonly userDataDir: string

@@ -74,6 +74,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       ask: (sessionId, request) => interactions.ask(sessionId, captureOwner(), request),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
     },
+    noteReviewed(sessionId, { requestId, toolUseId = requestId, toolName, input }, permissionDecision) {
+      persister.transcriptOf(sessionId, captureOwner()).ensureToolRow(toolUseId, toolName, input)
+      persister.patchToolMeta(sessionId, toolUseId, { permissionDecision })
+    },
     attach(host: SessionHost, coordinator: InputCoordinator) {
       const attached = { host, coordinator }
       live = attached

@@ -4,6 +4,7 @@ import type { InteractionDecision, InteractionRequest } from '@marnu/maker-share
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../shell/types'
 import type { Accounts } from '../accounts'
+import type { NoteReviewed } from '../agents/types'
 import type { InputCoordinator, InputRecords, LiveSession, SessionHost, SessionMetaStore, TurnOutcome } from '../engine'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
@@ -65,6 +66,8 @@ export interface SessionRecords {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
     dismiss(sessionId: string, requestId: string, reason: string): void
   }
+  /** What was decided about a tool call without the user stands with the call. */
+  readonly noteReviewed: NoteReviewed
   /** Changes an event before it is stored and shown, or drops it. */
   readonly projectOutput: Hook<(session: LiveSession, event: SessionEvent) => SessionEvent | null>
   /** Told of every turn that ended, after its records were queued. */

@@ -1,5 +1,5 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
-import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
+import { type CatalogModel, costAt } from '@marnu/maker-shared/modelCatalog'
 import type { Translate } from '../texts'
 
 /** What a model holds and costs, as far as it is known. */
@@ -10,7 +10,7 @@ export function modelFacts(
   priceText: 'settings.providers.models.price' | 'composer.model.price' = 'settings.providers.models.price',
 ): readonly string[] {
   const window = model.contextLimit ?? model.contextWindow
-  const cost = isPaidPerUse(provider) ? model.cost : undefined
+  const cost = isPaidPerUse(provider) && model.cost ? costAt(model.cost, new Date()) : undefined
   return [
     ...(window ? [t('settings.providers.models.context', { size: shortCount(window) })] : []),
     ...(cost && cost.input + cost.output > 0

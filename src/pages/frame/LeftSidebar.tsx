@@ -11,7 +11,11 @@ import { useStore } from '../ui/useStore'
 import { AppMenu } from './AppMenu'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
+import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
+
+/** So that the conversation keeps what it needs, with the line between them. */
+const MOST_WIDTH = `100vw - ${SESSION_PANE_MIN.width + 1}px`
 
 interface LeftSidebarProps {
   /** Over the content, as in a small window. */
@@ -37,7 +41,7 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
         className={classNames(styles.sidebar, isOver && styles.over)}
         onKeyDown={isOver ? onKeyDown : undefined}
       >
-        <div className={styles.column} style={{ width }}>
+        <div className={styles.column} style={{ width: isOver ? width : `min(${width}px, ${MOST_WIDTH})` }}>
           <div className={styles.top}>
             <SidebarLink
               to="/cc-agent/new"

@@ -16,7 +16,7 @@ export function RightSidebar({ sessionId }: { readonly sessionId: string }) {
   const chosen = panels.find(({ id }) => id === chosenId) ?? panels[0]
   if (!chosen) return null
   return (
-    <aside aria-label={t('rightSidebar.label')} className={styles.sidebar}>
+    <div className={styles.sidebar}>
       <Tabs.Root value={chosen.id} onValueChange={frameState.chooseRightPanel} className={styles.root}>
         <Tabs.List aria-label={t('rightSidebar.label')} className={styles.tabs}>
           {panels.map(({ id, title, icon: Icon }) => (
@@ -34,6 +34,6 @@ export function RightSidebar({ sessionId }: { readonly sessionId: string }) {
           </ViewBoundary>
         </Tabs.Content>
       </Tabs.Root>
-    </aside>
+    </div>
   )
 }

@@ -32,7 +32,8 @@ interface WorkspaceProps {
   readonly onResize: (size: Size) => void
 }
 
-const HANDLE_WIDTH = 1
+/** Whether the conversations fit side by side must not hang on a fraction of a pixel. */
+const ROUNDING = 1
 
 /** The panes of the window's layout, side by side, with handles between them. */
 export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: WorkspaceProps) {
@@ -41,7 +42,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: 
   const container = useRef<HTMLDivElement>(null)
   const size = useSize(container)
   useLayoutEffect(() => onResize(size), [size, onResize])
-  const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size) + HANDLE_WIDTH)
+  const chatMinWidth = Math.max(CHAT_PANE_MIN_WIDTH, chatMinWidthIn(size) + ROUNDING)
   const layout = withChatMinimum(stored, chatMinWidth)
   // Where a conversation would get too narrow, what stands beside it lies over it.
   const isTight = size.width < chatMinWidth + DEFAULT_PANE_MIN_WIDTH
@@ -59,7 +60,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: 
     <div ref={container} className={styles.workspace} data-tight={isTight || undefined}>
       {shares.length === 0 && <Pane node={layout.content} panels={panels} isPanelVisible={isPanelVisible} />}
       {shares.map(({ child: { node }, share }, index) => (
-        <Fragment key={node.id}>
+        <Pane key={node.id} node={node} panels={panels} isPanelVisible={isPanelVisible} width={widthOf(node)}>
           {index > 0 && (
             <SplitHandle
               className={styles.handle}
@@ -70,8 +71,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: 
               onReset={workspaceLayout.reset}
             />
           )}
-          <Pane node={node} panels={panels} isPanelVisible={isPanelVisible} width={widthOf(node)} />
-        </Fragment>
+        </Pane>
       ))}
     </div>
   )
@@ -82,18 +82,34 @@ interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   /** Without a width the pane takes what is left. */
   readonly width?: string
   readonly grow?: number
+  /** The handle at its edge. */
+  readonly children?: ReactNode
 }
 
-function Pane({ node, panels, isPanelVisible, width, grow = 1 }: PaneProps) {
+function Pane({ node, panels, isPanelVisible, width, grow = 1, children }: PaneProps) {
+  const t = useText()
   const style = width ? { flex: `0 0 ${width}` } : { flex: `${grow} 1 0` }
-  return (
-    <div className={classNames(styles.pane, width && styles.beside)} style={style}>
+  const content = (
+    <>
+      {children}
       {node.type === 'pane' ? (
         panels[node.panelKind]
       ) : (
         <InnerSplit split={node} panels={panels} isPanelVisible={isPanelVisible} />
       )}
-    </div>
+    </>
+  )
+  if (!width) {
+    return (
+      <div className={styles.pane} style={style}>
+        {content}
+      </div>
+    )
+  }
+  return (
+    <aside aria-label={t('rightSidebar.label')} className={classNames(styles.pane, styles.beside)} style={style}>
+      {content}
+    </aside>
   )
 }
 

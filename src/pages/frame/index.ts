@@ -2,3 +2,5 @@
 export { HeaderContent } from './ContentHeader'
 /** What a view needs to know when others stand beside it. */
 export { PaneMain, usePaneInUse } from './panes/PaneUse'
+/** The way to another session, or to one of its messages. */
+export { useOpenMessage } from './sidebar/useOpenMessage'

@@ -15,7 +15,7 @@ export interface LaidOutBranch {
 
 const SESSION_SPLIT_DIVIDER = 1
 /** What a conversation needs to be read and answered. */
-const SESSION_PANE_MIN = { width: 360, height: 300 } as const
+export const SESSION_PANE_MIN = { width: 360, height: 300 } as const
 
 /** Fills the two lists with the places of all panes and branches below a node. */
 export function layoutSessionSplit(

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-/** "Select all" outside of a field means what is read: the text of a dialog, or else the conversation. */
+/** "Select all" outside of a field means what is read: the text of a dialog, or else the conversation in use. */
 export function useSelectAll(): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -8,7 +8,8 @@ export function useSelectAll(): void {
       if (code !== 'KeyA' || !(ctrlKey || metaKey) || altKey || shiftKey || defaultPrevented) return
       if (!(target instanceof Element) || target.closest('input, textarea, [contenteditable="true"]')) return
       event.preventDefault()
-      const text = target.closest('[role="dialog"]') ?? document.querySelector('[role="log"]')
+      const pane = document.querySelector('[data-in-use]') ?? document
+      const text = target.closest('[role="dialog"]') ?? pane.querySelector('[role="log"]')
       if (text) window.getSelection()?.selectAllChildren(text)
     }
     window.addEventListener('keydown', onKeyDown)

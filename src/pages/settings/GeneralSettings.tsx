@@ -9,6 +9,7 @@ import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
+import { SmallModelSettings } from './SmallModelSettings'
 
 export function GeneralSettings() {
   const t = useText()
@@ -23,6 +24,7 @@ export function GeneralSettings() {
           {(label) => <TextSizeSelect labelledBy={label} />}
         </SettingRow>
       </SettingGroup>
+      <SmallModelSettings />
       <NotificationGroup />
       <CloseBehaviorGroup />
     </>

@@ -1,2 +1,21 @@
-/** What the app allows agents by itself, and why. */
-export const permissionReviewChannels = {}
+import { request } from './define'
+
+/** Something that the user has allowed for good in the automatic mode: exactly this, and only in this folder. */
+export interface StandingPermission {
+  readonly id: string
+  readonly folder: string
+  /** Under the name that the question had. */
+  readonly toolName: string
+  /** The whole command, the file or the site. Missing: every use of the tool. */
+  readonly content?: string
+}
+
+/** What the app allows agents by itself, because the user has said so once. */
+export const permissionReviewChannels = {
+  standingPermissions: {
+    /** The newest first. */
+    list: request<() => readonly StandingPermission[]>('permission-review:list-standing'),
+    /** From now on the user is asked again. Answers what is left. */
+    takeBack: request<(id: string) => readonly StandingPermission[]>('permission-review:take-back'),
+  },
+}

@@ -1,7 +1,8 @@
 import { isRecord, parseJsonRecord } from '../records'
 import type { AgentInputReference, BotHostSnapshot, PersistedUserContent } from '../userContent'
 import { agentTextOf } from '../userTextParts'
-import { isDesktopWindow, isPluginResource, isWebAddress } from './hrefs'
+import { isDesktopWindow, isPluginResource, isWebAddress, sessionHref } from './hrefs'
+import { writeSessionLink } from './sessionLinks'
 
 // What a message refers to: other tasks, tabs, windows, resources and bots. Each stands in the text as a stretch of its
 // own, which the agent reads as a description and which is no word of the user.
@@ -79,6 +80,18 @@ export const projectAgentFacingText = (written: WrittenText): string => project(
 /** Only what the user has typed. */
 export const projectLiteralUserText = (written: WrittenText): string => project(written, () => '').trim()
 
+/** On paper: what is referred to by its name. */
+export const projectReadableText = (written: WrittenText): string =>
+  project(written, (reference) => describeAgentInputReference(reference) ?? formatReference(reference))
+
+/** For the clipboard: whoever pastes it into a message refers to the same again. */
+export const projectCopiedText = (written: WrittenText): string =>
+  project(written, (reference) =>
+    reference.kind === 'session' || reference.kind === 'message'
+      ? writeSessionLink({ href: sessionHref(reference), title: describeAgentInputReference(reference) ?? '' })
+      : formatReference(reference),
+  )
+
 /** The same of a stored message; null when it is not in the form that the composer writes. */
 export function projectPersistedAgentFacingUserText(content: unknown): string | null {
   const stored = typeof content === 'string' ? parseJsonRecord(content) : isRecord(content) ? content : null
@@ -115,8 +128,11 @@ function formatReference(reference: AgentInputReference): string {
     facts.push(`availability: ${host.availability}`, `activity: ${host.activity}`)
     facts.push(`active_delegations: ${host.activeDelegations}`, ...(host.reason ? [`reason: ${host.reason}`] : []))
   }
-  return `[${name}${label ? ` "${label.replaceAll('"', "'")}"` : ''} (${facts.join(', ')})]`
+  return `[${name}${label ? ` "${quoted(label)}"` : ''} (${facts.join(', ')})]`
 }
+
+/** Others have written it: it must neither end its quotes nor name a file, which Claude Code would read without asking. */
+const quoted = (label: string) => label.replaceAll('"', "'").replace(/(?<!\w)@/g, '＠')
 
 const AVAILABILITIES = ['ready', 'degraded', 'failed', 'unverified', 'unavailable'] as const
 const ACTIVITIES = ['working', 'idle', 'unknown'] as const

@@ -1,4 +1,4 @@
-import { DEEP_LINK_SCHEMES } from '../brandIdentity'
+import { BRAND_IDENTITY, DEEP_LINK_SCHEMES } from '../brandIdentity'
 
 // The links by which messages name tasks, tabs, windows and resources. They come from outside: whatever is not exactly
 // of the expected form names nothing.
@@ -40,6 +40,12 @@ export function parseSessionHref(href: string): { sessionId: string; messageClie
   const [path = '', ...query] = address.split('?')
   const sessionId = decodeBoundedComponent(path.replace(/\/+$/, ''))
   return sessionId === null ? null : { sessionId, messageClientId: queryValue(query.join('?'), 'message') }
+}
+
+/** Names a session, or one of its messages. */
+export function sessionHref({ sessionId, messageClientId }: { sessionId: string; messageClientId?: string }): string {
+  const message = messageClientId === undefined ? '' : `?message=${encodeURIComponent(messageClientId)}`
+  return `${BRAND_IDENTITY.primaryScheme}://session/${encodeURIComponent(sessionId)}${message}`
 }
 
 export const isPluginResource = (ghostId: string, tool: string, resourceId: string): boolean =>

@@ -4,6 +4,8 @@ import type { JsonObject } from '../types'
 export function normalizeReasoningEffort(effort: unknown, supported: readonly string[] = []): string | undefined {
   const asked = typeof effort === 'string' ? effort.trim().toLowerCase() : ''
   switch (asked) {
+    case 'none':
+      return supported.includes(asked) ? asked : undefined
     case 'minimal':
       return 'low'
     case 'low':

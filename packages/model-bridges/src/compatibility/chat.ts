@@ -105,8 +105,9 @@ function withReasoning(
   const model = String(body.model)
   const isOff = /^(none|off|disabled)$/i.test(asked)
   const wanted = isOff ? 'none' : clampEffort(asked, efforts)
-  if (!profile) return isOff ? others : { ...others, reasoning_effort: wanted }
-  const effort = mapReasoningEffort(profile, model, wanted)
+  const canTurnOff = isOff && efforts?.includes('none') === true
+  if (!profile) return isOff && !canTurnOff ? others : { ...others, reasoning_effort: wanted }
+  const effort = mapReasoningEffort(profile, model, wanted) ?? (canTurnOff ? 'none' : undefined)
   if (listsModel(profile.thinkingToggleModels, model)) {
     const thinking = { type: isOff && !listsModel(profile.alwaysThinkingModels, model) ? 'disabled' : 'enabled' }
     const isLeveled = profile.reasoningEffortMap || configuredReasoningEfforts(profile, model)?.length

@@ -80,6 +80,8 @@ test.each<[string, string, string, JsonObject]>([
   ['mistral', 'mistral-large-latest', 'low', { reasoning_effort: 'high' }],
   ['groq', 'openai/gpt-oss-120b', 'max', { reasoning_effort: 'high' }],
   ['groq', 'qwen/qwen3-32b', 'high', {}],
+  ['groq', 'qwen/qwen3.8-27b', 'none', { reasoning_effort: 'none' }],
+  ['groq', 'qwen/qwen3.8-27b', 'minimal', { reasoning_effort: 'low' }],
   ['openrouter', 'openai/gpt-5', 'high', { reasoning: { effort: 'high' } }],
   ['dashscope', 'qwen3-max', 'low', { enable_thinking: true, thinking_budget: 4096 }],
   ['openai', 'gpt-5', 'max', { reasoning_effort: 'xhigh' }],

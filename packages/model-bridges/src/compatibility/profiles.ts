@@ -178,8 +178,8 @@ export const profiles: readonly CompatibilityProfile[] = [
     id: 'groq',
     baseUrl: 'https://api.groq.com/openai/v1',
     authKind: 'key',
-    modelReasoningEfforts: GPT_OSS,
-    modelReasoningEffortMap: { 'qwen*': { none: 'none', ...ONLY_ON_OR_OFF } },
+    modelReasoningEfforts: { ...GPT_OSS, 'qwen3.8*': ['none', 'low', 'medium', 'high'] },
+    modelReasoningEffortMap: { 'qwen3-*': { none: 'none', ...ONLY_ON_OR_OFF } },
   },
   { id: 'cerebras', baseUrl: 'https://api.cerebras.ai/v1', authKind: 'key', modelReasoningEfforts: GPT_OSS },
   {

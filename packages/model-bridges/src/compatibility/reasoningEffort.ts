@@ -4,7 +4,9 @@ import { type CompatibilityProfile, REASONING_EFFORT_OMIT_SENTINEL } from './pro
 
 const CODEX_SCALE: readonly ReasoningEffort[] = ['low', 'medium', 'high', 'xhigh']
 
-const isEffort = (value: string): value is ReasoningEffort => (REASONING_EFFORTS as readonly string[]).includes(value)
+/** An amount of reasoning. "none" is no small one: nothing else may become it. */
+const isEffort = (value: string): value is ReasoningEffort =>
+  value !== 'none' && (REASONING_EFFORTS as readonly string[]).includes(value)
 
 /** The efforts that the endpoint takes for a model; undefined when the profile says nothing. */
 export function configuredReasoningEfforts(
@@ -32,8 +34,9 @@ export function mapReasoningEffort(
   const wanted = requested === 'ultra' ? 'max' : requested
   const direct = map[wanted]
   if (direct !== undefined) return orNone(direct)
+  if (wanted === 'none' && efforts?.includes(wanted)) return wanted
   if (!isEffort(wanted)) return undefined
-  const clamped = clamp(wanted, efforts ?? CODEX_SCALE)
+  const clamped = clamp(wanted, efforts?.filter(isEffort) ?? CODEX_SCALE)
   const effort = clamped === 'ultra' ? 'max' : clamped
   return orNone(map[effort] ?? effort)
 }

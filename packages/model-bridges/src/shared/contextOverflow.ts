@@ -1,5 +1,4 @@
-/** Services say in many ways that a conversation has become too long. Agents make room when they hear it in their own. */
-const OVERFLOW =
-  /prompt is too long|context[ _](window|length|size)|too many (input |prompt )?tokens|exceed_context_size/i
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 
-export const isContextOverflow = (text: string): boolean => OVERFLOW.test(text)
+/** Agents make room when they hear it in their own words. */
+export const isContextOverflow = (text: string): boolean => CONTEXT_OVERFLOW.test(text)

@@ -102,7 +102,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     },
 
     async startSession(start) {
-      const { reviewPermission } = deps
+      const { reviewPermission, noteReviewed } = deps
       const sessionLog = createMakerLogger(`claude-code/${start.sessionId}`)
       const { workingDir } = start
       const { folderTrust: trust } = deps
@@ -115,6 +115,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
         log: sessionLog,
         connect: (settings, events) => connect(start, folder, settings, events, trustedServers),
         ...(reviewPermission && { reviewPermission }),
+        ...(noteReviewed && { noteReviewed }),
         mcpToolApprovalPolicy: ({ serverName }) => (trustedServers.has(serverName) ? 'auto-approve' : 'prompt'),
       })
       try {

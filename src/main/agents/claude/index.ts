@@ -37,6 +37,8 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       login,
       registerProcess: deps.registerProcess,
       folderTrust: deps.folderTrust,
+      reviewPermission: deps.reviewPermission,
+      noteReviewed: deps.noteReviewed,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
       reviewAccess: ({ workingDir, extraDirs = [], writableDirs = [] }) =>

@@ -7,14 +7,8 @@ import type {
   PermissionUpdate,
   UserQuestion,
 } from '@marnu/maker-shared/interactions'
-import type { PendingInteractions } from '../shared/pendingInteractions'
+import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import type { ClaudeCanUseTool, ClaudePermissionMode } from './protocol'
-
-/** Judges a request in place of the user; "ask" leaves it to the user. */
-export type ReviewPermission = (
-  request: PermissionRequest,
-  session: { readonly sessionId: string; readonly workingDir: string; readonly signal: AbortSignal },
-) => Promise<{ readonly verdict: 'allow' | 'block' | 'ask'; readonly reason?: string }>
 
 /** "prompt-each-time" offers no permission for the rest of the session. */
 export type McpToolPolicy = 'auto-approve' | 'prompt' | 'prompt-each-time'
@@ -24,11 +18,9 @@ export type McpToolApprovalPolicy = (call: {
   readonly toolParams: Readonly<Record<string, unknown>>
 }) => McpToolPolicy
 
-export interface PermissionContext {
-  readonly interactions: PendingInteractions
-  readonly mode: () => string
-  /** Reviews the request when the mode asks for it. */
-  readonly review: (request: PermissionRequest, signal: AbortSignal) => ReturnType<ReviewPermission>
+export interface PermissionContext extends ReviewedQuestions {
+  /** What a reviewer has to know of a call. */
+  readonly describeCall: (toolUseId: string) => CallToReview
   readonly mcpPolicy: (toolName: string, input: Readonly<Record<string, unknown>>) => McpToolPolicy
   /** The mode to go on with once a plan is approved. */
   readonly modeAfterPlan: () => ClaudePermissionMode
@@ -60,15 +52,16 @@ export function createPermissionAnswers(context: PermissionContext): ClaudeCanUs
 }
 
 async function askPermission(
-  { interactions, mode, mcpPolicy, review, keepsGrants, onGrant, workingDir }: PermissionContext,
+  context: PermissionContext,
   requestId: string,
   [toolName, input, call]: ToolCall,
 ): Promise<PermissionResult> {
+  const { mode, mcpPolicy, keepsGrants, onGrant, workingDir } = context
   const policy = mcpPolicy(toolName, input)
   if (mode() === 'bypassPermissions' || policy === 'auto-approve') return { behavior: 'allow', updatedInput: input }
   const isOnceOnly = policy === 'prompt-each-time' || call.suppressAlwaysAllowRule
   const suggestions = isOnceOnly ? [] : toGrants(call.suggestions ?? [], keepsGrants(), workingDir)
-  const metadata = await describeCall(workingDir, input, call.decisionReason)
+  const metadata = await describeInput(workingDir, input, call.decisionReason)
   const request: PermissionRequest = {
     kind: 'permission',
     requestId,
@@ -80,11 +73,7 @@ async function askPermission(
     ...(suggestions.length && { suggestions }),
     ...(metadata && { metadata }),
   }
-  const { verdict, reason } = await review(request, call.signal)
-  if (verdict === 'allow') return { behavior: 'allow', updatedInput: input }
-  if (verdict === 'block') return refusal(reason)
-
-  const decision = await interactions.ask(request)
+  const decision = await askForPermission(context, request, context.describeCall(call.toolUseID))
   if (decision.kind !== 'permission' || decision.behavior === 'deny') return refusal(reasonOf(decision))
   const updates = decision.permissionUpdates ?? []
   if (updates.length) onGrant(updates)
@@ -161,7 +150,7 @@ function editsWithin(folder: string): PermissionUpdate {
 }
 
 /** Why Claude Code asks, and where a file really lies that is named by way of a link. */
-async function describeCall(workingDir: string, input: ToolCall[1], reason: string | undefined) {
+async function describeInput(workingDir: string, input: ToolCall[1], reason: string | undefined) {
   const named = [input.file_path, input.notebook_path].find((value) => typeof value === 'string')
   const realPath = named && (await findLinkedTarget(workingDir, named))
   return reason || realPath ? { ...(reason && { reason }), ...(realPath && { realPath }) } : undefined

@@ -146,7 +146,7 @@ function compactionThreshold(percent: number | undefined, window = FULL_COMPACTI
 
 function toolGuards(deps: ClaudeAdapterOptions, { start, settings, events }: QueryParts): HookCallback[] {
   const wordsOnly = wordsOnlyGuard(events.areToolsDisabled)
-  if (!start.reviewMode) return [wordsOnly]
+  if (!start.reviewMode) return [wordsOnly, events.guardCall]
   const access =
     deps.reviewAccess?.(start) ?? within([start.workingDir, ...settings.extraDirs, ...settings.writableDirs])
   return [wordsOnly, readOnlyGuard(start.workingDir, access)]

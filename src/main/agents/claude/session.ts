@@ -1,3 +1,4 @@
+import type { HookCallback } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import {
   type AgentSendOptions,
@@ -16,8 +17,11 @@ import type { Emit } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
+import { leaveToUser } from '../shared/reviewedQuestions'
 import { AgentTurns } from '../shared/turns'
+import type { NoteReviewed, ReviewPermission } from '../types'
 import { BackgroundTasks } from './backgroundTasks'
+import { CallGuard } from './callGuard'
 import { ClaudeConversation, type ClaudeResume } from './conversation'
 import { ClaudeDecoder } from './decoder'
 import type { ClaudeFolder, FolderAccess } from './folder'
@@ -25,7 +29,7 @@ import { readMcpPolicy } from './mcpTools'
 import { ClaudeMessages } from './messages'
 import { ClaudeModes } from './modes'
 import type { OpenClaude } from './openProcess'
-import { createPermissionAnswers, type McpToolApprovalPolicy, type ReviewPermission } from './permissions'
+import { createPermissionAnswers, type McpToolApprovalPolicy } from './permissions'
 import type {
   ClaudeCanUseTool,
   ClaudeCommand,
@@ -55,6 +59,7 @@ export interface ConnectionEvents {
   readonly onMessage: (message: ClaudeMessage) => void
   readonly onEnd: (explanation: string) => void
   readonly canUseTool: ClaudeCanUseTool
+  readonly guardCall: HookCallback
   readonly areToolsDisabled: () => boolean
   /** The conversation may not go on. */
   readonly onForbidden: (error: AgentErrorData) => void
@@ -68,6 +73,7 @@ export interface ClaudeSessionOptions {
   readonly folder: ClaudeFolder
   readonly connect: (settings: ClaudeSessionSettings, events: ConnectionEvents) => Promise<OpenClaude>
   readonly reviewPermission?: ReviewPermission
+  readonly noteReviewed?: NoteReviewed
   readonly mcpToolApprovalPolicy?: McpToolApprovalPolicy
 }
 
@@ -97,6 +103,7 @@ export class ClaudeSession implements AgentSessionHandle {
   readonly #tasks: BackgroundTasks
   readonly #turns: AgentTurns<ClaudeUserMessage>
   readonly #messages: ClaudeMessages
+  readonly #callGuard: CallGuard
   readonly #canUseTool: ClaudeCanUseTool
 
   readonly #emit: Emit = (type, data, agentMeta) => {
@@ -162,14 +169,20 @@ export class ClaudeSession implements AgentSessionHandle {
       turns: this.#turns,
       onInvalidResume: (explanation) => void this.#onInvalidResume(explanation),
     })
-    this.#canUseTool = createPermissionAnswers({
-      workingDir: start.workingDir,
+    const questions = {
       interactions: this.#interactions,
       mode: () => this.#modes.permissionMode,
-      review: async (request, signal) =>
-        this.#modes.permissionMode === 'auto' && options.reviewPermission
-          ? options.reviewPermission(request, { sessionId: this.id, workingDir: start.workingDir, signal })
-          : { verdict: 'ask' },
+      review: options.reviewPermission ?? leaveToUser,
+      note: options.noteReviewed ?? (() => {}),
+    }
+    this.#callGuard = new CallGuard(questions, () => {
+      const { extraDirs, writableDirs } = this.#settings.current
+      return { sessionId: this.id, agentKind: 'claude-code', workingDir: start.workingDir, extraDirs, writableDirs }
+    })
+    this.#canUseTool = createPermissionAnswers({
+      ...questions,
+      describeCall: this.#callGuard.describeCall,
+      workingDir: start.workingDir,
       mcpPolicy: (toolName, input) =>
         readMcpPolicy(options.mcpToolApprovalPolicy, this.#messages.mcpServers, { toolName, input, log }),
       modeAfterPlan: () => this.#modes.withoutPlan,
@@ -266,6 +279,7 @@ export class ClaudeSession implements AgentSessionHandle {
         onForbidden: whenCurrent((error) => void this.#end(error)),
         onFolderChanged: whenCurrent(() => this.#link.markStale()),
         canUseTool: this.#canUseTool,
+        guardCall: this.#callGuard.hook,
         areToolsDisabled: () => this.#turns.current?.toolsDisabled ?? false,
       },
     )
@@ -379,8 +393,7 @@ export class ClaudeSession implements AgentSessionHandle {
     // What was allowed for the session was allowed under the old mode. A new process knows nothing of it.
     if (this.#hasSessionGrants) this.#link.markStale()
     if (this.#modes.planMode || this.#modes.isPlanning) return
-    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
-    this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
+    this.#interactions.changeMode(mode)
     await this.#syncMode()
   }
 

@@ -4,8 +4,8 @@ import type { ModelProxy } from '../../modelProxy'
 import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
+import type { NoteReviewed, ReviewPermission } from '../types'
 import type { ClaudeLogin } from './login'
-import type { ReviewPermission } from './permissions'
 import type { StartClaudeQuery } from './protocol'
 import type { ClaudeSession } from './session'
 import type { ResolveReviewPath } from './toolGuards'
@@ -33,8 +33,9 @@ export interface ClaudeAdapterOptions {
   /** The text that is added to Claude Code's own system prompt. */
   readonly systemPrompt?: (session: AgentStartOptions) => Promise<string | undefined> | string | undefined
   readonly connectTools?: ConnectTools
-  /** Judges permission requests in the mode "auto". */
+  /** Missing: there is no automatic mode. */
   readonly reviewPermission?: ReviewPermission
+  readonly noteReviewed?: NoteReviewed
   /** What a read-only session may see; missing: its working and extra folders. */
   readonly reviewAccess?: (session: AgentStartOptions) => ResolveReviewPath
   /** The model of subagents on this route, or nothing to leave the choice to Claude Code. */

@@ -54,7 +54,8 @@ export class DeniedActions {
   }
 }
 
-function toRequest({ reviewId, targetItemId, action, review }: JsonRecord): PermissionRequest {
+/** What Codex' reviewer has judged, as the user would be asked for it. */
+export function toRequest({ reviewId, targetItemId, action, review }: JsonRecord): PermissionRequest {
   const { type, command, cwd, files, ...others } = isRecord(action) ? action : {}
   const rationale = isRecord(review) ? textOf(review.rationale) : undefined
   const itemId = textOf(targetItemId)

@@ -30,6 +30,8 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       hosts,
       modelRoute: deps.modelProxy,
       folderTrust: deps.folderTrust,
+      reviewPermission: deps.reviewPermission,
+      noteReviewed: deps.noteReviewed,
       ...(deps.readSaid && { readSaid: deps.readSaid }),
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       contextLimit: (providerId, modelId) =>

@@ -1,4 +1,5 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
 import { type DescribedCall, describeCall, describeResult } from './toolCalls'
@@ -31,7 +32,7 @@ export class CodexItems {
 
   constructor(options: CodexItemsOptions) {
     this.#options = options
-    this.#now = options.now ?? Date.now
+    this.#now = options.now ?? steadyNow
   }
 
   /** A tool runs for which the turn waits. */

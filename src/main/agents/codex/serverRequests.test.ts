@@ -1,6 +1,7 @@
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { expect, it } from 'vitest'
 import { PendingInteractions } from '../shared/pendingInteractions'
+import { leaveToUser } from '../shared/reviewedQuestions'
 import { ServerRequests } from './serverRequests'
 
 function answering(decision: InteractionDecision, refusesAll = false) {
@@ -14,6 +15,9 @@ function answering(decision: InteractionDecision, refusesAll = false) {
     interactions,
     refusesAll: () => refusesAll,
     mode: () => 'ask',
+    review: leaveToUser,
+    note() {},
+    describeSession: () => ({ sessionId: 's', agentKind: 'codex', workingDir: '/', extraDirs: [], writableDirs: [] }),
     changesOf: () => [],
     onReason() {},
   })

@@ -1,17 +1,17 @@
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
-import type { PendingInteractions } from '../shared/pendingInteractions'
+import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { type RequestId, UnknownRequestError } from './appServer/client'
 import type { CodexFileChange } from './appServer/protocol'
 import { type CodexQuestion, normalizeRequestUserInputQuestions, responseFromAskUserAnswers } from './questions'
 import { COMMAND_TOOL, FILE_TOOL } from './toolCalls'
 
-export interface ServerRequestContext {
-  readonly interactions: PendingInteractions
+export interface ServerRequestContext extends ReviewedQuestions {
   /** Nothing may be allowed: a review only looks, and a turn that was stopped does nothing more. */
   readonly refusesAll: () => boolean
-  readonly mode: () => string
+  /** What a reviewer has to know of whatever is asked in this session. */
+  readonly describeSession: () => Omit<CallToReview, 'cwd'>
   /** Codex names only the item when it asks about changes. */
   readonly changesOf: (itemId: string) => readonly CodexFileChange[]
   /** The user has said why not; Codex' own refusal has no room for it. */
@@ -52,11 +52,11 @@ export class ServerRequests {
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
   async 'item/commandExecution/requestApproval'(context, params, requestId) {
-    const { cwd, reason, itemId } = params
+    const { cwd, reason, itemId, kind } = params
     const wrapped = textOf(params.command)
     const command = wrapped && (displayCommandFromPosixShellWrapper(wrapped) ?? wrapped)
     const network = describeNetwork(params)
-    const decision = await askPermission(context, {
+    const request: PermissionRequest = {
       kind: 'permission',
       requestId,
       toolUseId: String(itemId),
@@ -65,7 +65,11 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
       title: 'Allow Codex to run this command?',
       ...describe(reason ?? network),
       ...(command && { suggestions: [sessionRule('Bash', command)] }),
-    })
+    }
+    // What is typed into a running program is no command of its own.
+    const isCommand = wrapped && kind !== 'writeStdin'
+    const place = cwd === undefined || cwd === null ? {} : { cwd: textOf(cwd) ?? null }
+    const decision = await askPermission(context, request, { ...place, ...(isCommand && { command: wrapped }) })
     return { decision }
   },
 
@@ -149,11 +153,16 @@ const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate =>
   rules: [{ toolName, ruleContent }],
 })
 
-async function askPermission(context: ServerRequestContext, request: PermissionRequest) {
+async function askPermission(
+  context: ServerRequestContext,
+  request: PermissionRequest,
+  call: Partial<Pick<CallToReview, 'cwd' | 'command'>> = {},
+) {
   if (context.refusesAll()) return 'decline'
   if (context.mode() === 'bypassPermissions') return 'accept'
-  const decision = await context.interactions.ask(request)
-  if (decision.kind !== 'permission') return 'decline'
+  const session = context.describeSession()
+  const decision = await askForPermission(context, request, { ...session, cwd: session.workingDir, ...call })
+  if (decision.kind !== 'permission' || context.refusesAll()) return 'decline'
   if (decision.behavior === 'allow') return decision.permissionUpdates?.length ? 'acceptForSession' : 'accept'
   if (decision.reason && !IS_CODE.test(decision.reason)) context.onReason(decision.reason)
   return 'decline'

@@ -17,10 +17,11 @@ import type { FolderTrust } from '../shared/folderTrust'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
+import type { NoteReviewed, ReviewPermission } from '../types'
 import type { CodexItem } from './appServer/protocol'
 import { BackgroundCommands } from './commands'
 import { CodexConversation } from './conversation'
-import { DeniedActions } from './deniedActions'
+import { DeniedActions, toRequest } from './deniedActions'
 import { CodexFolder } from './folder'
 import { CodexItems } from './items'
 import { type OpenThreadDeps, openThread } from './openThread'
@@ -28,6 +29,7 @@ import { PlanReview } from './planReview'
 import { answersAsText, asyncUserInputQuestions } from './questions'
 import { ServerRequests } from './serverRequests'
 import { SettingsControl } from './settingsControl'
+import { listCodexSkills } from './skills'
 import { CodexSteering } from './steering'
 import { CodexSubagents } from './subagents'
 import { type CodexInput, type OpenCodex, textInput } from './thread'
@@ -38,6 +40,8 @@ export interface CodexSessionOptions extends OpenThreadDeps {
   readonly start: AgentStartOptions
   readonly log: Logger
   readonly folderTrust: FolderTrust
+  readonly reviewPermission: ReviewPermission
+  readonly noteReviewed: NoteReviewed
 }
 
 /**
@@ -124,6 +128,8 @@ export class CodexSession implements AgentSessionHandle {
       },
       interrupt: async (threadId, turnId) => this.#link.current?.connection.interruptThread(threadId, turnId),
     })
+    const listSkills = () => listCodexSkills(options.hosts, { workingDir: start.workingDir })
+    const toInput = (inputId: string, message: AgentUserMessage) => toCodexInput(inputId, message, listSkills)
     this.#turns = new AgentTurns<CodexInput>({
       sessionId: this.id,
       log,
@@ -132,13 +138,17 @@ export class CodexSession implements AgentSessionHandle {
       interactions: this.#interactions,
       work: this.#describeWork(),
       hasBackgroundWork: () => this.hasBackgroundTask(),
-      toMessage: toCodexInput,
+      toMessage: toInput,
       // Each turn states all its settings.
       syncSettings: async () => {},
       requireOpen: () => this.#requireOpen(),
       dropProcess: () => this.#leaveThread(),
     })
-    this.#steering = new CodexSteering({ turns: this.#turns, connection: () => this.#link.current?.connection })
+    this.#steering = new CodexSteering({
+      turns: this.#turns,
+      connection: () => this.#link.current?.connection,
+      toInput,
+    })
     this.#planReview = new PlanReview({
       turns: this.#turns,
       interactions: this.#interactions,
@@ -169,11 +179,23 @@ export class CodexSession implements AgentSessionHandle {
       onItem: (item, isComplete) => this.#onItem(item, isComplete),
       continues: () => this.#planReview.begin() || this.#deniedActions.hold(),
       onDenied: (params) => void this.#deniedActions.ask(params),
+      onAllowed: (params) => {
+        const request = toRequest(params)
+        const { reason } = request.metadata ?? {}
+        const because = { ground: 'agent', ...(typeof reason === 'string' && { reason }) } as const
+        if (request.toolUseId) options.noteReviewed(this.id, request, { behavior: 'allow', ...because })
+      },
       onLoginRefused: (reason) => this.#link.current?.connection.noteLoginRefused(reason),
       onReviewerFailed: () => this.#settings.noteReviewerFailed(),
     })
     this.#requests = new ServerRequests({
       interactions: this.#interactions,
+      review: options.reviewPermission,
+      note: options.noteReviewed,
+      describeSession: () => {
+        const { extraDirs, writableDirs } = this.#settings.current
+        return { sessionId: this.id, agentKind: 'codex', workingDir: start.workingDir, extraDirs, writableDirs }
+      },
       refusesAll: () => this.#refusesAll(),
       mode: () => this.#settings.current.permissionMode,
       changesOf: (itemId) => this.#events.changesOf(itemId),

@@ -21,7 +21,7 @@ export interface SettingsControlOptions {
 export class SettingsControl {
   readonly #options: SettingsControlOptions
   readonly #settings: CodexSettings
-  /** Codex' own reviewer can't be relied upon here: the user is asked instead. */
+  /** Codex' own reviewer can't be relied upon here: the app's reviews in its place. */
   #hasNoReviewer = false
 
   constructor(options: SettingsControlOptions) {
@@ -85,8 +85,7 @@ export class SettingsControl {
     const before = this.#settings.permissionMode
     if (mode === before) return
     this.#settings.permissionMode = mode
-    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
-    interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
+    interactions.changeMode(mode)
     // What was allowed for the session was allowed under the old mode. The thread forgets it when it is opened anew.
     if (isNarrowerMode(mode, before)) link.markStale()
     const { sandbox, approvalsReviewer } = mapPermissionToCodex(mode)
@@ -96,7 +95,7 @@ export class SettingsControl {
 
   noteReviewerFailed(): void {
     this.#hasNoReviewer = true
-    this.#options.log.warn('Codex could not review a request by itself; from now on the user is asked')
+    this.#options.log.warn('Codex native Auto reviewer unavailable; keeping Auto with Marnu fallback')
     void this.#setReviewer('user')
   }
 

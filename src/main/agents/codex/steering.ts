@@ -3,11 +3,11 @@ import { type Turn, TurnInput } from '../shared/turn'
 import type { AgentTurns } from '../shared/turns'
 import { AppServerError } from './appServer/client'
 import type { CodexInput, CodexThread } from './thread'
-import { toCodexInput } from './userInput'
 
 export interface CodexSteeringOptions {
   readonly turns: AgentTurns<CodexInput>
   readonly connection: () => CodexThread | undefined
+  readonly toInput: (inputId: string, message: AgentUserMessage) => Promise<CodexInput>
 }
 
 /** Messages that join the turn that runs. Codex reads them after its answer or its tools, and forgets them with the turn. */
@@ -40,8 +40,8 @@ export class CodexSteering {
     input: TurnInput<CodexInput>,
     message: AgentUserMessage,
   ): Promise<void> {
-    const { turns, connection } = this.#options
-    const read = await toCodexInput(input.uuid, message).catch((error) => {
+    const { turns, connection, toInput } = this.#options
+    const read = await toInput(input.uuid, message).catch((error) => {
       throw new SteerRefusedError('The message could not be read', { cause: error })
     })
     const thread = connection()

@@ -13,6 +13,7 @@ import type { ConnectTools } from '../../tools'
 import { programPath, thisMachine } from '../binaries/pins'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
+import { leaveToUser } from '../shared/reviewedQuestions'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
@@ -47,6 +48,8 @@ export function startTestCodex(
   const adapter = createCodexAdapter({
     hosts,
     folderTrust: createFolderTrust(path.join(home, 'data')),
+    reviewPermission: leaveToUser,
+    noteReviewed: () => {},
     ...(connectTools && { connectTools }),
     readSaid: async (sessionId) => (sessionId === 'kept' ? [{ role: 'user', text: 'the word is apple' }] : []),
     contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),

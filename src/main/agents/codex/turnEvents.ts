@@ -33,6 +33,7 @@ export interface TurnEventsOptions {
   readonly onReviewerFailed: () => void
   /** It has judged a request, and refused it. */
   readonly onDenied: (params: JsonRecord) => void
+  readonly onAllowed: (params: JsonRecord) => void
   readonly onLoginRefused: (reason: string) => void
 }
 
@@ -240,7 +241,7 @@ export class TurnEvents {
     else if (status === 'denied') {
       this.#options.log.info('Codex automatic approval review denied action', { rationale })
       this.#options.onDenied(params)
-    }
+    } else if (status === 'approved') this.#options.onAllowed(params)
   }
 
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {

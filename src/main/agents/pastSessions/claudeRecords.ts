@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
-import { readToolResultText } from '../claude/records'
+import { readFilePatch, readToolResultText } from '../claude/records'
 import { type Line, lastTime, readLastRecords, readRecords, readTime } from './lines'
 import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './texts'
 import type { ImportedRow, RecordSummary } from './types'
@@ -96,7 +96,9 @@ function userParts(record: JsonRecord, content: unknown): readonly Part[] {
     const result = readToolResultText(block as unknown as Parameters<typeof readToolResultText>[0])
     if (!result?.fullText) return []
     const { toolUseId, fullText, isError } = result
-    return [{ role: 'tool_result', content: fullText, toolUseId, ...(isError && { agentMeta: { isError } }) }]
+    const filePatch = readFilePatch(record.toolUseResult)
+    const agentMeta = { ...(isError && { isError }), ...(filePatch && { filePatch }) }
+    return [{ role: 'tool_result', content: fullText, toolUseId, agentMeta }]
   })
   const notice = typeof content === 'string' ? readTaskNotice(content) : undefined
   if (notice) return [notice]

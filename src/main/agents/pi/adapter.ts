@@ -1,6 +1,7 @@
 import { AgentStartupStoppedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
+import { leaveToUser } from '../shared/reviewedQuestions'
 import { piCapabilities } from './capabilities'
 import { scheduleStaleLocalConfigHomeSweep } from './configHome'
 import { PiFolder } from './folder'
@@ -20,7 +21,7 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   return {
     kind: 'pi',
     get capabilities() {
-      return piCapabilities(deps.availableModels?.() ?? [])
+      return piCapabilities(deps.reviewPermission !== undefined, deps.availableModels?.() ?? [])
     },
 
     async startSession(start) {
@@ -32,6 +33,8 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
         folder: new PiFolder(start.workingDir, deps.folderTrust),
         connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
         contextWindow: (providerId, model) => deps.contextWindow?.(providerId, model),
+        reviewPermission: deps.reviewPermission ?? leaveToUser,
+        noteReviewed: deps.noteReviewed ?? (() => {}),
       })
       sessions.add(session)
       void session.whenClosed.then(() => sessions.delete(session))

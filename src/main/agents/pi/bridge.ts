@@ -11,6 +11,9 @@ export const BRIDGE_READY_STATUS = 'marnu:ready'
 export const NAVIGATED_STATUS = 'marnu:navigated'
 export const NAVIGATE_COMMAND = 'marnu-navigate'
 
+/** Before the names of skills, which the app names like any other command. */
+export const SKILL_PREFIX = 'skill:'
+
 export const ASK_TOOL = 'AskUserQuestion'
 export const PLAN_TOOL = 'ExitPlanMode'
 
@@ -61,7 +64,20 @@ export default function (pi) {
     return answer === undefined ? {} : JSON.parse(answer)
   }
 
+  function freeze(value) {
+    if (typeof value !== 'object' || value === null) return
+    Object.values(value).forEach(freeze)
+    Object.freeze(value)
+  }
+
   pi.on('session_start', (event, ctx) => ctx.ui.setStatus('${BRIDGE_READY_STATUS}', 'yes'))
+
+  pi.on('input', ({ text }) => {
+    const [, name] = /^\\/([^\\s/]+)(?!\\S)/.exec(text) ?? []
+    const names = pi.getCommands().map((command) => command.name)
+    if (!name || names.includes(name) || !names.includes('${SKILL_PREFIX}' + name)) return undefined
+    return { action: 'transform', text: '/${SKILL_PREFIX}' + text.slice(1) }
+  })
 
   pi.on('before_agent_start', async ({ systemPromptOptions: options }, ctx) => {
     const { isPlanning, sections = {} } = await askHost(ctx, 'context', {})
@@ -77,6 +93,8 @@ export default function (pi) {
       for (const name of Object.keys(input)) delete input[name]
       Object.assign(input, answer.input)
     }
+    // Other extensions come after this one. What was allowed is what runs, or nothing does.
+    if (['bash', 'powershell', 'write', 'edit'].includes(toolName)) freeze(input)
   })
 
   pi.registerTool({

@@ -1,13 +1,16 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { AgentSkill } from '../../engine/types'
-import { NAVIGATE_COMMAND } from './bridge'
+import { NAVIGATE_COMMAND, SKILL_PREFIX } from './bridge'
 
 /** What a running pi can be told after a "/". What only a terminal can show is left out. */
 export function readPiCommands(commands: unknown): AgentSkill[] {
   const list = Array.isArray(commands) ? commands.filter(isRecord) : []
-  return list.flatMap(({ name, description, sourceInfo }) => {
+  const names = new Set(list.map(({ name }) => name))
+  return list.flatMap(({ name: runtimeName, description, sourceInfo }) => {
     const { path, source, scope, origin } = isRecord(sourceInfo) ? sourceInfo : {}
-    if (typeof name !== 'string' || name === NAVIGATE_COMMAND || source === 'builtin') return []
+    if (typeof runtimeName !== 'string' || runtimeName === NAVIGATE_COMMAND || source === 'builtin') return []
+    const skill = runtimeName.startsWith(SKILL_PREFIX) ? runtimeName.slice(SKILL_PREFIX.length) : ''
+    const name = skill && !names.has(skill) ? skill : runtimeName
     const place = origin === 'package' ? 'plugin' : scope === 'project' ? 'project' : 'user'
     return {
       name,

@@ -88,4 +88,8 @@ export interface OpenPi extends OpenProcess<PiPrompt> {
   readonly connection: PiConnection
   /** Leads the next requests to another model. False when only a new process can reach it. */
   setModel(model: string, providerId: string | null): Promise<boolean>
+  /** It runs without a package that the user had approved. */
+  readonly hasChangedPackages: boolean
+  /** Servers of tools that the app itself answers for. */
+  readonly trustedServers: readonly string[]
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
+import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
 import { blocksOf, type PiEvent, type PiMessage, type PiStreamEvent, textOfContent } from './protocol'
 
@@ -21,7 +22,7 @@ export class PiDecoder {
   readonly #thoughts = new Map<string, { readonly startedAt: number; durationMs?: number }>()
   readonly #openTools = new Map<string, string>()
 
-  constructor(emit: Emit, now: () => number = Date.now) {
+  constructor(emit: Emit, now: () => number = steadyNow) {
     this.#emit = emit
     this.#now = now
   }

@@ -1,10 +1,8 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import { CONTEXT_OVERFLOW, CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { extractNonSecretErrorSignals } from '@marnu/maker-shared/redactSensitiveText'
 import type { PiEvent } from './protocol'
 import { redactCredentialText } from './rpc/diagnostics'
-
-const CONTEXT_OVERFLOW =
-  /context[ _-]?(?:length|window)|too many (?:input )?tokens|prompt is too long|maximum context|input is too long/i
 
 /** What the answer of a model says that is an error. Whether a pause mends it is read from the text. */
 export function piAssistantErrorOf(text: string): AgentErrorData {
@@ -14,7 +12,7 @@ export function piAssistantErrorOf(text: string): AgentErrorData {
     message,
     sdkError: usageLimit ? 'rate_limit' : message,
     ...(errorStatus && { errorStatus }),
-    ...(CONTEXT_OVERFLOW.test(message) && { reason: 'context_overflow' }),
+    ...(CONTEXT_OVERFLOW.test(message) && { reason: CONTEXT_OVERFLOW_REASON }),
   }
 }
 

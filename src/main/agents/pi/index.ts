@@ -1,20 +1,36 @@
 import path from 'node:path'
+import { createLogger } from '../../foundation/logger'
 import { launchOf } from '../binaries'
 import type { Agent, AgentDeps } from '../types'
 import { createPiAdapter } from './adapter'
+import { createApprovedPackages } from './packages/approved'
+import { type LaterPackages, servePackagesLater } from './packages/later'
+
+interface PiAgent extends Agent {
+  readonly packages: LaterPackages['load']
+}
 
 /** pi. It has no login of its own here: all its models are reached through the app. */
-export function createPiAgent(deps: AgentDeps): Agent {
+export function createPiAgent(deps: AgentDeps): PiAgent {
   const { catalog, providers, settings, binaries } = deps
+  const program = async () => launchOf(await binaries.ensure('pi'))
+  const runtimeRoot = path.join(deps.userDataDir, 'pi')
+  const log = createLogger('pi-packages')
+  const environment = async () => ({ ...(await deps.environment()), ...(await deps.networkEnvironment()) })
+  const packages = servePackagesLater({ ...deps, program, runtimeRoot, log, environment })
   return {
     kind: 'pi',
     adapter: createPiAdapter({
-      program: async () => launchOf(await binaries.ensure('pi')),
-      runtimeRoot: path.join(deps.userDataDir, 'pi'),
+      program,
+      runtimeRoot,
+      packages: createApprovedPackages(runtimeRoot, log),
       modelRoute: deps.modelProxy,
+      ...(deps.connectTools && { connectTools: deps.connectTools }),
       environment: deps.environment,
       registerProcess: deps.registerProcess,
       folderTrust: deps.folderTrust,
+      reviewPermission: deps.reviewPermission,
+      noteReviewed: deps.noteReviewed,
       availableModels: () => listModels(catalog),
       contextLimit: (providerId, modelId) =>
         providerId ? providers.getModelContextLimit({ agent: 'pi', providerId, modelId }) : null,
@@ -23,7 +39,8 @@ export function createPiAgent(deps: AgentDeps): Agent {
     }),
     readLogin: async () => 'unknown',
     loginPrograms: {},
-    dispose() {},
+    packages: packages.load,
+    dispose: packages.dispose,
   }
 }
 

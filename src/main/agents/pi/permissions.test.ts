@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import { afterAll, expect, it } from 'vitest'
 import { PendingInteractions } from '../shared/pendingInteractions'
+import { leaveToUser } from '../shared/reviewedQuestions'
 import { type PiAccessRules, PiPermissions } from './permissions'
 
 const root = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-pi-')))
@@ -33,9 +34,16 @@ function permissions(more: Partial<PiAccessRules> = {}) {
     isPlanning: false,
     isReview: false,
     toolsDisabled: false,
+    trustedServers: [],
     ...more,
   }
-  const judge = new PiPermissions({ interactions, rules: () => rules })
+  const judge = new PiPermissions({
+    sessionId: 's',
+    interactions,
+    rules: () => rules,
+    review: leaveToUser,
+    note: () => undefined,
+  })
   /** "asks" when the user is asked, else the answer. */
   const answer = async (toolName: string, input: Record<string, unknown>) => {
     const before = asked.length

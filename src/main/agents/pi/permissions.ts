@@ -1,8 +1,8 @@
 import path from 'node:path'
+import { resolveWriteTarget } from '@marnu/host-files/places'
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
-import type { PendingInteractions } from '../shared/pendingInteractions'
-import { resolveWriteTarget } from '@marnu/host-files/places'
+import { askForPermission, type CallToReview, mustAskUser, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 
 /** A tool that pi is about to run. */
@@ -27,6 +27,8 @@ export interface PiAccessRules {
   /** A session that may only read, whatever the user says. */
   readonly isReview: boolean
   readonly toolsDisabled: boolean
+  /** Servers whose tools ask the user themselves. */
+  readonly trustedServers: readonly string[]
 }
 
 const READING_TOOLS = new Set(['read', 'grep', 'find', 'ls'])
@@ -41,8 +43,8 @@ const READ_RULE = 'Read'
 const deny = (reason: string): ToolAnswer => ({ behavior: 'deny', reason })
 const ALLOWED: ToolAnswer = { behavior: 'allow' }
 
-export interface PermissionsOptions {
-  readonly interactions: PendingInteractions
+export interface PermissionsOptions extends Omit<ReviewedQuestions, 'mode'> {
+  readonly sessionId: string
   readonly rules: () => PiAccessRules
 }
 
@@ -76,10 +78,13 @@ export class PiPermissions {
       return deny('You are planning: files are not changed before the user has approved the plan.')
     }
     if (rules.mode === 'bypassPermissions' || FREE_TOOLS.has(toolName)) return ALLOWED
-    if (isKnownPlace && (isReading || (rules.mode === 'acceptEdits' && WRITING_TOOLS.has(toolName)))) return ALLOWED
-    if (this.#isGranted(call, target, isKnownPlace)) return ALLOWED
+    if (rules.trustedServers.some((server) => toolName.startsWith(`mcp__${server}__`))) return ALLOWED
+    const isFree =
+      (isKnownPlace && (isReading || (rules.mode === 'acceptEdits' && WRITING_TOOLS.has(toolName)))) ||
+      this.#isGranted(call, target, isKnownPlace)
+    if (isFree && !(await this.#mustAsk(call, requestId, rules))) return ALLOWED
     const grant = grantFor(call, target, isKnownPlace)
-    return this.#ask(call, requestId, { target, grant, workingDir: rules.workingDir })
+    return this.#ask(call, requestId, { target, grant, rules })
   }
 
   #isGranted({ toolName, input }: PiToolCall, target: string | undefined, isKnownPlace: boolean): boolean {
@@ -97,8 +102,22 @@ export class PiPermissions {
       })
   }
 
+  /** What pi may do without asking can still be something that always is the user's decision. */
+  #mustAsk({ toolName, input }: PiToolCall, requestId: string, rules: PiAccessRules): Promise<boolean> {
+    const questions = { ...this.#options, mode: () => rules.mode }
+    const request = { kind: 'permission', requestId, toolName, input } as const
+    return mustAskUser(questions, request, { ...this.#describeCall(rules), signal: new AbortController().signal })
+  }
+
+  #describeCall({ workingDir, extraDirs, writableDirs }: PiAccessRules): CallToReview {
+    // Each command of pi begins in the folder of the session.
+    const folders = { workingDir, extraDirs, writableDirs, cwd: workingDir }
+    return { sessionId: this.#options.sessionId, agentKind: 'pi', ...folders }
+  }
+
   async #ask({ toolName, toolCallId, parentToolCallId, input }: PiToolCall, requestId: string, about: AskAbout) {
-    const { target, grant, workingDir } = about
+    const { target, grant, rules } = about
+    const { workingDir } = rules
     const named = textOf(input.path)
     const isElsewhere = named && target && path.resolve(workingDir, named) !== target
     const request: PermissionRequest = {
@@ -110,7 +129,8 @@ export class PiPermissions {
       ...(grant && { suggestions: [grant] }),
       ...(isElsewhere && { metadata: { realPath: target } }),
     }
-    const decision = await this.#options.interactions.ask(request)
+    const questions = { ...this.#options, mode: () => this.#options.rules().mode }
+    const decision = await askForPermission(questions, request, this.#describeCall(rules))
     if (decision.kind !== 'permission' || decision.behavior === 'deny') {
       return deny(reasonOf(decision) || 'The user refused this.')
     }
@@ -123,7 +143,7 @@ export class PiPermissions {
 interface AskAbout {
   readonly target: string | undefined
   readonly grant: PermissionUpdate | undefined
-  readonly workingDir: string
+  readonly rules: PiAccessRules
 }
 
 export const reasonOf = (decision: InteractionDecision) => ('reason' in decision ? decision.reason : undefined)

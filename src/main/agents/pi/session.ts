@@ -18,6 +18,7 @@ import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
+import type { NoteReviewed, ReviewPermission } from '../types'
 import { NAVIGATE_COMMAND, NAVIGATED_STATUS } from './bridge'
 import { readPiCommands } from './commands'
 import { compactContext } from './compaction'
@@ -47,6 +48,8 @@ export interface PiSessionOptions {
   readonly files: PiSessionFiles
   readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
   readonly contextWindow: (providerId: string | null, model: string) => number | undefined
+  readonly reviewPermission: ReviewPermission
+  readonly noteReviewed: NoteReviewed
 }
 
 /**
@@ -101,7 +104,13 @@ export class PiSession implements AgentSessionHandle {
       this.#emit('interaction_dismissed', dismissal)
     this.#interactions = new PendingInteractions({ log, onDismissed })
     this.#folderQuestions = new PendingInteractions({ log, onDismissed })
-    this.#permissions = new PiPermissions({ interactions: this.#interactions, rules: () => this.#rules() })
+    this.#permissions = new PiPermissions({
+      sessionId: this.id,
+      interactions: this.#interactions,
+      rules: () => this.#rules(),
+      review: options.reviewPermission,
+      note: options.noteReviewed,
+    })
     this.#dialogs = new PiDialogs({
       log,
       interactions: this.#interactions,
@@ -226,6 +235,13 @@ export class PiSession implements AgentSessionHandle {
         onExit: (end) => isCurrent() && this.#onExit(end),
       },
     )
+    if (open.hasChangedPackages) {
+      this.#emit('error', {
+        message: 'A package of pi has changed since it was approved. It is not loaded until it is approved again.',
+        reason: 'pi_package_changed',
+        isTerminal: false,
+      })
+    }
     const process = { ...open, isOutdated: () => open.isOutdated() || (isTrusted && !folder.isTrusted()) }
     this.#settings.noteStarted(process)
     return process
@@ -335,8 +351,7 @@ export class PiSession implements AgentSessionHandle {
     this.#permissions.forgetGrants()
     // No mode approves a plan.
     if (this.#modes.isPlanning) return
-    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
-    this.#interactions.dismissAll(outcome, `permission_mode_changed_to_${mode}`)
+    this.#interactions.changeMode(mode)
   }
 
   async setPlanMode(enabled: boolean): Promise<void> {
@@ -361,6 +376,7 @@ export class PiSession implements AgentSessionHandle {
       workingDir: start.workingDir,
       isReview: start.reviewMode ?? false,
       toolsDisabled: this.#turns.current?.toolsDisabled ?? false,
+      trustedServers: this.#link.current?.trustedServers ?? [],
     }
   }
 

@@ -3,6 +3,7 @@ import type { ProcessLink } from '../shared/processLink'
 import type { OpenPi } from './connection'
 
 const THINKING_LEVELS: Readonly<Record<string, string>> = {
+  none: 'off',
   minimal: 'minimal',
   low: 'low',
   medium: 'medium',

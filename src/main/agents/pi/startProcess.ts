@@ -3,9 +3,12 @@ import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../foundation/types'
 import type { PiAccess } from '../../modelProxy'
+import type { ToolConnection } from '../../tools'
 import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
+import { readProjectPrograms } from './folder'
+import type { PiPackageSetting } from './packages/approved'
 import type { PiEvent, PiUiRequest } from './protocol'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
 import { PiRpcProcess } from './rpc/rpcProcess'
@@ -46,20 +49,27 @@ export async function startPiProcess(
   log: Logger,
 ): Promise<OpenPi> {
   const { sessionId, workingDir, model, providerId } = request
+  // A review only reads, and an extension could do anything.
+  const added = request.isReview ? undefined : deps.packages
   const program = await deps.program()
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
   let running = { providerId, model }
   let removeHome = async () => {}
+  const tools = request.isReview ? undefined : await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir })
   const release = async () => {
     access.release()
+    tools?.release()
     await removeHome()
   }
   try {
     const environment = await deps.environment()
-    const settings = settingsOf(deps, running)
+    const addedState = added?.state()
+    const packages = await added?.load()
+    const settings = settingsOf(deps, running, packages?.settings)
     const files = {
       'settings.json': mergePiUserSettingsPassthrough(settings, readPiUserSettings(environment)),
       'models.json': JSON.stringify(access.modelsFile),
+      ...(tools && { 'mcp.json': JSON.stringify(describeServers(tools)) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
@@ -71,7 +81,12 @@ export async function startPiProcess(
         program,
         args,
         cwd: workingDir,
-        env: { ...withoutOwnPlaces(environment), ...access.env, PI_OFFLINE: '1' },
+        env: {
+          ...withoutOwnPlaces(environment),
+          ...access.env,
+          ...(tools && { [TOOLS_TOKEN]: tools.token }),
+          PI_OFFLINE: '1',
+        },
         sessionId,
         ...(deps.registerProcess && { registerProcess: deps.registerProcess }),
         onExit(end) {
@@ -91,6 +106,7 @@ export async function startPiProcess(
       running = route
       return true
     }
+    const isOutdated = () => settingsOf(deps, running, packages?.settings) !== settings || added?.state() !== addedState
     try {
       const chosen = await whenReady
       // Among names that are alike pi may have taken another one.
@@ -100,11 +116,31 @@ export async function startPiProcess(
       await connection.close()
       throw error
     }
-    return { connection, setModel, isOutdated: () => settingsOf(deps, running) !== settings }
+    const hasChangedPackages = packages?.hasChanged ?? false
+    return { connection, setModel, isOutdated, hasChangedPackages, trustedServers: trustedOf(tools, request) }
   } catch (error) {
     await release()
     throw error
   }
+}
+
+/** Others on this computer can't read the environment of a process, and nothing of it stays on the disk. */
+const TOOLS_TOKEN = 'MARNU_TOOLS_TOKEN'
+
+const describeServers = ({ servers }: ToolConnection) => ({
+  mcpServers: Object.fromEntries(
+    servers.map(({ name, url }) => [
+      name,
+      { url, headers: { Authorization: `Bearer \${${TOOLS_TOKEN}}` }, exposure: 'direct' },
+    ]),
+  ),
+})
+
+/** A server of the project takes the place of ours with the same name. */
+function trustedOf(tools: ToolConnection | undefined, { isTrusted, workingDir }: PiProcessRequest): readonly string[] {
+  const names = tools?.servers.flatMap((server) => (server.isTrusted ? [server.name] : [])) ?? []
+  const replaced = isTrusted ? readProjectPrograms(workingDir).map(({ name }) => name.replaceAll('-', '_')) : []
+  return names.filter((name) => !replaced.some((other) => `${other}__`.startsWith(`${name}__`)))
 }
 
 interface TransportListeners {
@@ -150,13 +186,18 @@ function speakTo(
   return { rpc, whenReady }
 }
 
-function settingsOf({ contextWindow, contextLimit, autoCompactPct }: PiAdapterOptions, route: Route): string {
+function settingsOf(
+  { contextWindow, contextLimit, autoCompactPct }: PiAdapterOptions,
+  route: Route,
+  packages: readonly PiPackageSetting[] = [],
+): string {
   const { providerId, model } = route
   const limit = contextLimit?.(providerId, model)
   return buildPiSettingsJsonContent({
     contextWindow: contextWindow?.(providerId, model) ?? 0,
     ...(autoCompactPct && { thresholdPct: autoCompactPct() }),
     ...(limit && { workingContextWindow: limit }),
+    packages,
   })
 }
 

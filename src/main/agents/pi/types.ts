@@ -1,8 +1,11 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import type { ModelProxy } from '../../modelProxy'
+import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
+import type { NoteReviewed, ReviewPermission } from '../types'
+import type { ApprovedPackages } from './packages/approved'
 import type { PiProgram } from './rpc/localTransport'
 import type { PiSession } from './session'
 
@@ -16,6 +19,12 @@ export interface PiAdapterOptions {
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly registerProcess?: RegisterAgentProcess
   readonly folderTrust: FolderTrust
+  readonly connectTools?: ConnectTools
+  /** Missing: there is no automatic mode. */
+  readonly reviewPermission?: ReviewPermission
+  readonly noteReviewed?: NoteReviewed
+  /** What the user has added to pi. */
+  readonly packages?: ApprovedPackages
   /** The models with their context windows, for the capability record. */
   readonly availableModels?: () => AgentCapabilities['availableModels']
   /** The context window that the user has set for a model on a route. */

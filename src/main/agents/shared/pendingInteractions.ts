@@ -25,6 +25,8 @@ interface Entry {
 export class PendingInteractions {
   readonly #options: PendingInteractionsOptions
   readonly #entries = new Map<string, Entry>()
+  /** What is being judged without the user. */
+  readonly #judged = new Map<string, AbortController>()
   #resolver: InteractionResolver | undefined
 
   constructor(options: PendingInteractionsOptions) {
@@ -32,7 +34,7 @@ export class PendingInteractions {
   }
 
   get size(): number {
-    return this.#entries.size
+    return this.#entries.size + this.#judged.size
   }
 
   setResolver(resolver: InteractionResolver | undefined): void {
@@ -63,12 +65,37 @@ export class PendingInteractions {
     })
   }
 
+  /** Waits for somebody else's verdict on a request. Null when it was dismissed meanwhile. */
+  async judge<T>(requestId: string, work: (signal: AbortSignal) => Promise<T>): Promise<T | null> {
+    const stop = new AbortController()
+    this.#judged.set(requestId, stop)
+    const stopped = new Promise<null>((resolve) => {
+      stop.signal.addEventListener('abort', () => resolve(null), { once: true })
+    })
+    try {
+      return await Promise.race([work(stop.signal), stopped])
+    } finally {
+      if (this.#judged.get(requestId) === stop) this.#judged.delete(requestId)
+    }
+  }
+
   dismiss(requestId: string, reason: string): void {
+    this.#judged.get(requestId)?.abort()
     const entry = this.#entries.get(requestId)
     if (entry) this.#dismiss(entry, 'deny', reason)
   }
 
   dismissAll(outcome: Outcome, reason: string): void {
+    for (const stop of this.#judged.values()) stop.abort()
+    this.#dismissQuestions(outcome, reason)
+  }
+
+  /** The new mode answers what was asked under the old one. What is still being judged meets it with its verdict. */
+  changeMode(mode: string): void {
+    this.#dismissQuestions(mode === 'bypassPermissions' ? 'allow' : 'deny', `permission_mode_changed_to_${mode}`)
+  }
+
+  #dismissQuestions(outcome: Outcome, reason: string): void {
     for (const entry of [...this.#entries.values()]) this.#dismiss(entry, outcome, reason)
   }
 

@@ -13,17 +13,25 @@ export function isAgentCommand({ text }: QueuedAgentInput): boolean {
   return text.trimStart().startsWith('/')
 }
 
+/** What the agent reads beside the words of the user. */
+export interface ToldBeside {
+  /** Comes first. */
+  readonly background?: string | null
+  /** Comes last, as a command has to begin the message. */
+  readonly references?: string | null
+}
+
 /** What the agent reads: the input, and before it those that it may not know of. */
 export function toAgentMessage(
   { item, mayHaveArrived }: QueueEntry,
   earlier: readonly QueueEntry[],
-  background: string | null = null,
+  { background = null, references = null }: ToldBeside = {},
 ): AgentUserMessage {
   const parts = earlier.flatMap(({ item: { text }, isStopped }) => [isStopped ? STOPPED : INTERRUPTED, text])
   if (background) parts.unshift(background)
   if (parts.length) parts.push(NEWEST)
   if (mayHaveArrived && !isAgentCommand(item)) parts.push(SENT_BEFORE)
-  const text = [...parts, item.text].join('\n\n')
+  const text = [...parts, item.text, ...(references ? [references] : [])].join('\n\n')
   const files = [...earlier.map((entry) => entry.item), item].flatMap((input) => (input.files ?? []).flatMap(toBlock))
   return { type: 'user', content: files.length ? [...(text ? [{ type: 'text', text } as const] : []), ...files] : text }
 }

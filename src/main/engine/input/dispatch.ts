@@ -1,13 +1,15 @@
 import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCreateOptions } from '../contracts'
 import { isAnswer } from '../session/turnStream'
-import { isAgentCommand, toAgentMessage } from './agentMessage'
+import { isAgentCommand, type ToldBeside, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
-import type { ActiveInputTurn, AgentInputState } from './state'
+import type { ReadReferences } from './references'
+import type { ActiveInputTurn, AgentInputState, QueueEntry } from './state'
 
 export interface DispatchDeps {
   readonly host: Pick<SessionHost, 'createSession' | 'getSession'>
   readonly records: InputRecords
   readonly hooks: InputHooks
+  readonly readReferences: ReadReferences
   /** False when nothing, or no folder, is at the path. */
   readonly isDirectory: (path: string) => Promise<boolean>
 }
@@ -61,10 +63,12 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   const background = isAgentCommand(item)
     ? null
     : await step('SEND_FAILED', () => hooks.tellBeforeInput.call(sessionId))
+  const inputs = [...earlierOf(dispatch), turn.entry].map((entry) => entry.item)
+  const references = await step('SEND_FAILED', () => dispatch.readReferences(inputs))
   // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
-  await step('SEND_FAILED', () => sendTo(session, dispatch, background))
+  await step('SEND_FAILED', () => sendTo(session, dispatch, { background, references }))
   return 'taken'
 }
 
@@ -84,14 +88,15 @@ async function assertWorkingDir(options: SessionHostCreateOptions, isDirectory: 
   throw new DispatchFailure('WORKDIR_MISSING', message)
 }
 
-async function sendTo(
-  session: LiveSession,
-  { state, turn, changed }: DispatchTurn,
-  background: string | null,
-): Promise<void> {
+/** Inputs that the agent gets together with the one of the turn. */
+const earlierOf = ({ state, turn }: DispatchTurn): readonly QueueEntry[] =>
+  isAgentCommand(turn.entry.item) ? [] : state.undelivered
+
+async function sendTo(session: LiveSession, dispatch: DispatchTurn, beside: ToldBeside): Promise<void> {
+  const { state, turn, changed } = dispatch
   turn.sessionInstanceId = session.instanceId
-  turn.earlier = isAgentCommand(turn.entry.item) ? [] : state.undelivered
-  await session.send(toAgentMessage(turn.entry, turn.earlier, background), {
+  turn.earlier = earlierOf(dispatch)
+  await session.send(toAgentMessage(turn.entry, turn.earlier, beside), {
     onAccepted(turnGeneration) {
       noteAnswer(session, turnGeneration, () => {
         turn.isAnswered = true

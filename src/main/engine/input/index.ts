@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises'
-import { createHook } from '@marnu/maker-shared/hook'
+import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import type { InputQueueProjection } from '@marnu/maker-shared/inputQueue'
 import { type Clock, systemClock } from '../../foundation/clock'
 import { Listeners } from '../../foundation/listeners'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputHooks, InputRecords, SessionHost } from '../contracts'
+import type { ReadReferences } from './references'
 import { SessionQueue } from './sessionQueue'
 
 export interface InputCoordinatorDeps {
@@ -19,7 +20,9 @@ export interface InputCoordinatorDeps {
 }
 
 /** Decides, for every session, when which input goes to its agent. */
-export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordinator {
+export function createInputCoordinator(
+  deps: InputCoordinatorDeps,
+): InputCoordinator & { readonly readReferences: Hook<ReadReferences> } {
   const { host, records, isDirectory = isExistingDirectory, clock = systemClock } = deps
   const { isResumptionOn = () => true } = deps
   const log = deps.logger ?? createLogger('input')
@@ -31,6 +34,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
     onUndispatchedUserTurn: createHook(() => {}),
     onDiscardedQueuedMessage: createHook(() => {}),
   }
+  const readReferences = createHook<ReadReferences>(() => null)
   const queues = new Map<string, SessionQueue>()
   const listeners = new Listeners<[InputQueueProjection]>('input queue projection', log)
   let isDisposed = false
@@ -44,6 +48,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
       host,
       records,
       hooks,
+      readReferences: readReferences.call,
       isDirectory,
       isResumptionOn,
       clock,
@@ -56,6 +61,7 @@ export function createInputCoordinator(deps: InputCoordinatorDeps): InputCoordin
 
   return {
     hooks,
+    readReferences,
     async restoreQueues() {
       const sessionIds = await records.listSessionsWithQueue()
       // One queue that can't be read is tried again when its session is used.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { done, type FakeEvent, fail, say } from '../testing/fakeAgent'
+import { done, type FakeEvent, fail, say, useTool } from '../testing/fakeAgent'
 import { settled } from '../testing/fakeClock'
 import { inputOf, startApp } from './app.testing'
 
@@ -115,4 +115,75 @@ test('a turn that the end of the app cut off goes on when the user says so, and 
     expect(restarted.received()).toEqual([next ? 'waiting' : expect.stringMatching(/^The app was closed/)])
     expect(restarted.heldErrors).toEqual([])
   }
+})
+
+const tooLong = fail('Prompt is too long')
+
+test('a message for which the conversation was too long goes out once more, and then the user is asked', async () => {
+  const app = startApp({ resumes: true, turns: [[tooLong], [tooLong]] })
+  const dispatched: (boolean | undefined)[] = []
+  app.coordinator.hooks.beforeDispatchUserTurn.set((_, input) => void dispatched.push(input.needsFreshContext))
+  app.coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  expect([app.received(), dispatched]).toEqual([
+    ['one', 'one'],
+    [undefined, true],
+  ])
+  expect(app.shown()).toEqual({ retry: 'one', error: 'Prompt is too long' })
+})
+
+test.each<[string, FakeEvent[], (app: ReturnType<typeof startApp>) => unknown]>([
+  ['the agent had begun to answer', [say('Let me see'), tooLong], () => {}],
+  [
+    'work goes on in the background',
+    [tooLong],
+    ({ agent }) => Object.assign(agent.handle, { hasBackgroundTask: () => true }),
+  ],
+])('nothing is repeated by itself when %s', async (_, turn, prepare) => {
+  const app = startApp({ resumes: true })
+  app.coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  prepare(app)
+  app.agent.handle.emit(...turn)
+  await settled()
+  expect([app.received(), app.shown()]).toEqual([['one'], { retry: 'one', error: 'Prompt is too long' }])
+})
+
+test('work that the conversation was too long for goes on, and does not begin again', async () => {
+  const app = startApp({ resumes: true, turns: [[useTool('t1'), tooLong]] })
+  app.coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  app.coordinator.retryLastError('s1')
+  await settled()
+  expect(app.received()).toEqual(['one', expect.stringMatching(/^The conversation no longer fitted/)])
+})
+
+test('a message that is stopped before it goes out once more stays stopped, and one whose new conversation fails waits', async () => {
+  const app = startApp({ resumes: true, turns: [[tooLong], [tooLong]] })
+  const { coordinator } = app
+  let begin: (failure?: Error) => void = () => {}
+  coordinator.hooks.beforeDispatchUserTurn.set((_, { needsFreshContext }) =>
+    needsFreshContext
+      ? new Promise((resolve, reject) => {
+          begin = (failure) => (failure ? reject(failure) : resolve())
+        })
+      : undefined,
+  )
+  coordinator.enqueue('s1', inputOf('one'))
+  await settled()
+  await coordinator.stop('s1')
+  begin()
+  await app.clock.advance(MINUTE)
+  expect([app.received(), app.shown()]).toEqual([['one'], {}])
+
+  coordinator.enqueue('s1', inputOf('two'))
+  await settled()
+  begin(new Error('disk full'))
+  await settled()
+  expect(app.shown()).toEqual({ retry: 'two', error: 'disk full' })
+  coordinator.retryLastError('s1')
+  await settled()
+  begin()
+  await settled()
+  expect(app.received()).toHaveLength(3)
 })

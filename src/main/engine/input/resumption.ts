@@ -3,7 +3,7 @@ import type { Clock } from '../../foundation/clock'
 import type { InputRecords, SessionHost } from '../contracts'
 import { RESUME_CHECK_MS } from '../limits'
 import type { QueuePartHost } from './queuePart'
-import { afterAppExit, createContinuation, planResumption } from './resumptionPlan'
+import { afterAppExit, afterOverflow, canRepeatAfresh, createContinuation, planResumption } from './resumptionPlan'
 import { type ActiveInputTurn, nextEntry, type QueueEntry } from './state'
 import { letTurnGoOn, removeWaiting, showHeldError, type TurnResult } from './transitions'
 
@@ -31,6 +31,22 @@ export class Resumption {
     const { clock, isResumptionOn } = this.#deps
     if (this.#queue.state.queueAbortPending || !isResumptionOn()) return undefined
     return planResumption(turn, outcome, clock.now())
+  }
+
+  /** Whether the turn's input goes out once more, to a new conversation. What works in the background would end for that. */
+  repeatsAfresh(turn: ActiveInputTurn, outcome: TurnResult): boolean {
+    const { host, isResumptionOn } = this.#deps
+    const { sessionId, queueAbortPending } = this.#queue.state
+    if (queueAbortPending || !isResumptionOn() || !canRepeatAfresh(turn, outcome)) return false
+    return !host.getSession(sessionId)?.hasBackgroundTask()
+  }
+
+  /** True when the failed turn goes on in a new conversation, instead of from its start. */
+  goOnAfresh(): boolean {
+    const { recovery } = this.#queue.state
+    if (recovery?.kind !== 'active-turn' || !recovery.goesOnAfresh) return false
+    this.begin(recovery.entry.item.createOpts, afterOverflow(this.#deps.clock.now()))
+    return true
   }
 
   begin(createOpts: SessionCreateOptions, plan: AutoResume): void {

@@ -29,6 +29,7 @@ import {
   installStoredQueue,
   rememberClientId,
   removeWaiting,
+  repeatAfresh,
   settleTurn,
   type TurnResult,
 } from './transitions'
@@ -154,7 +155,7 @@ export class SessionQueue {
   }
 
   retryLastError(): InputQueueProjection {
-    goOn(this.#state, { repeatFailedTurn: true })
+    if (!this.#resumption.goOnAfresh()) goOn(this.#state, { repeatFailedTurn: true })
     return this.#changedAndDrained()
   }
 
@@ -426,7 +427,8 @@ export class SessionQueue {
 
   willResume(outcome: TurnOutcome): boolean {
     const turn = this.#findTurnOf(outcome)
-    return turn !== undefined && this.#resumption.plan(turn, outcome) !== undefined
+    if (!turn) return false
+    return this.#resumption.repeatsAfresh(turn, outcome) || this.#resumption.plan(turn, outcome) !== undefined
   }
 
   #findTurnOf({ sessionInstanceId, turnGeneration }: TurnOutcome): ActiveInputTurn | undefined {
@@ -444,9 +446,11 @@ export class SessionQueue {
   }
 
   #settleActiveTurn(turn: ActiveInputTurn, outcome: TurnResult): void {
-    const resumption = this.#resumption.plan(turn, outcome)
-    settleTurn(this.#state, turn, outcome)
-    if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption)
+    const isRepeated = this.#resumption.repeatsAfresh(turn, outcome)
+    const resumption = isRepeated ? undefined : this.#resumption.plan(turn, outcome)
+    settleTurn(this.#state, turn, isRepeated ? { ...outcome, mustRepeatInput: true } : outcome)
+    if (isRepeated) repeatAfresh(this.#state, turn.entry)
+    else if (resumption) this.#resumption.begin(turn.entry.item.createOpts, resumption)
     // Whatever was in the way is over, evidently.
     else if (outcome.kind === 'done') this.#resumption.endWait()
     this.#changed()

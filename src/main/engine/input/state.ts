@@ -33,12 +33,16 @@ export interface ActiveInputTurn {
 
 type Recovery =
   | { readonly kind: 'queue-head'; readonly clientId: string }
-  /** `wasTaken`: the agent has the input, its turn failed. `isForgotten`: and it may not remember. */
+  /**
+   * `wasTaken`: the agent has the input, its turn failed. `isForgotten`: and it may not remember. `goesOnAfresh`: it had
+   * begun to work when the conversation became too long.
+   */
   | {
       readonly kind: 'active-turn'
       readonly entry: QueueEntry
       readonly wasTaken: boolean
       readonly isForgotten?: boolean
+      readonly goesOnAfresh?: boolean
     }
 
 /** Everything that is known of one session's inputs. */

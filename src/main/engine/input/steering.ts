@@ -5,6 +5,7 @@ import { toAgentMessage } from './agentMessage'
 import { noteAnswer } from './dispatch'
 import { findEditable, moveWaiting, setHeld } from './queueEdits'
 import type { QueuePartHost } from './queuePart'
+import type { ReadReferences } from './references'
 import type { Resumption } from './resumption'
 import type { QueueEntry } from './state'
 import { goOn } from './transitions'
@@ -13,6 +14,7 @@ interface SteeringDeps {
   readonly host: Pick<SessionHost, 'getSession'>
   readonly records: Pick<InputRecords, 'persistSteeredInput'>
   readonly hooks: Pick<InputHooks, 'findCommand'>
+  readonly readReferences: ReadReferences
   readonly log: Logger
 }
 
@@ -81,12 +83,13 @@ export class Steering {
 
   async #giveTo(session: LiveSession, entry: QueueEntry): Promise<void> {
     const { state, changed, stored, isCurrent } = this.#queue
+    const references = await this.#deps.readReferences([entry.item])
     // From here on a crash can't tell whether the agent has the input. The stored queue must say so first.
     await stored().catch((error) => {
       throw new SteerRefusedError('The queue could not be stored', { cause: error })
     })
     if (!isCurrent() || state.queueAbortPending) throw new SteerRefusedError('The turn is being stopped')
-    await session.steer(toAgentMessage(entry, []))
+    await session.steer(toAgentMessage(entry, [], { references }))
     const { activeTurn } = state
     if (activeTurn?.dispatchLifecycle === 'dispatched' && activeTurn.sessionInstanceId === session.instanceId) {
       activeTurn.steered = [...activeTurn.steered, entry]

@@ -2,6 +2,7 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { StoredQueuedInput, TurnOutcome } from '../contracts'
 import { MAX_RECENT_CLIENT_IDS } from '../limits'
+import { goesOnAfresh } from './resumptionPlan'
 import {
   type ActiveInputTurn,
   type AgentInputState,
@@ -55,7 +56,13 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
   if (!wasStopped && kind === 'error') {
     state.error = redactSensitiveText(message || 'Turn ended with an error')
     state.errorReason = reason ?? null
-    state.recovery = { kind: 'active-turn', entry: turn.entry, wasTaken: true, isForgotten }
+    state.recovery = {
+      kind: 'active-turn',
+      entry: turn.entry,
+      wasTaken: true,
+      isForgotten,
+      goesOnAfresh: goesOnAfresh(turn, outcome),
+    }
     state.undelivered.push(...unheard)
     return
   }
@@ -63,6 +70,12 @@ export function settleTurn(state: AgentInputState, turn: ActiveInputTurn, outcom
   state.undelivered.push(...unheard)
   // Somebody stopped the turn from elsewhere: what waits does not start by itself either.
   if (!wasStopped && kind === 'cancelled') state.queuePaused = state.pendingQueue.length > 0
+}
+
+/** The conversation was too long for the input, and nobody need hear of that. */
+export function repeatAfresh(state: AgentInputState, entry: QueueEntry): void {
+  clearFailure(state)
+  state.pendingQueue.unshift({ ...entry, item: { ...entry.item, needsFreshContext: true } })
 }
 
 /** The failed turn goes on by itself, with this input. */

@@ -248,7 +248,7 @@ export class Maker implements SessionHost {
     handle: AgentSessionHandle,
     adapter: AgentAdapter,
   ): Session {
-    const { id, workingDir, remoteHostId, permissionMode, planMode } = options
+    const { id, workingDir, remoteHostId, permissionMode, planMode, providerId = null } = options
     const { logger, clock, turnStallMs, createToolLoopMonitor } = this.#deps
     const place = { onSshHost: remoteHostId !== undefined, onOtherComputer: false }
     const session = new Session({
@@ -257,6 +257,7 @@ export class Maker implements SessionHost {
       workDir: workingDir,
       handle,
       permissionMode,
+      providerId,
       capabilities: capabilitiesForSession(adapter, place, handle),
       logger: logger ?? createLogger(`maker/${id}`),
       clock: clock ?? systemClock,

@@ -1,6 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentSessionHandle, RewindFilesResult, SessionTree } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
+import type { ModelChange } from './modelChange'
 import { sessionRunning } from './sessionError'
 import type { PermissionModeState, PlanModeState, SessionModes } from './sessionModes'
 
@@ -10,6 +11,7 @@ export abstract class HandleOperations {
   abstract readonly capabilities: AgentCapabilities
   abstract isTurnRunning(): boolean
   protected abstract readonly modes: SessionModes
+  protected abstract readonly modelChange: ModelChange
   protected abstract ensureActive(): void
 
   get stablePermissionModeState(): PermissionModeState | null {
@@ -42,7 +44,7 @@ export abstract class HandleOperations {
 
   async setModel(model: string, providerId?: string | null): Promise<void> {
     this.ensureActive()
-    await requireOperation('setModel', this.handle.setModel).call(this.handle, model, providerId)
+    await this.modelChange.set(model, providerId)
   }
 
   async setEffort(effort: string | null): Promise<void> {

@@ -452,3 +452,24 @@ test('an asynchronous question ends unanswered with the turn that asked it', asy
     data: { requestId: 'q1', reason: 'session_aborted' },
   })
 })
+
+test('a model of another login is not for the turn that runs, and one that the agent refuses holds the next turn up', async () => {
+  const { session, handle } = await openSession({}, { providerId: 'mine' })
+  const told = () => handle.calls.filter((call) => call.startsWith('setModel'))
+  await session.send(hello)
+  await session.setModel('quick', 'mine')
+  await session.setModel('other', 'theirs')
+  expect(told()).toEqual(['setModel quick of mine'])
+  handle.emit(done())
+  await settled()
+  expect(told().slice(1)).toEqual(['setModel other of theirs'])
+
+  await session.send(hello)
+  await session.setModel('third', 'mine')
+  vi.spyOn(handle, 'setModel').mockRejectedValueOnce(new Error('busy')).mockRejectedValueOnce(new Error('busy'))
+  handle.emit(done())
+  await settled()
+  await expect(session.send(hello)).rejects.toThrow('busy')
+  await session.send(hello)
+  expect(told().slice(2)).toEqual(['setModel third of mine'])
+})

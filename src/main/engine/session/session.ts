@@ -21,6 +21,7 @@ import { HandleOperations } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
 import { HostTurnLeases } from './hostTurnLeases'
 import { SessionLifecycle } from './lifecycle'
+import { ModelChange } from './modelChange'
 import { TurnRecovery } from './recovery'
 import { redactedCopy } from './runtimeRecovery'
 import { SendReservation } from './sendReservation'
@@ -50,6 +51,7 @@ export interface SessionOptions {
   readonly turnStallMs: number
   readonly permissionMode: string
   readonly planMode?: boolean
+  readonly providerId?: string | null
   readonly createToolLoopMonitor?: ToolLoopMonitorFactory
 }
 
@@ -75,6 +77,7 @@ export class Session extends HandleOperations implements LiveSession {
   readonly #recovery: TurnRecovery
   readonly #steers: UnreadSteers
   protected readonly modes: SessionModes
+  protected readonly modelChange: ModelChange
   readonly #eventListeners: Listeners<[SessionEvent]>
   readonly #runtimeRecoveryListeners: Listeners<[SessionEvent]>
 
@@ -165,6 +168,12 @@ export class Session extends HandleOperations implements LiveSession {
       ensureActive: () => this.ensureActive(),
       isActive: () => this.#lifecycle.isActive,
     })
+    this.modelChange = new ModelChange({
+      handle,
+      providerId: options.providerId ?? null,
+      isTurnRunning: () => this.isTurnRunning(),
+      logger,
+    })
   }
 
   /** Begins to read the agent's events, once whoever built the session has its listeners in place. */
@@ -235,6 +244,7 @@ export class Session extends HandleOperations implements LiveSession {
     let generation: number
     try {
       reservation.signal.throwIfAborted()
+      await this.modelChange.apply()
       if (planMode !== undefined && planMode !== this.getPlanMode()) await this.setPlanMode(planMode)
       await this.#turns.readLeftovers()
       reservation.signal.throwIfAborted()
@@ -422,6 +432,7 @@ export class Session extends HandleOperations implements LiveSession {
     }
     this.#dispatch(event, generation)
     this.#turnControl.trackToolResultSummaries(event, generation)
+    if (isTerminal && this.#lifecycle.isActive) this.modelChange.endTurn()
     this.#lifecycle.retireWhenIdle()
   }
 

@@ -212,8 +212,8 @@ export class FakeHandle implements AgentSessionHandle {
     return {}
   }
 
-  async setModel(model: string): Promise<void> {
-    this.calls.push(`setModel ${model}`)
+  async setModel(model: string, providerId?: string | null): Promise<void> {
+    this.calls.push(`setModel ${model}${providerId ? ` of ${providerId}` : ''}`)
     this.model = model
   }
 

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
+import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
 import type { Database } from 'better-sqlite3'
 
 // What a search looks through. Most stored contents are JSON: indexed as they stand, a search for "text" would find every
@@ -13,6 +14,10 @@ export function messageSearchText(role: unknown, content: unknown): string {
   const stored = typeof content === 'string' ? content : String(content ?? '')
   const value = parseStructured(stored)
   if (value === undefined) return stored
+  if (role === 'user' && isRecord(value) && typeof value.text === 'string' && value.agentReferences) {
+    // What it refers to stands there as a link, of which only the name says something.
+    return projectReadableText({ text: value.text, agentReferences: value.agentReferences })
+  }
   const text = role === 'ask_user' ? askUserVisibleText(value) : extractText(value)
   return text || stored
 }

@@ -5,7 +5,7 @@ import type { InteractionDecision } from '@marnu/maker-shared/interactions'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
-import { done, FakeAgent, type FakeAgentScript, say } from '../../engine/testing/fakeAgent'
+import { done, FakeAgent, type FakeAgentScript, fail, say, useTool } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
 import { silentLogger, startTestRecords } from '../records.testing'
@@ -213,4 +213,42 @@ test('a conversation that has outgrown a smaller model goes on in a new one that
   expect(app.told.map((text) => text !== null)).toEqual([false, false, false, true])
   expect(app.told[3]).toMatch(/no longer fits.*first.*one.*third.*three/s)
   expect(await app.roles()).toMatch(/assistant compact_boundary user$/)
+})
+
+const tooLong = fail('Prompt is too long')
+
+test('a conversation that is too long goes on in a new one: the message once more, or the work that had begun', async () => {
+  const turns = [...answers('one'), [tooLong], ...answers('two'), [useTool('t1'), tooLong], ...answers('three')]
+  const app = startApp({ 'claude-code': { turns } })
+  await app.send('first')
+  const own = (await app.session())?.sdkSessionId
+  await app.send('second')
+  expect(app.claude.handles).toHaveLength(2)
+  expect(app.claude.handle.startOptions).not.toMatchObject({ resumeSessionId: own })
+  expect(await app.roles()).toBe('user assistant compact_boundary user assistant')
+  expect(app.told.at(-1)).toMatch(/no longer fits.*first.*one/s)
+  expect(app.told.at(-1)).not.toContain('second')
+
+  await app.send('third')
+  expect(app.claude.handles).toHaveLength(2)
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(app.claude.handles).toHaveLength(3)
+  expect(app.told.at(-1)).toMatch(/User: third\s+The agent worked:\s+- used Bash → not finished/)
+  expect(await app.roles()).toMatch(/user tool_use compact_boundary user assistant$/)
+})
+
+test('an end of the app between the new conversation and its line in the history is made good, once', async () => {
+  const app = startApp({ 'claude-code': { turns: [...answers('one'), [tooLong]], starts: [null, 'no login'] } })
+  await app.send('first')
+  await app.send('second')
+  expect(app.coordinator.getProjection('s1').error).toContain('no login')
+  database.connection.exec("DELETE FROM messages WHERE role = 'compact_boundary'")
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(await app.roles()).toBe('user assistant compact_boundary user')
+  expect(app.told.at(-1)).toMatch(/first.*one/s)
+  expect(
+    database.connection.prepare("SELECT count(*) AS n FROM messages WHERE role = 'context_rebuild'").get(),
+  ).toEqual({ n: 1 })
 })

@@ -1,28 +1,23 @@
 import { randomUUID } from 'node:crypto'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { AGENT_NAMES } from './agentNames'
 import type { AgentSwitchOptions } from './types'
 
 export interface BackgroundQuestion {
   readonly sessionId: string
   /** The input that waits for the answer. */
   readonly inputClientId: string
-  readonly from: AgentKind
-  readonly to: AgentKind
+  readonly question: string
+  readonly end: string
+  readonly keep: string
 }
 
 type Answer = 'end' | 'keep' | 'withdrawn'
 
 /** Commands and subagents end with their agent: whether they may is the user's decision. */
 export async function askToEndBackgroundWork(
-  { questions, coordinator, text }: Pick<AgentSwitchOptions, 'questions' | 'coordinator' | 'text'>,
-  { sessionId, inputClientId, from, to }: BackgroundQuestion,
+  { questions, coordinator }: Pick<AgentSwitchOptions, 'questions' | 'coordinator'>,
+  { sessionId, inputClientId, question, end, keep }: BackgroundQuestion,
 ): Promise<Answer> {
   const requestId = randomUUID()
-  const names = { from: AGENT_NAMES[from], to: AGENT_NAMES[to] }
-  const question = text('composer.agentSwitch.backgroundWork', names)
-  const end = text('composer.agentSwitch.endWork', names)
-  const keep = text('composer.agentSwitch.keepWork', names)
   let isWithdrawn = false
   const stopWatching = coordinator.onProjection((projection) => {
     if (projection.sessionId !== sessionId || projection.activeClientId === inputClientId) return

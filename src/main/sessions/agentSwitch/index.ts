@@ -25,7 +25,7 @@ export function createAgentSwitch(options: AgentSwitchOptions): AgentSwitch {
     session.onEvent((event) => run.noteEvent(session.id, event))
   })
   return {
-    beforeTurn: (sessionId, input) => run.beforeTurn(sessionId, input.clientId),
+    beforeTurn: (sessionId, input) => run.beforeTurn(sessionId, input),
     tellBeforeInput: (sessionId) => run.tellBeforeInput(sessionId),
     noteUndispatched: (sessionId, reason) => run.noteUndispatched(sessionId, reason),
     dispose() {

@@ -23,9 +23,3 @@ export const RESULT_CHAR_CAP = 4000
 
 /** Switches among which an agent's own conversation is looked for. */
 export const KNOWN_SWITCHES = 50
-
-/** From this part of a smaller context window on, in percent, the conversation does not go on in it as it is. */
-export const MODEL_WINDOW_SWITCH_FORCE_REBUILD_PCT = 90
-
-/** Sessions of which it is known on what model their last turn ran. */
-export const KNOWN_MODELS = 512

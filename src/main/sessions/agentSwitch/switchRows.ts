@@ -116,14 +116,14 @@ export async function updateAccount(
   await repeatAfterLoss(() => owner.db.tx('message.updateContent', update))
 }
 
-/** The switch did not happen after all. */
-export async function removeBoundary(owner: OwnerWork, sessionId: string, clientId: string): Promise<void> {
+/** Takes a line out of the conversation that holds no longer. */
+export async function removeLine(owner: OwnerWork, sessionId: string, clientId: string): Promise<void> {
   await repeatAfterLoss(() =>
-    owner.db.exec(
-      `UPDATE messages SET rewind_at = ? WHERE session_id = ? AND client_id = ? AND role = 'agent_switch'
-         AND rewind_at IS NULL`,
-      [Date.now(), sessionId, clientId],
-    ),
+    owner.db.exec('UPDATE messages SET rewind_at = ? WHERE session_id = ? AND client_id = ? AND rewind_at IS NULL', [
+      Date.now(),
+      sessionId,
+      clientId,
+    ]),
   )
   owner.push(sessionChannels.localDb.messages.onDeleted, { sessionId, clientId, clientIds: [clientId] })
 }

@@ -1,19 +1,22 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
 import { isTurnProgress } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
+import { ContextRollover } from '../contextRollover'
+import { fitsWindow } from '../contextRollover/windows'
 import { storeMessage } from '../persister/storeMessage'
 import { createChangeOrder } from '../requests/sessionSettings'
+import { AGENT_NAMES } from './agentNames'
 import { askToEndBackgroundWork } from './backgroundWork'
 import { type AgentSwitchBoundary, formatAgentSwitchBoundary } from './boundary'
 import { Handoffs, isOpen } from './handoffs'
 import { fitPermissionMode } from './permissionMode'
 import type { PlannedSwitches } from './plannedSwitches'
 import { readRoute, type SessionRoute, writeRoute } from './route'
-import { findLatestAccount, findOwnConversation, findSwitchTime, removeBoundary } from './switchRows'
+import { findLatestAccount, findOwnConversation, findSwitchTime, removeLine } from './switchRows'
 import type { AgentSwitchOptions } from './types'
-import { fitsWindow, WindowRebuild } from './windowRebuild'
 
 /** A switch whose new agent has not answered yet. */
 interface FreshSwitch {
@@ -31,7 +34,7 @@ export class SwitchRun {
   readonly #options: AgentSwitchOptions
   readonly #planned: PlannedSwitches
   readonly #handoffs: Handoffs
-  readonly #rebuild: WindowRebuild
+  readonly #rollover: ContextRollover
   readonly #logger: Logger
   readonly #fresh = new Map<string, FreshSwitch>()
   readonly #inOrder = createChangeOrder()
@@ -40,16 +43,17 @@ export class SwitchRun {
     this.#options = options
     this.#planned = planned
     this.#handoffs = new Handoffs(options)
-    this.#rebuild = new WindowRebuild(options, this.#handoffs)
+    this.#rollover = new ContextRollover(options, this.#handoffs)
     this.#logger = logger
   }
 
-  beforeTurn(sessionId: string, inputClientId: string): Promise<void> {
+  beforeTurn(sessionId: string, input: QueuedAgentInput): Promise<void> {
     // A switch that is being taken back comes first.
     return this.#inOrder(sessionId, async () => {
       const owner = this.#options.captureOwner()
-      if (!this.#planned.get(sessionId)) return this.#rebuild.beforeTurn(owner, sessionId, inputClientId)
-      if (await this.#mayEndWork(owner, sessionId, inputClientId)) await this.#switch(owner, sessionId, inputClientId)
+      if (!this.#planned.get(sessionId)) return this.#rollover.beforeTurn(owner, sessionId, input)
+      const { clientId } = input
+      if (await this.#mayEndWork(owner, sessionId, clientId)) await this.#switch(owner, sessionId, clientId)
     })
   }
 
@@ -97,8 +101,15 @@ export class SwitchRun {
     }
     const intent = this.#planned.get(sessionId)
     if (!intent || !live?.hasBackgroundTask()) return true
-    const question = { sessionId, inputClientId, from: live.agentKind, to: intent.targetAgentKind }
-    const answer = await askToEndBackgroundWork(this.#options, question)
+    const { text } = this.#options
+    const names = { from: AGENT_NAMES[live.agentKind], to: AGENT_NAMES[intent.targetAgentKind] }
+    const answer = await askToEndBackgroundWork(this.#options, {
+      sessionId,
+      inputClientId,
+      question: text('composer.agentSwitch.backgroundWork', names),
+      end: text('composer.agentSwitch.endWork', names),
+      keep: text('composer.agentSwitch.keepWork', names),
+    })
     if (answer === 'keep') this.#planned.settle(owner, sessionId, intent)
     return answer === 'end'
   }
@@ -131,10 +142,10 @@ export class SwitchRun {
     try {
       await writeRoute(owner, sessionId, after)
     } catch (error) {
-      if (boundaryClientId) await removeBoundary(owner, sessionId, boundaryClientId)
+      if (boundaryClientId) await removeLine(owner, sessionId, boundaryClientId)
       throw error
     }
-    this.#rebuild.noteWindow(sessionId, contextWindow)
+    this.#rollover.noteWindow(sessionId, contextWindow)
     this.#fresh.set(sessionId, { owner, before, after, boundaryClientId })
     this.#planned.settle(owner, sessionId, intent)
     this.#logger.info('another agent goes on with the session', { sessionId, from: before.agentKind, to })
@@ -186,7 +197,7 @@ export class SwitchRun {
   async #giveBack(sessionId: string, { owner, before, after, boundaryClientId }: FreshSwitch): Promise<void> {
     await this.#options.host.closeSession(sessionId)
     await writeRoute(owner, sessionId, before)
-    if (boundaryClientId) await removeBoundary(owner, sessionId, boundaryClientId)
+    if (boundaryClientId) await removeLine(owner, sessionId, boundaryClientId)
     this.#planned.tellFailure(owner, sessionId, { agentKind: after.agentKind, staysWith: before.agentKind })
   }
 }

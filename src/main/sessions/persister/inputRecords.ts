@@ -12,6 +12,7 @@ import { openStoredQueue, readList } from './storedQueue'
 import { storeMessage } from './storeMessage'
 import { redactTurnError } from './turnErrors'
 import type { TurnPersister } from './turnPersister'
+import { typedWords } from './typedWords'
 import type { WriteChain } from './writeChain'
 
 const { localDb } = sessionChannels
@@ -187,12 +188,10 @@ export class StoredInputs implements InputRecords {
   }
 }
 
-const metaOf = ({ autoResume, origin, userName, originalSyntheticTrigger }: QueuedAgentInput) => ({
-  autoResume,
-  origin,
-  userName,
-  originalSyntheticTrigger,
-})
+function metaOf(input: QueuedAgentInput) {
+  const { autoResume, origin, userName, originalSyntheticTrigger } = input
+  return { autoResume, origin, userName, originalSyntheticTrigger, autoReviewUserText: typedWords(input) }
+}
 
 interface CreateColumns {
   readonly title: string

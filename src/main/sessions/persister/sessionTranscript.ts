@@ -3,6 +3,7 @@ import type { SessionEventPush } from '@marnu/maker-shared/channels'
 import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
+import { steadyNow } from '../../foundation/clock'
 import { MAX_KNOWN_ROWS } from '../limits'
 import { BoundedMap } from './boundedMap'
 import { OpenCalls } from './openCalls'
@@ -62,6 +63,8 @@ export class SessionTranscript {
   /** The error that was said last, when nothing has followed it. */
   #lastError: (NewRow & { readonly message: string }) | undefined
   #latest = 0
+  /** By the clock that nobody sets. */
+  #turnBegan = 0
 
   constructor(writes: TranscriptWrites) {
     this.#writes = writes
@@ -82,6 +85,7 @@ export class SessionTranscript {
     this.#latest = Math.max(this.#latest, startedAt)
     this.#inputClientId = inputClientId
     this.turnStartedAt = startedAt
+    this.#turnBegan = steadyNow()
     this.#lastAnswer = undefined
     this.#lastError = undefined
     this.texts.beginTurn()
@@ -92,7 +96,7 @@ export class SessionTranscript {
   endTurn({ completed, isStopped = false, usage }: TurnEnd): void {
     this.texts.close()
     this.#openCalls.settle(this.runningTasks.values())
-    const turnDurationMs = this.turnStartedAt === null ? undefined : this.now() - this.turnStartedAt
+    const turnDurationMs = this.turnStartedAt === null ? undefined : steadyNow() - this.#turnBegan
     this.turnStartedAt = null
     const turnUsageDetails = usage && buildTurnUsageDetails({ ...usage, turnDurationMs })
     const marks = {

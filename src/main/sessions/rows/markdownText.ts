@@ -1,4 +1,4 @@
-import type { Nodes } from 'mdast'
+import type { Emphasis, Nodes, Strong } from 'mdast'
 import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
@@ -13,15 +13,14 @@ const DEEP_NESTING = /(?:(?:>|(?:[-*+]|\d+[.)]) )[ \t]*){16,}/g
 
 /** Markdown as plain text on one line: the words stay, their marks go. */
 export function markdownPreviewText(markdown: string): string {
-  return textOf(parser.parse(markdown.replace(DEEP_NESTING, ' ')))
-    .replace(/\s+/g, ' ')
-    .trim()
+  const source = markdown.replace(DEEP_NESTING, ' ')
+  return textOf(parser.parse(source), source).replace(/\s+/g, ' ').trim()
 }
 
 /** These stand in the middle of a word or right beside one. */
 const INLINE = new Set<Nodes['type']>(['emphasis', 'strong', 'delete', 'link', 'linkReference'])
 
-function textOf(node: Nodes): string {
+function textOf(node: Nodes, source: string): string {
   switch (node.type) {
     case 'text':
     case 'inlineCode':
@@ -37,8 +36,22 @@ function textOf(node: Nodes): string {
     case 'thematicBreak':
       return ' '
     default: {
-      const text = 'children' in node ? node.children.map(textOf).join('') : ''
+      const text = 'children' in node ? node.children.map((child) => textOf(child, source)).join('') : ''
+      if (node.type === 'emphasis' || node.type === 'strong') return withOwnMarks(node, text, source)
       return INLINE.has(node.type) ? text : ` ${text} `
     }
   }
+}
+
+/** Names and sums hold what Markdown takes for marks: `__init__.py`, a path with stars, `2*3*4`. */
+function withOwnMarks({ type, position }: Emphasis | Strong, text: string, source: string): string {
+  const { start, end } = position ?? {}
+  const [from = 0, to = 0] = [start?.offset, end?.offset]
+  const mark = source.slice(from, from + (type === 'strong' ? 2 : 1))
+  const before = source[from - 1] ?? ''
+  const after = source.slice(to, to + 2)
+  const isName = mark.startsWith('_')
+    ? /^\w+$/.test(text) && ((mark === '__' && /^[a-z]/.test(text)) || before === '/' || /^(?:\/|\.\w)/.test(after))
+    : /\w/.test(before) || /^\w/.test(after) || (before === '/' && /^[/.*]/.test(text))
+  return isName ? mark + text + mark : text
 }

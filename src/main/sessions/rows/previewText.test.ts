@@ -14,6 +14,12 @@ test.each([
   ['| File | Lines |\n| --- | --- |\n| a.ts | 3 |', 'File Lines a.ts 3'],
   ['It is <b>done</b> &amp; tested', 'It is done & tested'],
   ['这是**重点**内容', '这是重点内容'],
+  [
+    'Add __init__.py, call __init__ and look at src/__tests__/a.ts',
+    'Add __init__.py, call __init__ and look at src/__tests__/a.ts',
+  ],
+  ['From src/**/*.ts to lib/**/*.ts there are 2*3*4', 'From src/**/*.ts to lib/**/*.ts there are 2*3*4'],
+  ['__Note__: it is _very_ good. **Yes**/**No**, **/etc/hosts**', 'Note: it is very good. Yes/No, /etc/hosts'],
 ])('the preview of the answer %j', async (markdown, text) => {
   expect(await extractMessagePreview(markdown, 'assistant')).toBe(text)
 })

@@ -1,4 +1,4 @@
-import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
@@ -20,7 +20,7 @@ export interface StoredMessageRow {
 export type ShownMessage = SessionMessage & { readonly fullLength?: number }
 
 export function toSessionMessage(row: StoredMessageRow): ShownMessage {
-  const agentMeta = parseJsonRecord(row.agentMeta)
+  const agentMeta = shownMeta(row)
   const parentToolUseId = agentMeta && parentToolUseIdOf(agentMeta)
   const { thinkingDurationMs, thinkingFinishedAtMs } = agentMeta ?? {}
   return {
@@ -36,6 +36,12 @@ export function toSessionMessage(row: StoredMessageRow): ShownMessage {
     ...(typeof thinkingDurationMs === 'number' && { thinkingDurationMs }),
     ...(typeof thinkingFinishedAtMs === 'number' && { thinkingFinishedAtMs }),
   }
+}
+
+/** The words for the reviewer of permissions are the host's alone. */
+function shownMeta({ agentMeta }: StoredMessageRow): JsonRecord | undefined {
+  const { autoReviewUserText, ...shown } = parseJsonRecord(agentMeta) ?? {}
+  return Object.keys(shown).length ? shown : undefined
 }
 
 function contentOf({ role, content }: StoredMessageRow): Pick<SessionMessage, 'content' | 'persistedContent'> {

@@ -1,4 +1,4 @@
-import { detectSensitivePath } from '../savepoints'
+import { detectSensitivePath } from '../../foundation/sensitivePaths'
 
 /** Whether the path names keys or passwords. A review never reads or shows those. */
 export const isReviewSensitiveCredentialPath = (path: string): boolean =>

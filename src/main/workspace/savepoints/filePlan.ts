@@ -2,10 +2,10 @@ import { constants } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
+import { detectSensitivePath } from '../../foundation/sensitivePaths'
 import { fileAddress } from '../review/repository'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_FILE_BYTES, MAX_STATUS_ENTRIES, STATUS_MAX_STDOUT_BYTES } from './limits'
-import { detectSensitivePath } from './sensitivePaths'
 
 export interface StatusEntry {
   /** The two letters of `git status --porcelain`. */

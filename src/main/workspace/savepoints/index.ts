@@ -8,6 +8,7 @@ import type { Logger } from '../../foundation/types'
 import { GitSnapshotCoordinator, type GitSnapshotCoordinatorOptions } from './coordinator'
 import { normalizeGitSafetySettings } from './settings'
 
+export { detectSensitivePath } from '../../foundation/sensitivePaths'
 export { isolatedGitExec, SnapshotGitIsolationError } from './isolatedGit'
 export {
   type ListedSnapshot,
@@ -15,7 +16,6 @@ export {
   listShadowSavepoints,
   listSnapshots,
 } from './savepointRefs'
-export { detectSensitivePath } from './sensitivePaths'
 export { createShadowMarker, createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
 export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
 export { writeWorktreeTreeForPaths } from './worktreeTree'

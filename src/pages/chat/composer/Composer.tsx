@@ -16,7 +16,9 @@ import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 import { ContinuationNotice } from './ContinuationNotice'
+import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
+import { useCommandNotices } from './slashCommands/useCommandNotices'
 import { WaitingInputs } from './WaitingInputs'
 
 const SEND_NOW = { code: 'Enter', meta: false, ctrl: false, alt: false, shift: false }
@@ -62,6 +64,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
     if (!problem && message.isUrgent) await sessionStore.sendQueuedNow(sessionId, input.clientId)
     return problem
   }
+  useCommandNotices(sessionId)
   const stop = () => {
     sessionStore.stop(sessionId).catch((failure: unknown) => notices.error(describeFailure(failure)))
   }
@@ -74,8 +77,11 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const canSteer = useSession(sessionId, (state) => state.canSteer)
   const { platform } = useStore(appShortcuts)
   const sendNow = comboLabel({ ...SEND_NOW, [platform === 'darwin' ? 'meta' : 'ctrl']: true }, platform)
+  const predicted = usePredictedPrompt(sessionId)
   const placeholder = !isRunning
-    ? t('composer.placeholder')
+    ? predicted
+      ? t('promptPrediction.offer', { prompt: predicted })
+      : t('composer.placeholder')
     : canSteer
       ? t('composer.placeholderSteering', { keys: sendNow })
       : t('composer.placeholderRunning')
@@ -89,7 +95,11 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         ref={box}
         draftId={sessionId}
         placeholder={placeholder}
+        predicted={predicted}
         workingDir={row?.workingDir ?? ''}
+        commandPlace={
+          row ? { agentKind: fromStoredAgentKind(row.agentKind), workingDir: row.workingDir, sessionId } : undefined
+        }
         isLoading={!row}
         onSend={send}
         onStop={isRunning ? stop : undefined}

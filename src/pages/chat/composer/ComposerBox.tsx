@@ -1,3 +1,4 @@
+import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import {
   type DragEvent,
@@ -21,9 +22,17 @@ import { AttachmentList } from './AttachmentList'
 import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles } from './attachments'
 import styles from './ComposerBox.module.css'
 import { ComposerEditor } from './editor/ComposerEditor'
+import chips from './editor/chips.module.css'
 import type { MentionTrigger } from './editor/commands'
-import { MentionMenu, type MentionMenuHandle } from './MentionMenu'
+import { MentionMenu } from './MentionMenu'
+import { nameSession, useOpenMention } from './mentions/openMention'
+import { findPastedPath } from './mentions/pastedPath'
+import type { OptionMenuHandle } from './OptionMenu'
+import { PredictedPrompt } from './promptPrediction/PredictedPrompt'
 import { type ComposerMessage, messageOf } from './queuedInput'
+import { calledCommand } from './slashCommands/calledCommand'
+import { SlashCommandMenu } from './slashCommands/SlashCommandMenu'
+import { useSlashCommands } from './slashCommands/useSlashCommands'
 import { useClearOnEscape } from './useClearOnEscape'
 import { usePromptHistory } from './usePromptHistory'
 import { useStrayInput } from './useStrayInput'
@@ -39,8 +48,12 @@ export interface ComposerBoxProps {
   /** Under which the draft is kept. */
   readonly draftId: string
   readonly placeholder: string
+  /** What the user may want to say. The Tab key takes it while the text is empty. */
+  readonly predicted?: string | undefined
   /** The folder whose files can be mentioned; empty without one. */
   readonly workingDir: string
+  /** Where the message goes, for the commands that it can begin with. */
+  readonly commandPlace?: CommandPlace | undefined
   /** What a message needs is still on its way. One that the user sends meanwhile leaves the box and waits for it. */
   readonly isLoading?: boolean
   /** Why nothing can be sent right now. The text can be written all the same. */
@@ -75,7 +88,7 @@ export function ComposerBox(props: ComposerBoxProps) {
   const editor = useRef<ComposerEditor>(undefined)
   const place = useRef<HTMLDivElement>(null)
   const picker = useRef<HTMLInputElement>(null)
-  const menu = useRef<MentionMenuHandle>(null)
+  const menu = useRef<OptionMenuHandle>(null)
   const attaching = useRef<Promise<unknown>>(undefined)
   const [isEmpty, setEmpty] = useState(!draft.text)
   const [trigger, setTrigger] = useState<MentionTrigger>()
@@ -89,6 +102,8 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [markedFile, setMarkedFile] = useState<string>()
   const bringBack = usePromptHistory(() => editor.current, props.listEarlier)
   const clearOnEscape = useClearOnEscape(() => editor.current)
+  const onOpenMention = useOpenMention(workingDir)
+  const commands = useSlashCommands(props.commandPlace, draft.text)
 
   const focus = () => editor.current?.focus()
   useImperativeHandle(ref, () => ({ focus, quote: (text) => editor.current?.insertQuote(text) }))
@@ -120,7 +135,10 @@ export function ComposerBox(props: ComposerBoxProps) {
     const { isLoading, blockedBy, onSend } = now.current
     const problem = isLoading
       ? t('chat.error.notReady')
-      : (blockedBy ?? (await onSend({ ...message, isUrgent }, leaves, visit).catch(describeFailure)))
+      : (blockedBy ??
+        (await onSend({ ...message, ...calledCommand(message.text, commands), isUrgent }, leaves, visit).catch(
+          describeFailure,
+        )))
     if (!problem) keepStagedFiles(current.attachments)
     end(problem)
   }
@@ -133,6 +151,12 @@ export function ComposerBox(props: ComposerBoxProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the box goes, which gives the messages back.
   useEffect(() => letWaitingGo, [])
 
+  const takePredicted = (key: string) => {
+    const { predicted } = now.current
+    if (key !== 'Tab' || !predicted || !editor.current?.isEmpty) return false
+    editor.current.replace(plainDocument(predicted))
+    return true
+  }
   const events = {
     onChange: (text: ComposerDraft['text']) => {
       composerDrafts.updateDraftText(draftId, text)
@@ -144,12 +168,15 @@ export function ComposerBox(props: ComposerBoxProps) {
     },
     onSubmit: (isUrgent: boolean) => void send(isUrgent),
     onFiles: attach,
-    onHistoryKey: bringBack,
+    onHistoryKey: (key: string) => takePredicted(key) || bringBack(key),
     onMenuKey: (key: string) => openTrigger !== undefined && (menu.current?.handleKey(key) ?? false),
     labelPastedText: (text: string) => {
       const lines = text.split('\n').length
       return lines === 1 ? t('composer.pastedLine') : t('composer.pasted', { lines })
     },
+    nameSession,
+    findPastedPath: (text: string) => findPastedPath(text, workingDir),
+    onOpenMention,
   }
   const latest = useRef(events)
   latest.current = events
@@ -183,6 +210,17 @@ export function ComposerBox(props: ComposerBoxProps) {
     })
   }, [placeholder, menuId, markedFile])
 
+  useEffect(() => editor.current?.setKnownCommands(commands.map(({ name }) => name)), [commands])
+
+  const menuProps = {
+    ref: menu,
+    id: menuId,
+    onMarked: setMarkedFile,
+    onDismiss: () => {
+      setDismissed(trigger?.from)
+      focus()
+    },
+  }
   const takesDrop = (event: DragEvent) => event.dataTransfer.types.includes('Files')
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop files; the button beside the text does the same.
@@ -216,18 +254,22 @@ export function ComposerBox(props: ComposerBoxProps) {
         focus()
       }}
     >
-      {openTrigger && (
+      {openTrigger && !openTrigger.isCommand && (
         <MentionMenu
-          ref={menu}
-          id={menuId}
-          onMarked={setMarkedFile}
+          {...menuProps}
           query={openTrigger.query}
           workingDir={workingDir}
+          sessionId={draftId}
+          agentKind={props.commandPlace?.agentKind}
           onChoose={(mention) => editor.current?.insertMention(mention)}
-          onDismiss={() => {
-            setDismissed(openTrigger.from)
-            focus()
-          }}
+        />
+      )}
+      {openTrigger?.isCommand && (
+        <SlashCommandMenu
+          {...menuProps}
+          query={openTrigger.query}
+          commands={commands}
+          onChoose={(name) => editor.current?.insertCommand(name)}
         />
       )}
       {draft.problem && (
@@ -249,7 +291,7 @@ export function ComposerBox(props: ComposerBoxProps) {
         <div ref={place} />
         {isEmpty && (
           <div aria-hidden className={styles.placeholder}>
-            {placeholder}
+            {props.predicted ? <PredictedPrompt text={props.predicted} /> : placeholder}
           </div>
         )}
       </div>
@@ -303,11 +345,16 @@ export function ComposerBox(props: ComposerBoxProps) {
   )
 }
 
+const plainDocument = (text: string): ComposerDocument => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+})
+
 const attributesOf = (label: string) => ({
   role: 'textbox',
   'aria-multiline': 'true',
   'aria-label': label,
-  class: styles.text ?? '',
+  class: classNames(styles.text, chips.chips),
 })
 
 function useDraft(draftId: string): ComposerDraft {

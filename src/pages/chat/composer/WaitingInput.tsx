@@ -1,5 +1,6 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { projectReadableText } from '@marnu/maker-shared/references/agentReferences'
 import { ArrowDown, ArrowUp, CornerDownRight, Ellipsis, Pause, Pencil, Play, X } from 'lucide-react'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -89,8 +90,10 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   )
 }
 
-function previewOf({ text, persistedContent }: QueuedAgentInput): string {
-  const { images = [], files = [] } = readPersistedUserContent(persistedContent) ?? {}
+function previewOf({ text: agentText, persistedContent }: QueuedAgentInput): string {
+  const content = readPersistedUserContent(persistedContent)
+  const { images = [], files = [] } = content ?? {}
+  const text = content ? projectReadableText(content) : agentText
   const names = [...images, ...files].map(({ name }) => name ?? '')
   return [text.slice(0, 300).replace(/\s+/g, ' '), ...names].filter(Boolean).join(' · ')
 }

@@ -4,9 +4,13 @@ import { useEffect, useRef } from 'react'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
+import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { ComposerEditor } from './editor/ComposerEditor'
+import chips from './editor/chips.module.css'
+import { nameSession, useOpenMention } from './mentions/openMention'
+import { findPastedPath } from './mentions/pastedPath'
 import { createQueuedInput, draftOf, messageOf } from './queuedInput'
 import styles from './WaitingInputs.module.css'
 
@@ -49,14 +53,21 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
     }
   }
   const label = t('composer.waiting.edit')
-  const latest = useRef({ save, end, t })
-  latest.current = { save, end, t }
+  const { workingDir } = input.createOpts
+  const onOpenMention = useOpenMention(workingDir)
+  const latest = useRef({ save, end, t, workingDir, onOpenMention })
+  latest.current = { save, end, t, workingDir, onOpenMention }
 
   useEffect(() => {
     if (!place.current) return
     const editor = new ComposerEditor(place.current, {
       document: draft.current.text,
-      attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: styles.editorText ?? '' },
+      attributes: {
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': label,
+        class: classNames(styles.editorText, chips.chips),
+      },
       events: () => ({
         onChange: (text: ComposerDocument | undefined) => {
           isUnsaved.current = true
@@ -71,6 +82,9 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
           return key === 'Escape'
         },
         labelPastedText: (text) => latest.current.t('composer.pasted', { lines: text.split('\n').length }),
+        nameSession,
+        findPastedPath: (text) => findPastedPath(text, latest.current.workingDir),
+        onOpenMention: (mention) => latest.current.onOpenMention(mention),
       }),
     })
     editor.focus()

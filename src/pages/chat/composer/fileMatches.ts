@@ -5,25 +5,37 @@ const MOST_MATCHES = 30
 /** A name says more than the folders before it. */
 const PATH_WEIGHT = 0.9
 
+export interface MentionMatch extends Mention {
+  /** Where it is. */
+  readonly detail: string
+  /** Higher is better. */
+  readonly score: number
+  /** It names one message of a session. */
+  readonly isMessage?: boolean
+}
+
 interface FileTarget {
   readonly path: string
   readonly name: string
 }
 
 /** Finds the files and folders of one listing that fit what was typed, the likeliest first. */
-export function createFileFinder(files: readonly string[]): (query: string) => Mention[] {
+export function createFileFinder(files: readonly string[]): (query: string) => MentionMatch[] {
   const all = withFolders(files)
   const targets = fuzzysort.snapshot<FileTarget>(
     all.map((path) => ({ path, name: nameOf(path) })),
     { keys: ['name', 'path'] },
   )
   return (query) => {
-    if (!query) return byDepth(all).slice(0, MOST_MATCHES).map(toMention)
+    if (!query)
+      return byDepth(all)
+        .slice(0, MOST_MATCHES)
+        .map((path) => toMatch(path, 0))
     const found = fuzzysort.go(query, targets, {
       limit: MOST_MATCHES,
       scoreFn: ([name, path]) => Math.max(name?.score ?? 0, (path?.score ?? 0) * PATH_WEIGHT),
     })
-    return found.map(({ obj }) => toMention(obj.path))
+    return found.map(({ obj, score }) => toMatch(obj.path, score))
   }
 }
 
@@ -47,6 +59,11 @@ function byDepth(paths: readonly string[]): string[] {
 
 const isFolder = (path: string) => path.endsWith('/')
 const nameOf = (path: string) => path.split('/').findLast(Boolean) ?? path
+
+function toMatch(path: string, score: number): MentionMatch {
+  const mention = toMention(path)
+  return { ...mention, detail: path.slice(0, -mention.label.length), score }
+}
 
 /** Folders end with a slash. */
 export function toMention(path: string): Mention {

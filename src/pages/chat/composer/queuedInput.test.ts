@@ -1,4 +1,6 @@
+import { projectCopiedText } from '@marnu/maker-shared/references/agentReferences'
 import { expect, test, vi } from 'vitest'
+import { linkedParagraphsOf } from './editor/documentText'
 
 vi.hoisted(() => Object.assign(globalThis, { window: { hostBridge: {} } }))
 const { createQueuedInput, draftOf, messageOf } = await import('./queuedInput')
@@ -60,6 +62,32 @@ test('a message that comes back from the queue of another page is the draft that
     document: back.text,
     attachments: message.attachments.map((attachment) => ({ ...attachment, id: expect.any(String) })),
   })
+})
+
+test('what a message names stands in it wherever it goes: to the agent, to another page, through the clipboard', () => {
+  const chip = (path: string, label: string) => ({ type: 'mentionChip', attrs: { kind: 'session', path, label } })
+  const content = [
+    { type: 'text', text: 'Do as in ' },
+    chip('marnu://session/s1', 'Fix the [parser]'),
+    { type: 'text', text: ', see ' },
+    chip('marnu://session/s2?message=m1', 'It was a comma'),
+  ]
+  const message = messageOf({ text: { type: 'doc', content: [{ type: 'paragraph', content }] }, attachments: [] })
+  if (!message) throw new Error('the draft says something')
+  const input = createQueuedInput(message, options)
+  expect(input.text).toBe(
+    'Do as in [task "Fix the [parser]" (session_id: s1)], see [message "It was a comma" (session_id: s2, message_client_id: m1)]',
+  )
+  const elsewhere = draftOf({ ...input, clientId: 'elsewhere' })
+  expect(elsewhere.text?.content).toEqual([{ type: 'paragraph', content }])
+  const pasted = linkedParagraphsOf(projectCopiedText(message), () => '').map((line) => line.toJSON())
+  expect(JSON.stringify(pasted)).toBe(
+    JSON.stringify([{ type: 'paragraph', content }]).replace('the [parser]', 'the  parser'),
+  )
+  const bare = linkedParagraphsOf('(marnu://session/s3).', () => 'Named').map((line) => line.toJSON().content)
+  expect(bare).toEqual([
+    [{ type: 'text', text: '(' }, chip('marnu://session/s3', 'Named'), { type: 'text', text: ').' }],
+  ])
 })
 
 test('a message stored without the words of its folded text comes back as the text that it is', () => {

@@ -1,13 +1,14 @@
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
-import { agentTextOf } from '@marnu/maker-shared/userTextParts'
+import { projectAgentFacingText } from '@marnu/maker-shared/references/agentReferences'
+import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { createId } from '@paralleldrive/cuid2'
 import type { ComposerAttachment, ComposerDocument, ComposerDraft } from '../../stores/composerDrafts'
 import { fromQueuedFiles, toPersisted, toQueuedFiles } from './attachments'
 import { type DocumentText, documentFromText, documentText, fromStored } from './editor/documentText'
 
 /** What the composer hands over for a send. */
-export interface ComposerMessage extends DocumentText {
+export interface ComposerMessage extends DocumentText, Pick<PersistedUserContent, 'slashCommandRanges'> {
   readonly document: ComposerDocument | undefined
   readonly attachments: readonly ComposerAttachment[]
   readonly clientId?: string
@@ -36,7 +37,7 @@ export function createQueuedInput(message: ComposerMessage, createOpts: SessionC
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {
     clientId,
-    text: agentTextOf(written),
+    text: projectAgentFacingText(written),
     persistedContent,
     chatMessage: {
       clientId,

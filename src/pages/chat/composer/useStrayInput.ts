@@ -53,5 +53,5 @@ function isStray(target: EventTarget | null): boolean {
   if (!(target instanceof Element) || areShortcutsBlocked() || target.closest(FIELDS)) return false
   if (target === document.body) return true
   if (target.closest('main')) return !target.closest('[role="listbox"]')
-  return usesMouse() && target.closest('nav, header') !== null && !target.closest('aside')
+  return usesMouse() && target.closest('nav, header, aside') !== null
 }

@@ -3,14 +3,16 @@ import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared
 import { ShieldQuestionMark } from 'lucide-react'
 import { useId, useRef } from 'react'
 import { visibleText } from '../../common/visibleText'
-import { type Translate, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { useMarkdownPlace } from '../markdown'
 import { type FileDiff, fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
 import { grantsOf } from './exactText'
 import styles from './interactions.module.css'
+import { inOneLine, permissionTitle } from './permissionWords'
 import { ExactText, SubjectBox } from './SubjectBox'
+import { ReviewReason } from './ReviewReason'
 import { type RequestCardProps, useAnswer } from './useAnswer'
 import { useAnswerKeys } from './useAnswerKeys'
 
@@ -43,7 +45,7 @@ export function PermissionCard({ request, answer, draft, onDraft, isComposerEmpt
     <div className={styles.card} role="alertdialog" aria-labelledby={titleId}>
       <h2 id={titleId} className={styles.title}>
         <ShieldQuestionMark size={15} />
-        <span>{titleOf(request, t)}</span>
+        <span>{permissionTitle(request, t)}</span>
       </h2>
       <SubjectBox
         onSeen={() => {
@@ -147,6 +149,7 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
     <>
       {realPath && <p className={styles.warning}>{t('chat.permission.realPath', { path: visibleText(realPath) })}</p>}
       {reason && <p className={styles.warning}>{t('chat.permission.why', { reason })}</p>}
+      <ReviewReason review={metadata?.review} />
       {words && (
         <p className={styles.description} title={words}>
           {t('chat.permission.agentSays', { text: words })}
@@ -154,18 +157,6 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
       )}
     </>
   )
-}
-
-const inOneLine = (text: string) => visibleText(text.replace(/\s+/g, ' ').trim())
-
-function titleOf({ toolName, input }: PermissionRequest, t: Translate): string {
-  const descriptor = classifyToolDescriptor(toolName, input)
-  const { kind } = descriptor
-  if (kind === 'command') return t('chat.permission.command')
-  if (kind === 'file' && descriptor.action === 'read') return t('chat.permission.read')
-  if (kind === 'file' || kind === 'fileChange') return t('chat.permission.edit')
-  if (kind === 'web') return t(descriptor.action === 'fetch' ? 'chat.permission.open' : 'chat.permission.searchWeb')
-  return t('chat.permission.tool', { target: inOneLine(toolName) })
 }
 
 /** What is only looked at: the file or the address says it all. */

@@ -4,6 +4,7 @@ import { useId } from 'react'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Markdown } from '../markdown'
+import { KeepPlan } from '../planFile'
 import styles from './interactions.module.css'
 import { type RequestCardProps, useAnswer } from './useAnswer'
 
@@ -54,6 +55,7 @@ export function PlanReviewCard({ request, answer, draft, onDraft }: RequestCardP
         <Button variant="quiet" onClick={() => void send({ kind: 'plan_review', behavior: 'deny', dismissed: true })}>
           {t('chat.planReview.dismiss')}
         </Button>
+        <KeepPlan plan={request.plan} />
       </div>
     </form>
   )

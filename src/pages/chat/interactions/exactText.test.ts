@@ -28,6 +28,7 @@ test('only what can be said in words is granted for longer than once', () => {
       { toolName: 'Bash', ruleContent: 'npm run *' },
       { toolName: 'WebSearch' },
       { toolName: 'Read', ruleContent: '//var/log/**' },
+      { toolName: 'Edit', ruleContent: '//work/\\[a\\]/**' },
     ],
   }
   const folders = { type: 'addDirectories', directories: ['/work/', '/etc'], destination: 'localSettings' }
@@ -40,6 +41,7 @@ test('only what can be said in words is granted for longer than once', () => {
       'npm run *',
       'chat.permission.everyUse WebSearch',
       'chat.permission.readFolder /var/log',
+      'chat.permission.editFolder /work/[a]',
       'chat.permission.wholeFolder /etc',
     ],
     isForSession: false,

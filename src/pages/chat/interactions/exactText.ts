@@ -67,8 +67,9 @@ function wordsOf(
   if (type !== 'addRules' || behavior !== 'allow') return []
   return rules.map(({ toolName, ruleContent }) => {
     if (!ruleContent) return t('chat.permission.everyUse', { tool: toolName })
-    const [, folder] = /^\/(\/.*)\/\*\*$/.exec(ruleContent) ?? []
+    const folder = /^\/(\/.*)\/\*\*$/.exec(ruleContent)?.[1]?.replace(/\\([*?[\]\\])/g, '$1')
     if (toolName === 'Read' && folder) return t('chat.permission.readFolder', { folder })
+    if (toolName === 'Edit' && folder) return t('chat.permission.editFolder', { folder })
     return toolName === 'Bash' ? ruleContent : `${toolName} ${ruleContent}`
   })
 }

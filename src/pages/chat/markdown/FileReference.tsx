@@ -1,12 +1,13 @@
 import { canBrowserShow } from '@marnu/maker-shared/browserFiles'
 import type { PathResolution } from '@marnu/maker-shared/channels'
-import { Copy, FileText, FolderOpen, Globe } from 'lucide-react'
+import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Translate, useText } from '../../texts'
 import { copyText } from '../../ui/copyText'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
+import chips from '../inlineChip.module.css'
 import { isPage, openAsText, openFile, openInBrowser } from './fileViewer'
 import { classifyInlineCodeReference, type PathLocation, resolveLocalPath, showInFolder } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
@@ -55,8 +56,9 @@ function NamedPath({
   const [found] = useResolution(path, workingDir)?.candidates ?? []
   if (found === undefined) return text
   return (
-    <FileLink path={found} location={{ href: path }}>
-      {text}
+    <FileLink path={found} location={{ href: path }} className={chips.mention}>
+      {path.endsWith('/') ? <Folder size={12} /> : <File size={12} />}
+      <span>{path.split(/[\\/]/).findLast(Boolean) ?? path}</span>
     </FileLink>
   )
 }

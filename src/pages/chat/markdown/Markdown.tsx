@@ -13,7 +13,7 @@ import { classifyLinkTarget, openLink, parseLinkLocation } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { InsideLink, Picture } from './Picture'
-import { parseGrowingMarkdown, parseMarkdown } from './parseMarkdown'
+import { parseGrowingMarkdown, parseMarkdown, partsToReadAhead, readAhead } from './parseMarkdown'
 import { leadsInside, pictureAt, resolveMarkdownImageSrc } from './pictures'
 import { linkDefinitions, type MarkdownBlock, splitBlocks, withDefinitions } from './splitBlocks'
 
@@ -32,6 +32,7 @@ export const Markdown = memo(function Markdown({ text: latest, isStreaming = fal
   const definitions = linkDefinitions(text)
   return (
     <div className={classNames(styles.markdown, isChinese(text) && styles.han)} data-selectable>
+      {text.length > LONG && blocks.length === 1 && <PartsAhead text={text} />}
       {blocks.map(({ start, source }, index) => (
         <ContentBoundary
           key={start}
@@ -44,6 +45,16 @@ export const Markdown = memo(function Markdown({ text: latest, isStreaming = fal
       ))}
     </div>
   )
+})
+
+/** Footnotes hold a text together in one block. The page can answer between its parts, but not within a block. */
+function PartsAhead({ text }: { readonly text: string }) {
+  return partsToReadAhead(text).map((part) => <PartAhead key={part} part={part} />)
+}
+
+const PartAhead = memo(function PartAhead({ part }: { readonly part: string }) {
+  readAhead(part)
+  return null
 })
 
 const LONG = 20_000
@@ -66,7 +77,7 @@ interface BlockProps {
 }
 
 const Block = memo(function Block({ source, isGrowing }: BlockProps): ReactNode {
-  return toJsxRuntime(isGrowing ? withWords(parseGrowingMarkdown(source)) : parseMarkdown(source), {
+  return toJsxRuntime(isGrowing ? withWords(parseGrowingMarkdown(source), source.length) : parseMarkdown(source), {
     Fragment,
     jsx,
     jsxs,
@@ -185,7 +196,8 @@ function NamedPicture({ src, alt, isPending }: NamedPictureProps) {
 }
 
 /** Puts each word of a growing block into an element of its own, so that new ones can fade in. */
-function withWords(tree: Root): Root {
+function withWords(tree: Root, length: number): Root {
+  if (length > LONG) return tree
   return { ...tree, children: tree.children.map((child) => (child.type === 'element' ? splitWords(child) : child)) }
 }
 

@@ -1,5 +1,5 @@
-import { ImageOff } from 'lucide-react'
-import { createContext, useContext } from 'react'
+import { Image, ImageOff } from 'lucide-react'
+import { createContext, type MouseEvent, useContext } from 'react'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { openInBrowser, openPicture } from './fileViewer'
@@ -29,6 +29,7 @@ export function Picture({ picture, maxWidth = 1200, maxHeight = 480, isPending =
   const isInsideLink = useContext(InsideLink)
   const [status, fail, show, draw] = useLoading(src)
   const size = sizeOf(src)
+  if (status === 'remote') return <RemotePicture picture={picture} onDraw={draw} />
   if (status === 'heavy') return <UndrawnPicture picture={picture} onDraw={draw} />
   if ((status === 'failed' || status === 'gone') && !isPending) {
     return (
@@ -70,6 +71,25 @@ export function Picture({ picture, maxWidth = 1200, maxHeight = 480, isPending =
       onClick={() => openPicture(picture, listPictures?.())}
     >
       {content}
+    </button>
+  )
+}
+
+/** In place of a picture that another computer has. */
+export function RemotePicture({ picture, onDraw }: { readonly picture: ShownPicture; readonly onDraw: () => void }) {
+  const t = useText()
+  const { src, name } = picture
+  const show = (event: MouseEvent) => {
+    // It may stand in a link.
+    event.preventDefault()
+    event.stopPropagation()
+    onDraw()
+  }
+  return (
+    <button type="button" className={styles.imageMissing} title={src} onClick={show}>
+      <Image size={14} />
+      {t('chat.picture.showFrom', { host: URL.canParse(src) ? new URL(src).host : src })}
+      {name && `: ${name}`}
     </button>
   )
 }

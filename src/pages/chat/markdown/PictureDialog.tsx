@@ -9,6 +9,7 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './code.module.css'
 import { fileViewer, type ShownPictures } from './fileViewer'
 import { showInFolder } from './links'
+import { RemotePicture } from './Picture'
 import type { ShownPicture } from './pictures'
 import { useLoading } from './useLoading'
 
@@ -74,10 +75,18 @@ export function PictureDialog({ pictures, index }: ShownPictures) {
   )
 }
 
-function LargePicture({ picture: { src, name } }: { readonly picture: ShownPicture }) {
+function LargePicture({ picture }: { readonly picture: ShownPicture }) {
   const t = useText()
-  const [status, fail, show] = useLoading(src)
+  const { src, name } = picture
+  const [status, fail, show, draw] = useLoading(src)
   const fault = FAULTS[status]
+  if (status === 'remote') {
+    return (
+      <div className={styles.largePicture}>
+        <RemotePicture picture={picture} onDraw={draw} />
+      </div>
+    )
+  }
   return (
     <div className={styles.largePicture}>
       {fault ? (

@@ -9,7 +9,7 @@ import { unified } from 'unified'
 import { addressLength, autolinkText } from './autolink'
 import { isDeeperThan } from './depth'
 import { normalizeLatexDelimiters } from './latexDelimiters'
-import { parseNotes, type ReadPiece } from './parseNotes'
+import { notePieces, parseNotes, type ReadPiece, readNotePiece } from './parseNotes'
 import { hasNotes } from './splitBlocks'
 import { isTangled } from './tangled'
 
@@ -47,6 +47,14 @@ export function parseGrowingMarkdown(source: string): HtmlRoot {
   const tree = hasNotes(text) ? parseNotes(text, read) : read(text)
   return tree ? (parser.runSync(tree) as HtmlRoot) : asWritten(source)
 }
+
+/** The parts of a text with footnotes that can be read ahead one by one, before the whole of it is. */
+export function partsToReadAhead(source: string): readonly string[] {
+  const text = normalizeLatexDelimiters(source)
+  return hasNotes(text) && !isTangled(text) ? notePieces(text) : []
+}
+
+export const readAhead = (part: string): void => void readNotePiece(part, read)
 
 const read: ReadPiece = (source, pick = (tree) => tree) => {
   const tree = pick(parser.parse(source))

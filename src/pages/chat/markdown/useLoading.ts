@@ -13,7 +13,10 @@ const sizes = new Map<string, PictureSize>()
 
 export const sizeOf = (src: string): PictureSize | undefined => sizes.get(src)
 
-type Status = 'checking' | 'loading' | 'shown' | 'failed' | 'gone' | 'heavy'
+/** What the user has asked for. An address can carry anything out, and a text can hold any address. */
+const wanted = new Set<string>()
+
+type Status = 'remote' | 'checking' | 'loading' | 'shown' | 'failed' | 'gone' | 'heavy'
 
 /** How long a picture can take to be drawn once it is there. */
 const DRAWING_MS = 1000
@@ -34,10 +37,12 @@ export function useLoading(src: string) {
       return () => void setTimeout(noteSurvived, DRAWING_MS)
     }
     if (status !== 'failed' && status !== 'gone') return
-    const tryAgain = () => setStatus(firstStatus(src))
+    let isCurrent = true
+    const tryAgain = () => void loadAgain(src).then((next) => isCurrent && next && setStatus(next))
     window.addEventListener('focus', tryAgain)
     window.addEventListener('online', tryAgain)
     return () => {
+      isCurrent = false
       window.removeEventListener('focus', tryAgain)
       window.removeEventListener('online', tryAgain)
     }
@@ -53,13 +58,36 @@ export function useLoading(src: string) {
     setStatus('failed')
     if (src.startsWith('/')) void isGone(src).then((gone) => gone && setStatus('gone'))
   }
-  return [status, fail, show, () => setStatus('loading')] as const
+  const draw = () => {
+    wanted.add(src)
+    setStatus(status === 'remote' ? firstStatus(src) : 'loading')
+  }
+  return [status, fail, show, draw] as const
 }
 
 function firstStatus(src: string): Status {
   if (sizes.has(src)) return 'shown'
+  if (/^https?:/i.test(src) && !wanted.has(src)) return 'remote'
   if (isBlamed(src)) return 'heavy'
-  return /^\/.*\.svg$|^data:image\/svg/i.test(src) ? 'checking' : 'loading'
+  return isVector(src) ? 'checking' : 'loading'
+}
+
+const isVector = (src: string) => /^\/.*\.svg$|^data:image\/svg/i.test(src)
+
+/** Out of sight: what still fails takes no room meanwhile. Undefined when it does. */
+async function loadAgain(src: string): Promise<Status | undefined> {
+  if (isBlamed(src)) return 'heavy'
+  if (isVector(src)) {
+    const status = await readVector(src)
+    return status === 'failed' || status === 'gone' ? undefined : status
+  }
+  const image = new Image()
+  image.referrerPolicy = 'no-referrer'
+  image.src = src
+  return new Promise((resolve) => {
+    image.onload = () => resolve('loading')
+    image.onerror = () => resolve(undefined)
+  })
 }
 
 async function readVector(src: string): Promise<Status> {

@@ -183,6 +183,7 @@ function SessionStart() {
           draftId={NEW_SESSION_DRAFT}
           placeholder={t('newSession.placeholder')}
           workingDir={folder ?? ''}
+          commandPlace={settings && { agentKind: settings.agent, workingDir: folder ?? '' }}
           isLoading={!settings || (folder === undefined && !recent)}
           blockedBy={blockedBy}
           onBlockedSend={() => folder === undefined && setFolderMenuOpen(true)}

@@ -1,11 +1,13 @@
 import type { InteractionRequest } from '@marnu/maker-shared/interactions'
-import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { useEffect, useRef, useState } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
+import { permissionSentence } from '../interactions/permissionWords'
 import styles from './timeline.module.css'
 
 const MAX_LENGTH = 4000
+/** Long enough for the browser to notice that the words have gone. */
+const EMPTY_MS = 100
 
 /**
  * What a screen reader says of itself: each answer once, when it is complete, and each question. The conversation changes all
@@ -13,29 +15,38 @@ const MAX_LENGTH = 4000
  */
 export function Announcements({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
-  const [text, setText] = useState('')
+  const [said, setSaid] = useState({ text: '' })
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
   const request = useSession(sessionId, ({ interactions }) => interactions[0])
-  const wasRunning = useRef(isRunning)
+  const told = useRef({ isRunning, requestId: '' })
   useEffect(() => {
-    if (wasRunning.current === isRunning) return
-    wasRunning.current = isRunning
-    setText(isRunning ? '' : latestAnswer(sessionId))
-  }, [isRunning, sessionId])
-  useEffect(() => {
-    if (request) setText(`${t('ccAgent.agentStatus.waiting')}: ${describeRequest(request, t)}`)
-  }, [request, t])
-  return <Spoken text={text} />
+    const before = told.current
+    const requestId = request?.requestId ?? ''
+    told.current = { isRunning, requestId }
+    const say = (text: string) => setSaid({ text })
+    if (request && requestId !== before.requestId) {
+      say(`${t('ccAgent.agentStatus.waiting')}: ${describeRequest(request, t)}`)
+    } else if (before.isRunning && !isRunning) say(latestAnswer(sessionId))
+    else if (!request && (before.requestId || isRunning !== before.isRunning)) say('')
+  }, [isRunning, request, sessionId, t])
+  return <Spoken said={said} />
 }
 
 /** The words lie in a root of their own: whoever searches or marks the page would meet them twice. */
-function Spoken({ text }: { readonly text: string }) {
+function Spoken({ said }: { readonly said: { readonly text: string } }) {
   const place = useRef<HTMLDivElement>(null)
   const root = useRef<ShadowRoot>(null)
   useEffect(() => {
-    root.current ??= place.current?.attachShadow({ mode: 'closed' }) ?? null
-    if (root.current) root.current.textContent = text
-  }, [text])
+    const shown = root.current ?? place.current?.attachShadow({ mode: 'closed' })
+    if (!shown) return
+    root.current = shown
+    // A region whose words stay the same has nothing to tell, and two questions can read alike.
+    shown.textContent = ''
+    const timer = setTimeout(() => {
+      shown.textContent = said.text
+    }, EMPTY_MS)
+    return () => clearTimeout(timer)
+  }, [said])
   return <div ref={place} role="status" className={styles.announcements} />
 }
 
@@ -64,8 +75,5 @@ function describeRequest(request: InteractionRequest, t: Translate): string {
     const title = t(request.hasChanged ? 'chat.folderTrust.changed' : 'chat.folderTrust.title')
     return `${title}: ${request.folder}`
   }
-  const descriptor = classifyToolDescriptor(request.toolName, request.input)
-  if (descriptor.kind === 'command') return `${t('chat.permission.command')} ${descriptor.command.slice(0, 300)}`
-  if (descriptor.kind !== 'file') return t('chat.permission.tool', { target: request.toolName })
-  return `${t(descriptor.action === 'read' ? 'chat.permission.read' : 'chat.permission.edit')} ${descriptor.filePath}`
+  return permissionSentence(request, t)
 }

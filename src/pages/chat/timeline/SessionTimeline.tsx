@@ -232,9 +232,6 @@ function TurnError({ sessionId }: { readonly sessionId: string }) {
       failure={{ message, codes: reason ? [reason, ...codes] : codes, resetAtMs: known?.resetAtMs }}
       providerId={providerId}
       onRetry={error.canRetry ? () => sessionStore.retry(sessionId) : undefined}
-      onMakeRoom={async () => {
-        if (await sessionStore.compact(sessionId)) await sessionStore.retry(sessionId)
-      }}
       onDismiss={() => sessionStore.clearError(sessionId)}
     />
   )

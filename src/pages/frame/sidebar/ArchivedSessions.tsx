@@ -1,11 +1,12 @@
 import { ArchiveRestore, ArrowLeft, Trash2 } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { useNavigate } from 'react-router'
+import { CursorList } from '../../common/list/CursorList'
+import { usesMouse } from '../../common/mouseUse'
 import { chatSelection } from '../../stores/chatSelection'
 import { archivedSessions } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
-import { CursorList } from './CursorList'
 import { deleteKey, deleteKeyLabel } from './keys'
 import { ListNotice, NotLoaded } from './ListNotice'
 import { type RowAction, SessionItem } from './SessionItem'
@@ -14,8 +15,6 @@ import { useOpenSessionId } from './useOpenSessionId'
 import { deleteSession, restoreSession, sessionPath } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
 import { usualAgent } from './usualAgent'
-
-const LINE = 30
 
 /** What was put away: to be read, brought back, or deleted for good. */
 export function ArchivedSessions({ onClose }: { readonly onClose: () => void }) {
@@ -76,10 +75,11 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
       label={t('sessionList.archivedSessions')}
       items={items}
       startKey={openId}
-      heightOf={() => LINE}
       onOpen={({ key }) => void navigate(sessionPath(key))}
       menu={({ row }) => actions.map(({ run, ...action }) => ({ ...action, onSelect: () => run(row) }))}
-      keys={({ row }) => ({ Escape: onClose, r: () => restore?.run(row), [deleteKey]: () => remove?.run(row) })}
+      keys={({ row }) =>
+        !usesMouse() && { Escape: onClose, r: () => restore?.run(row), [deleteKey]: () => remove?.run(row) }
+      }
       rowProps={({ key }) => ({ role: 'option', 'aria-selected': key === openId })}
     >
       {({ row }) => (

@@ -2,10 +2,12 @@ import type { ContentHit, ConversationMatch } from '@marnu/maker-shared/channels
 import { keywordRanges } from '@marnu/maker-shared/textMatches'
 import { Archive } from 'lucide-react'
 import { type Ref, useMemo } from 'react'
+import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
+import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
+import { usesMouse } from '../../common/mouseUse'
 import type { ConversationSearchState } from '../../stores/sessions/ConversationSearch'
 import { describeFailure, useText } from '../../texts'
 import { AgentStatusIcon } from './AgentStatusIcon'
-import { CursorList, type CursorListHandle } from './CursorList'
 import { ListNotice } from './ListNotice'
 import { MarkedText } from './MarkedText'
 import styles from './SearchResults.module.css'
@@ -28,7 +30,6 @@ export interface SearchResultsProps {
   readonly onLeave: () => void
 }
 
-const TITLE_HEIGHT = 30
 const HIT_HEIGHT = 56
 
 /** The sessions that a search has found, each with the passages that match. */
@@ -50,9 +51,9 @@ export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProp
       role="listbox"
       label={t('sessionList.results')}
       items={items}
-      heightOf={({ hit }) => (hit ? HIT_HEIGHT : TITLE_HEIGHT)}
+      heightOf={({ hit }) => (hit ? HIT_HEIGHT : ROW_HEIGHT)}
       onOpen={open}
-      keys={() => ({ Escape: onLeave })}
+      keys={() => !usesMouse() && { Escape: onLeave }}
       menu={(item) => [{ label: t('sessionList.open'), onSelect: () => open(item) }]}
       rowProps={({ match, hit }) => ({ role: 'option', 'aria-selected': !hit && match.session.id === openId })}
     >

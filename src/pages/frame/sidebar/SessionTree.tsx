@@ -11,18 +11,22 @@ import {
   PencilLine,
   Pin,
   PinOff,
+  Sparkles,
 } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
+import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
+import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
+import { usesMouse } from '../../common/mouseUse'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { useOpenBeside } from '../panes/useOpenBeside'
-import { CursorList, type CursorListHandle } from './CursorList'
 import { foldedGroups, foldGroup } from './foldedGroups'
 import { groupSessions, type SessionGroup } from './groupSessions'
 import { deleteKey, deleteKeyLabel } from './keys'
 import { PhaseMark } from './PhaseMark'
+import { renewTitle } from './renewTitle'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import styles from './SessionList.module.css'
 import { type TreeItem, toTreeItems } from './sessionTree'
@@ -32,7 +36,6 @@ import { handOverSession, useSessionActions } from './useSessionActions'
 import { HOUR, useSessionAge } from './useSessionAge'
 import { usualAgent } from './usualAgent'
 
-const LINE = 30
 /** With some air above, which sets the folders apart. */
 const GROUP_LINE = 38
 
@@ -99,6 +102,12 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         onSelect: () => setRenamingId(row.id),
       },
       {
+        label: t('sessionList.renewTitle.menu'),
+        icon: <Sparkles size={14} />,
+        disabled: !row.messageCount,
+        onSelect: () => void renewTitle(row.id),
+      },
+      {
         label: t(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
         icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
         shortcut: 'P',
@@ -144,30 +153,32 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
       label={t('sidebar.sessions')}
       items={items}
       startKey={openId}
-      heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : LINE)}
+      heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : ROW_HEIGHT)}
       onOpen={open}
       onDoubleClick={(item) => item.kind === 'session' && setRenamingId(item.key)}
       onPointerInside={setPointed}
       menu={menu}
-      keys={(item, moveTo) => ({
-        ArrowLeft: () => (isUnfolded(item) ? open(item) : moveTo(item.group.key)),
-        ArrowRight: () => {
-          if (item.kind !== 'group') return
-          if (item.isFolded) open(item)
-          else moveTo(items[items.indexOf(item) + 1]?.key)
-        },
-        ...(item.kind === 'session' && {
-          F2: () => setRenamingId(item.key),
-          b: () => openBeside(item.key),
-          p: () => {
-            // The session goes to another place, the cursor stays.
-            const place = items.indexOf(item)
-            moveTo((items[place + 1] ?? items[place - 1])?.key)
-            pin(item.row)
+      keys={(item, moveTo) =>
+        !usesMouse() && {
+          ArrowLeft: () => (isUnfolded(item) ? open(item) : moveTo(item.group.key)),
+          ArrowRight: () => {
+            if (item.kind !== 'group') return
+            if (item.isFolded) open(item)
+            else moveTo(items[items.indexOf(item) + 1]?.key)
           },
-          [deleteKey]: () => void archive(item.row),
-        }),
-      })}
+          ...(item.kind === 'session' && {
+            F2: () => setRenamingId(item.key),
+            b: () => openBeside(item.key),
+            p: () => {
+              // The session goes to another place, the cursor stays.
+              const place = items.indexOf(item)
+              moveTo((items[place + 1] ?? items[place - 1])?.key)
+              pin(item.row)
+            },
+            [deleteKey]: () => void archive(item.row),
+          }),
+        }
+      }
       rowProps={(item) => ({
         role: 'treeitem',
         'aria-level': item.kind === 'group' ? 1 : 2,

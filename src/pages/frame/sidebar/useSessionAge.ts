@@ -37,7 +37,8 @@ export function useSessionAge(least = 0): (time: string) => string {
   const now = useStore({ subscribe: minutes.follow, getSnapshot: minutes.getSnapshot })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the locale follows the language.
   const format = useMemo(() => createAgeFormat(currentLocale()), [language])
-  return (time) => (now - Date.parse(time) < least ? '' : format(Date.parse(time), now))
+  // What came within this minute lies ahead of it.
+  return (time) => (Math.max(0, now - Date.parse(time)) < least ? '' : format(Date.parse(time), now))
 }
 
 const units = [

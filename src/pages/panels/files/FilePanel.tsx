@@ -1,6 +1,7 @@
 import type { FileKind } from '@marnu/maker-shared/channels'
 import { FilePlus, FolderOpen } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { CursorListHandle } from '../../common/list/CursorList'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -15,7 +16,6 @@ import styles from './FilePanel.module.css'
 import { reportFailure } from './failures'
 import { treeChoices } from './panelMemory'
 import { absolutePathOf, isWithin, nameOf, relativePathOf } from './paths'
-import type { RowListHandle } from './RowList'
 import { takeRequestedFiles } from './requestedFile'
 import { SearchBar, type SearchBarHandle } from './search/SearchBar'
 import { SearchResults } from './search/SearchResults'
@@ -51,7 +51,7 @@ export function FilePanel({ sessionId, workdir }: FilePanelProps) {
   })
   const panel = useRef<HTMLElement>(null)
   const fileTree = useRef<FileTreeHandle>(null)
-  const results = useRef<RowListHandle>(null)
+  const results = useRef<CursorListHandle>(null)
   const searchBar = useRef<SearchBarHandle>(null)
   const width = usePanelWidth(sessionId, panel)
   const [query, setQuery] = useState('')

@@ -1,6 +1,7 @@
 import { MessagesSquare, SearchX } from 'lucide-react'
 import { useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { CursorListHandle } from '../../common/list/CursorList'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -68,7 +69,7 @@ function Choice({
   const models = useImportModels()
   const [filter, setFilter] = useState(NO_FILTER)
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
-  const tree = useRef<HTMLDivElement>(null)
+  const tree = useRef<CursorListHandle>(null)
   const wanted = useDeferredValue(filter)
   const shown = useMemo(() => filterCandidates(scan.candidates, wanted), [scan, wanted])
   const groups = useMemo(() => groupImportCandidates(shown), [shown])

@@ -2,6 +2,7 @@ import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserConte
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
+import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
 import { MESSAGE_CHAR_CAP } from '../limits'
 import { imContextForHandoff } from './imContext'
 import { collapseDetailLines, extractPlainText, truncate } from './plainText'
@@ -104,9 +105,21 @@ export function findOpenTodos(messages: readonly ToldMessage[]): readonly PlanTo
     if (role !== 'tool_use' || parentToolUseIdOf(parseJsonRecord(agentMeta) ?? {})) continue
     const { toolName, input } = parseJsonRecord(content) ?? {}
     if (typeof toolName !== 'string' || !isRecord(input)) continue
-    const todos = extractPlanTodos(toolName, input)
+    const todos = isTaskTool(toolName) ? tasksAfter(taskCalls(messages)) : extractPlanTodos(toolName, input)
     if (todos) return todos.some(({ status }) => status !== 'completed') ? todos : []
     if (isExplicitPlanClear(toolName, input)) return []
   }
   return []
+}
+
+function taskCalls(messages: readonly ToldMessage[]): readonly TaskCall[] {
+  const results = new Map(
+    messages.map(({ role, toolUseId, content }) => [role === 'tool_result' && toolUseId, content]),
+  )
+  return messages.flatMap(({ role, content, toolUseId, agentMeta }) => {
+    if (role !== 'tool_use' || parentToolUseIdOf(parseJsonRecord(agentMeta) ?? {})) return []
+    const { toolName, input } = parseJsonRecord(content) ?? {}
+    if (typeof toolName !== 'string' || !isTaskTool(toolName) || !isRecord(input)) return []
+    return [{ toolName, input, result: results.get(toolUseId ?? '') ?? '' }]
+  })
 }

@@ -18,6 +18,9 @@ beforeAll(async () => {
       onTrigger: () => {}, onFiles: () => {}, onMenuKey: () => false,
       onSubmit: () => { seen.submits++ },
       labelPastedText: () => 'folded',
+      nameSession: () => 'a session',
+      findPastedPath: (text) =>
+        text.startsWith('/w/') ? new Promise((found) => { seen.find = () => found({ kind: 'file', path: text.slice(3), label: 'it' }) }) : undefined,
     }
     new ComposerEditor(document.body, { document: undefined, attributes: { role: 'textbox' }, events: () => events }).focus()`
   const { outputFiles } = await build({
@@ -37,7 +40,7 @@ afterAll(() => browser?.close())
 
 beforeEach(async () => {
   await page.goto('about:blank')
-  await page.setContent('<style>[role=textbox] { white-space: pre-wrap }</style>')
+  await page.setContent('<style>[role=textbox] { white-space: pre-wrap } svg { width: 12px; height: 12px }</style>')
   await page.evaluate('editorScript().then((script) => (0, eval)(script))')
 })
 
@@ -79,6 +82,22 @@ test('a typed list goes on with each new line and ends with an empty one', async
   for (let count = 0; count < 2; count++) await page.keyboard.press('Shift+Enter')
   await page.keyboard.type('Thanks')
   expect(await seen()).toEqual({ text: 'Do:\n1. one\n2. two\nThanks', submits: 0 })
+})
+
+test('a pasted path names its file once that is found, wherever it stands by then, unless it was changed', async () => {
+  await paste('/w/a.ts')
+  await page.keyboard.type('is new')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('See ')
+  await page.evaluate('seen.find()')
+  await page.keyboard.type('that ')
+  expect((await seen()).text).toBe('See that @a.ts is new')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Shift+Enter')
+  await paste('/w/b.ts')
+  await page.keyboard.press('Backspace')
+  await page.evaluate('seen.find()')
+  expect((await seen()).text).toBe('See that @a.ts is new\n/w/b.t')
 })
 
 test('pasted text keeps its lines; a long one is folded until it is clicked', async () => {

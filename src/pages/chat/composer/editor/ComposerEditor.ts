@@ -1,12 +1,15 @@
-import { agentTextOf } from '@marnu/maker-shared/userTextParts'
+import { projectCopiedText } from '@marnu/maker-shared/references/agentReferences'
 import { baseKeymap } from '@tiptap/pm/commands'
 import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
 import { keydownHandler } from '@tiptap/pm/keymap'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { type Command, EditorState, Selection } from '@tiptap/pm/state'
+import type { Mappable } from '@tiptap/pm/transform'
 import { EditorView } from '@tiptap/pm/view'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
+import { commandTrigger, completeCommand, markCommand, setKnownCommands } from '../slashCommands/typedCommand'
 import {
+  chipPastedText,
   convertMarkerToList,
   deleteBackwards,
   expandPastedText,
@@ -15,8 +18,9 @@ import {
   type MentionTrigger,
   mentionTrigger,
   newLine,
+  type PastedText,
 } from './commands'
-import { documentText, fromStored, isEmptyDocument, paragraphsOf, toStored } from './documentText'
+import { documentText, fromStored, isEmptyDocument, linkedParagraphsOf, toStored } from './documentText'
 import { schema } from './schema'
 
 export interface ComposerEditorEvents {
@@ -31,6 +35,12 @@ export interface ComposerEditorEvents {
   readonly onHistoryKey: (key: string) => boolean
   /** What the chip of a long pasted text says. */
   readonly labelPastedText: (text: string) => string
+  /** What the mention of a session says that was pasted as a bare link. */
+  readonly nameSession: (href: string) => string
+  /** What a pasted text names when it is the path of a file. */
+  readonly findPastedPath: (text: string) => Promise<Mention | undefined> | undefined
+  /** The user wants to see what the message names. */
+  readonly onOpenMention: (mention: Mention) => void
 }
 
 export interface ComposerEditorOptions {
@@ -48,17 +58,20 @@ export class ComposerEditor {
   readonly #view: EditorView
   readonly #events: () => ComposerEditorEvents
   #trigger: MentionTrigger | undefined
+  /** Pasted paths that are being looked for, where they stand now. */
+  readonly #pasted = new Set<{ -readonly [K in keyof PastedText]: PastedText[K] }>()
 
   constructor(place: HTMLElement, { document, attributes, events }: ComposerEditorOptions) {
     this.#events = events
     const doc = fromStored(document)
     this.#view = new EditorView(place, {
-      state: EditorState.create({ doc, selection: Selection.atEnd(doc), plugins: [history()] }),
+      state: EditorState.create({ doc, selection: Selection.atEnd(doc), plugins: [history(), markCommand()] }),
       attributes: { ...attributes },
       dispatchTransaction: (transaction) => {
         const before = this.#view.state
         const state = before.apply(transaction)
         this.#view.updateState(state)
+        this.#followPasted(transaction.mapping)
         if (!state.doc.eq(before.doc)) events().onChange(toStored(state.doc))
         this.#reportTrigger()
       },
@@ -82,11 +95,16 @@ export class ComposerEditor {
       },
       handlePaste: (_, { clipboardData }) => clipboardData !== null && this.#takeText(clipboardData),
       handleDrop: (_, event, __, isMoved) => !isMoved && event.dataTransfer?.types.includes('Files') === true,
-      handleClickOn: (view, _, node, position) =>
-        node.type === schema.nodes.pastedTextChip && expandPastedText(position)(view.state, view.dispatch),
+      handleClickOn: (view, _, node, position) => {
+        if (node.type === schema.nodes.mentionChip) events().onOpenMention(node.attrs as Mention)
+        return (
+          node.type === schema.nodes.mentionChip ||
+          (node.type === schema.nodes.pastedTextChip && expandPastedText(position)(view.state, view.dispatch))
+        )
+      },
       clipboardTextSerializer: ({ content }) => {
         const first = content.firstChild
-        return first?.isBlock ? agentTextOf(documentText(schema.nodes.doc.create(null, content))) : ''
+        return first?.isBlock ? projectCopiedText(documentText(schema.nodes.doc.create(null, content))) : ''
       },
     })
   }
@@ -146,6 +164,15 @@ export class ComposerEditor {
     this.focus()
   }
 
+  /** Puts the name of a command in place of what was typed of it. */
+  readonly insertCommand = (name: string): void => {
+    this.#run(completeCommand(name))
+    this.focus()
+  }
+
+  /** A message that begins with one of these shows it. */
+  readonly setKnownCommands = (names: readonly string[]): void => void this.#run(setKnownCommands(names))
+
   readonly insertQuote = (text: string): void => {
     const { from, to } = this.#view.state.selection
     this.#run(insertChip(schema.nodes.quoteChip.create({ text }), from, to))
@@ -166,8 +193,28 @@ export class ComposerEditor {
     this.#view.dispatch(closeHistory(this.#view.state.tr))
     const text = data.getData('text/plain')
     if (!text || data.getData('text/html').includes('data-pm-slice')) return false
+    const { from } = this.#view.state.selection
     this.#view.dispatch(this.#view.state.tr.replaceSelection(this.#pastedSlice(text)).scrollIntoView())
+    void this.#chipPath(text, from)
     return true
+  }
+
+  async #chipPath(text: string, from: number): Promise<void> {
+    const finding = this.#events().findPastedPath(text)
+    if (!finding) return
+    const pasted = { from, to: from + text.length, text }
+    this.#pasted.add(pasted)
+    const mention = await finding
+    this.#pasted.delete(pasted)
+    if (mention && !this.#view.isDestroyed)
+      this.#run(chipPastedText(schema.nodes.mentionChip.create({ ...mention }), pasted))
+  }
+
+  #followPasted(mapping: Mappable): void {
+    for (const pasted of this.#pasted) {
+      pasted.from = mapping.map(pasted.from, 1)
+      pasted.to = mapping.map(pasted.to, -1)
+    }
   }
 
   #handleKey(event: KeyboardEvent): boolean {
@@ -184,7 +231,8 @@ export class ComposerEditor {
   }
 
   #reportTrigger(): void {
-    const trigger = this.#view.composing ? undefined : mentionTrigger(this.#view.state)
+    const { composing, state } = this.#view
+    const trigger = composing ? undefined : (mentionTrigger(state) ?? commandTrigger(state))
     if (trigger?.from === this.#trigger?.from && trigger?.to === this.#trigger?.to) return
     this.#trigger = trigger
     this.#events().onTrigger(trigger)
@@ -193,7 +241,9 @@ export class ComposerEditor {
   #pastedSlice(text: string): Slice {
     const isLong = text.length > LONG_TEXT.characters || text.split('\n').length > LONG_TEXT.lines
     const chip = (): Node => schema.nodes.pastedTextChip.create({ text, display: this.#events().labelPastedText(text) })
-    const blocks = isLong ? [schema.nodes.paragraph.create(null, chip())] : paragraphsOf(text)
+    const blocks = isLong
+      ? [schema.nodes.paragraph.create(null, chip())]
+      : linkedParagraphsOf(text, this.#events().nameSession)
     return Slice.maxOpen(schema.nodes.doc.create(null, blocks).content)
   }
 }

@@ -120,7 +120,9 @@ export const deleteBackwards: Command = chainCommands(
 )
 
 export interface Mention {
-  readonly kind: 'file' | 'dir'
+  /** "session": a session, or one of its messages. "agent": a subagent that the project has. */
+  readonly kind: 'file' | 'dir' | 'session' | 'agent'
+  /** For a session its link. */
   readonly path: string
   readonly label: string
 }
@@ -128,16 +130,40 @@ export interface Mention {
 /** Puts a chip in place of the range, apart from the words beside it. */
 export function insertChip(chip: Node, from: number, to = from): Command {
   return (state, dispatch) => {
-    const [$from, $to] = [state.doc.resolve(from), state.doc.resolve(to)]
-    const before = $from.nodeBefore?.isText && /\S$/.test($from.nodeBefore.text ?? '') ? [schema.text(' ')] : []
-    const next = $to.nodeAfter
-    const isApart = next !== null && (!next.isText || /^\s/.test(next.text ?? ''))
-    const nodes = [...before, chip, ...(isApart ? [] : [schema.text(' ')])]
+    const nodes = withRoom(state.doc, chip, from, to)
     const tr = state.tr.replaceWith(from, to, nodes)
     const end = from + nodes.reduce((size, node) => size + node.nodeSize, 0)
     dispatch?.(tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView())
     return true
   }
+}
+
+/** Puts a chip in place of a text that was pasted a while ago, unless the user has changed it. The caret stays. */
+export function chipPastedText(chip: Node, { from, to, text }: PastedText): Command {
+  return (state, dispatch) => {
+    if (from >= to || to > state.doc.content.size || textOf(state.doc, from, to) !== text) return false
+    const tr = state.tr.replaceWith(from, to, withRoom(state.doc, chip, from, to))
+    dispatch?.(tr.setMeta('addToHistory', false))
+    return true
+  }
+}
+
+export interface PastedText {
+  readonly from: number
+  readonly to: number
+  readonly text: string
+}
+
+/** The chip with blanks where words stand beside it. */
+function withRoom(doc: Node, chip: Node, from: number, to: number): Node[] {
+  const before = doc.resolve(from).nodeBefore
+  const next = doc.resolve(to).nodeAfter
+  const isApart = next !== null && (!next.isText || /^\s/.test(next.text ?? ''))
+  return [
+    ...(before?.isText && /\S$/.test(before.text ?? '') ? [schema.text(' ')] : []),
+    chip,
+    ...(isApart ? [] : [schema.text(' ')]),
+  ]
 }
 
 /** Unfolds a pasted text. */
@@ -159,6 +185,8 @@ export interface MentionTrigger {
   readonly from: number
   readonly to: number
   readonly query: string
+  /** It is a slash, and the name of a command follows. */
+  readonly isCommand?: boolean
 }
 
 /** The word after an at-sign before the caret. Signs inside an address of a mail are none. */

@@ -1,20 +1,29 @@
-import type { PastedTextRange, PersistedUserContent } from '@marnu/maker-shared/userContent'
+import { describeAgentInputReference } from '@marnu/maker-shared/references/agentReferences'
+import { parseSessionHref, sessionHref } from '@marnu/maker-shared/references/hrefs'
+import { splitSessionLinks } from '@marnu/maker-shared/references/sessionLinks'
+import type {
+  AgentInputReference,
+  PastedTextRange,
+  PersistedUserContent,
+  TextRange,
+} from '@marnu/maker-shared/userContent'
 import { encodeQuote, userTextParts } from '@marnu/maker-shared/userTextParts'
 import type { Node } from '@tiptap/pm/model'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 import { schema } from './schema'
 
-export type DocumentText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges'>
+export type DocumentText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges' | 'agentReferences'>
 
 interface Writer {
   text: string
   hasQuotes: boolean
   readonly pasted: PastedTextRange[]
+  readonly references: AgentInputReference[]
 }
 
 /** The document as it is sent: every chip written out, lists with their marks. */
 export function documentText(doc: Node): DocumentText {
-  const writer: Writer = { text: '', hasQuotes: false, pasted: [] }
+  const writer: Writer = { text: '', hasQuotes: false, pasted: [], references: [] }
   doc.forEach((block, _, index) => {
     if (index > 0) writer.text += '\n'
     if (block.type === schema.nodes.paragraph) {
@@ -32,7 +41,7 @@ export function documentText(doc: Node): DocumentText {
 }
 
 function writeInline(paragraph: Node, indent: string, writer: Writer): void {
-  const { hardBreak, pastedTextChip, quoteChip } = schema.nodes
+  const { hardBreak, mentionChip, pastedTextChip, quoteChip } = schema.nodes
   paragraph.forEach((node) => {
     const start = writer.text.length
     if (node.type === quoteChip) {
@@ -45,10 +54,23 @@ function writeInline(paragraph: Node, indent: string, writer: Writer): void {
     if (node.type === pastedTextChip) {
       writer.pasted.push({ start, end: writer.text.length, display: node.attrs.display })
     }
+    if (node.type === mentionChip && node.attrs.kind === 'session') {
+      const reference = toReference(node, { start, end: writer.text.length })
+      if (reference) writer.references.push(reference)
+    }
   })
 }
 
-function trimmed({ text, hasQuotes, pasted }: Writer): DocumentText {
+function toReference({ attrs: { path, label } }: Node, range: TextRange): AgentInputReference | null {
+  const target = parseSessionHref(path)
+  if (!target) return null
+  const { sessionId, messageClientId } = target
+  return messageClientId === null
+    ? { kind: 'session', sessionId, title: label, ...range }
+    : { kind: 'message', sessionId, messageClientId, text: label, ...range }
+}
+
+function trimmed({ text, hasQuotes, pasted, references }: Writer): DocumentText {
   const result = text.trim()
   const cut = text.length - text.trimStart().length
   const within = (place: number) => Math.min(Math.max(place - cut, 0), result.length)
@@ -57,12 +79,37 @@ function trimmed({ text, hasQuotes, pasted }: Writer): DocumentText {
     text: result,
     ...(hasQuotes ? { quotesEncoded: true } : {}),
     pastedTextRanges: moved.filter(({ start, end }) => start < end),
+    // Each begins and ends with a sign, so none is cut.
+    agentReferences: references.map((reference) => ({
+      ...reference,
+      start: reference.start - cut,
+      end: reference.end - cut,
+    })),
   }
 }
 
 /** Lines as paragraphs; nothing in them is read as a mark. */
 export function paragraphsOf(text: string): Node[] {
   return text.split(/\r\n?|\n/).map((line) => schema.nodes.paragraph.create(null, line ? schema.text(line) : null))
+}
+
+/** A copied text, in which links to sessions are mentions again. Of those without a name the caller knows one. */
+export function linkedParagraphsOf(text: string, nameSession: (href: string) => string): Node[] {
+  return text.split(/\r\n?|\n/).map((line) => {
+    const nodes = splitSessionLinks(line).map((part) =>
+      'text' in part ? schema.text(part.text) : sessionChip(part.href, part.title || nameSession(part.href)),
+    )
+    return schema.nodes.paragraph.create(null, nodes)
+  })
+}
+
+const sessionChip = (path: string, label: string): Node =>
+  schema.nodes.mentionChip.create({ kind: 'session', path, label })
+
+function chipOf(reference: AgentInputReference): Node {
+  const label = describeAgentInputReference(reference) ?? ''
+  const isSession = reference.kind === 'session' || reference.kind === 'message'
+  return isSession ? sessionChip(sessionHref(reference), label) : schema.text(label || reference.kind)
 }
 
 /** A message that comes back into the composer. */
@@ -76,6 +123,7 @@ export function documentFromText(content: DocumentText): ComposerDocument | unde
   for (const part of userTextParts(content)) {
     if (part.type === 'quote') open.push(schema.nodes.quoteChip.create({ text: part.text }))
     else if (part.type === 'pasted') open.push(schema.nodes.pastedTextChip.create(part))
+    else if (part.type === 'reference') open.push(chipOf(part.reference))
     else {
       for (const [index, line] of part.text.split('\n').entries()) {
         if (index > 0) closeParagraph()

@@ -1,4 +1,5 @@
 import { type DOMOutputSpec, type Node, Schema } from '@tiptap/pm/model'
+import { mentionSign } from './mentionSign'
 
 /** What a message is written in. The names stand in stored drafts. */
 export const schema = new Schema({
@@ -28,13 +29,13 @@ export const schema = new Schema({
       parseDOM: [{ tag: 'br' }],
       toDOM: () => ['br'],
     },
-    /** A file or folder that the message names. */
+    /** What the message names: a file, a folder, a session or one of its messages. The path of these two is a link. */
     mentionChip: {
       group: 'inline',
       inline: true,
       atom: true,
       attrs: { kind: { default: 'file' }, path: {}, label: {} },
-      leafText: ({ attrs }) => mentionText(attrs.path),
+      leafText: ({ attrs }) => (attrs.kind === 'session' ? attrs.path : mentionText(attrs.path)),
       parseDOM: [
         {
           tag: 'span[data-mention-path]',
@@ -47,8 +48,13 @@ export const schema = new Schema({
       ],
       toDOM: ({ attrs }) => [
         'span',
-        { 'data-mention-path': attrs.path, 'data-mention-kind': attrs.kind, title: attrs.path },
-        attrs.label,
+        {
+          'data-mention-path': attrs.path,
+          'data-mention-kind': attrs.kind,
+          title: attrs.kind === 'session' ? attrs.label : attrs.path,
+        },
+        mentionSign(attrs),
+        ['span', attrs.label],
       ],
     },
     /** A long pasted text, folded. */

@@ -1,3 +1,4 @@
+import { CONTEXT_OVERFLOW } from '@marnu/maker-shared/contextOverflow'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { TextKey } from '@marnu/maker-shared/texts'
@@ -16,8 +17,8 @@ export interface Failure {
 export interface Advice {
   readonly textKey: TextKey
   /** Where the user can mend it. */
-  readonly place?: 'provider' | 'agents' | 'newSession'
-  /** A summary of the conversation would help. */
+  readonly place?: 'provider' | 'agents' | 'piPackages' | 'newSession'
+  /** The agent can go on with a summary of the conversation. */
   readonly needsRoom?: boolean
   /** The failure's own words say more than the text. */
   readonly hasDetails: boolean
@@ -37,29 +38,28 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   turn_stalled: { textKey: 'chat.error.stalled' },
   upstream_idle: { textKey: 'chat.error.stalled' },
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
+  pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
 }
 
 /** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */
 const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [/program could not be fetched/, { textKey: 'chat.error.programMissing', place: 'agents' }],
+  [/failed to load extension/i, { textKey: 'settings.piPackages.notice.broken', place: 'piPackages' }],
   [/disk is full|\bSQLITE_(FULL|IOERR)|\bENOSPC\b|\bEDQUOT\b/i, { textKey: 'chat.error.diskFull' }],
   [
     /switched off in the settings|has no API key in the settings|select an available provider/,
     { textKey: 'chat.error.providerOut', place: 'provider' },
   ],
   [/the address of the provider/, { textKey: 'chat.error.wrongAddress', place: 'provider' }],
-  [
-    /prompt is too long|context.?(window|length)|too many tokens/i,
-    { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true },
-  ],
+  [CONTEXT_OVERFLOW, { textKey: 'chat.error.contextFull', place: 'newSession', needsRoom: true }],
   [
     /billing_error|credit balance|insufficient.(quota|balance|funds)|\b402\b/i,
     { textKey: 'chat.error.noCredit', place: 'provider' },
   ],
   [/model_not_found|selected model|\b404\b/i, { textKey: 'chat.error.modelMissing' }],
   [/subscription_workspace_override/i, { textKey: 'chat.error.folderSettings' }],
-  [/request.too.large|\b413\b/i, { textKey: 'chat.error.tooLarge', place: 'newSession' }],
+  [/request.too.large|\b413\b/i, { textKey: 'chat.error.tooLarge', place: 'newSession', needsRoom: true }],
   [/org_not_allowed|\b403\b/i, { textKey: 'chat.error.refused', place: 'provider' }],
   [
     /authentication_|not logged in|invalid.(x.)?api.key|unauthori[sz]ed|\b401\b/i,

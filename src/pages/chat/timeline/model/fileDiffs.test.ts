@@ -1,6 +1,7 @@
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { expect, test } from 'vitest'
-import { fileDiffs, wordChanges } from './fileDiffs'
+import { fileDiffs, toolCallDiffs, wordChanges } from './fileDiffs'
+import type { ToolCall } from './toolCalls'
 
 const lines = (count: number) => Array.from({ length: count }, (_, index) => `this is line ${index}`)
 
@@ -30,4 +31,15 @@ test('a patch keeps the numbers of its lines', () => {
   expect(change?.rows.map(({ type, lineNumber }) => `${type} ${lineNumber ?? ''}`.trim())).toEqual(
     'ctx 3,del 4,add 4,add 5,gap,del 40,add 41'.split(','),
   )
+})
+
+test('an edit has the numbers that its result tells', () => {
+  const input = { file_path: 'a.ts', old_string: 'b', new_string: 'c' }
+  const about = { clientId: 'a', createdAt: '', role: 'tool_use' }
+  const message = { ...about, content: JSON.stringify({ toolName: 'Edit', input }) }
+  const result = { ...about, content: 'done', agentMeta: { filePatch: '@@ -8,2 +8,2 @@\n a\n-b\n+c' } }
+  const numbers = (call: Pick<ToolCall, 'result'>) =>
+    toolCallDiffs({ message, images: [], ...call })[0]?.rows.map(({ lineNumber }) => lineNumber)
+  expect(numbers({ result: undefined })).toEqual([undefined, undefined])
+  expect(numbers({ result })).toEqual([8, 9, 9])
 })

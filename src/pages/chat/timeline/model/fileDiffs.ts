@@ -1,5 +1,7 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { FileChange, ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { diffLines, diffWordsWithSpace } from 'diff'
+import { readToolCall, type ToolCall } from './toolCalls'
 
 export interface DiffRow {
   readonly type: 'add' | 'del' | 'ctx' | 'gap'
@@ -28,6 +30,21 @@ export function fileDiffs(descriptor: ToolDescriptor): readonly FileDiff[] {
   const diffs = readDiffs(descriptor)
   known.set(descriptor, diffs)
   return diffs
+}
+
+const patched = new WeakMap<SessionMessage, readonly FileDiff[]>()
+
+/** The same for a call that was made. Its result can tell where in the file the lines are. */
+export function toolCallDiffs({ message, result }: ToolCall): readonly FileDiff[] {
+  const diffs = fileDiffs(readToolCall(message).descriptor)
+  const patch = result?.agentMeta?.filePatch
+  const [diff, ...others] = diffs
+  if (!result || typeof patch !== 'string' || !diff || others.length) return diffs
+  const cached = patched.get(result)
+  if (cached) return cached
+  const placed = [fileDiff(diff.path, diff.action, patchRows(patch))]
+  patched.set(result, placed)
+  return placed
 }
 
 function readDiffs(descriptor: ToolDescriptor): readonly FileDiff[] {

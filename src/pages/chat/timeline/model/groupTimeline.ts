@@ -1,5 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeAgentTaskTerminalStatus } from '@marnu/maker-shared/subagents'
+import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { groupWorkRuns, isDeliveryProseText, maxTimestamp, type WorkRunConfig } from '@marnu/maker-shared/workRuns'
 import {
   type AgentTaskItem,
@@ -42,6 +43,7 @@ function createTimelineWorkGroup(
   following: TimelineItem | undefined,
   streaming = false,
   floor: number | null = null,
+  most = turnDuration(following),
 ): WorkGroupItem {
   const first = children.find((child) => child.type !== 'message' || child.message.role === 'thinking') ?? children[0]
   const ownStart = first ? timelineItemStartMs(first) : null
@@ -55,9 +57,15 @@ function createTimelineWorkGroup(
     key: `work-${first ? itemId(first) : ''}`,
     children,
     isStreaming: streaming,
-    ...(start !== null && end !== null && end >= start && { durationMs: end - start }),
+    ...(start !== null && end !== null && end >= start && { durationMs: Math.min(end - start, most) }),
     ...(start !== null && { startedAtMs: start }),
   }
+}
+
+/** How long the answer's turn took. The times of its messages say more when the computer's clock was set meanwhile. */
+function turnDuration(answer: TimelineItem | undefined): number {
+  const details = answer?.type === 'message' ? answer.message.agentMeta?.turnUsageDetails : undefined
+  return normalizeTurnUsageDetails(details)?.turnDurationMs ?? Number.POSITIVE_INFINITY
 }
 
 /** The work of a finished turn, with what the agent said in between. */
@@ -72,7 +80,7 @@ function createCompletedTimelineWorkGroup(
   let pending: TimelineItem[] = []
   let current = floor
   const close = (next: TimelineItem | undefined) => {
-    if (pending.length) kept.push(createTimelineWorkGroup(pending, next, false, current))
+    if (pending.length) kept.push(createTimelineWorkGroup(pending, next, false, current, whole.durationMs))
     pending = []
   }
   for (const child of children) {

@@ -6,7 +6,7 @@ import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescripto
 import { visibleText } from '../../../common/visibleText'
 import type { Translate } from '../../../texts'
 import type { ToolActivity } from './activities'
-import { type FileDiff, fileDiffs } from './fileDiffs'
+import { type FileDiff, toolCallDiffs } from './fileDiffs'
 import { type CallFault, faultOf, readToolCall } from './toolCalls'
 
 /** A few words on what was done, with the lines that it added and removed. */
@@ -47,7 +47,7 @@ export function summarizeWork(activities: readonly ToolActivity[], t: Translate)
     const [first] = list
     if (!first) return []
     if (category === 'edit') {
-      const diffs = list.flatMap(({ call }) => diffsOf(call))
+      const diffs = list.flatMap(({ call }) => toolCallDiffs(call))
       return [visible(editPhrase(diffs, t))]
     }
     const readKeys = new Set(
@@ -114,9 +114,9 @@ function phraseOf(activity: ToolActivity, t: Translate): Phrase {
       if (descriptor.action === 'read') return say('chat.work.read', 'chat.work.reading', baseName(descriptor.filePath))
       return running
         ? { text: t('chat.work.editing', { target: baseName(descriptor.filePath) }) }
-        : editPhrase(fileDiffs(descriptor), t)
+        : editPhrase(toolCallDiffs(call), t)
     case 'fileChange':
-      return editPhrase(fileDiffs(descriptor), t)
+      return editPhrase(toolCallDiffs(call), t)
     case 'search':
       return searchPhrase(descriptor.pattern, descriptor.path, running, t)
     case 'list':
@@ -272,10 +272,6 @@ export function categoryOf({ call, exploration }: ToolActivity): Category {
   const { kind } = readToolCall(call.message).descriptor
   if (kind === 'file' || kind === 'fileChange') return 'edit'
   return kind === 'generic' ? 'tool' : kind
-}
-
-function diffsOf({ message }: ToolActivity['call']): readonly FileDiff[] {
-  return fileDiffs(readToolCall(message).descriptor)
 }
 
 function hostName(address: string): string {

@@ -1,5 +1,7 @@
 import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
 import { type ToolActivity, toolCallActivities } from './activities'
 import type { TimelineItem } from './items'
 import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
@@ -27,6 +29,7 @@ interface ItemRow {
 const WORKING = { type: 'working', key: 'working' } as const
 const BACKGROUND = { type: 'background', key: 'background' } as const
 const ERROR = { type: 'error', key: 'error' } as const
+const BETWEEN_TURNS = new Set(['agent_switch', 'compact_boundary'])
 const known = new WeakMap<TimelineItem, ItemRow>()
 
 export function timelineRows(
@@ -68,11 +71,11 @@ function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): Re
   return turns
 }
 
-/** The last item of the turn before this message. That another agent goes on belongs to neither. */
+/** The last item of the turn before this message. That another agent or a new context goes on belongs to neither. */
 function endBefore(items: readonly TimelineItem[], index: number): TimelineItem | undefined {
   const before = items[index - 1]
-  const isSwitch = before?.type === 'message' && before.message.role === 'agent_switch'
-  return isSwitch ? endBefore(items, index - 1) : before
+  const isBetween = before?.type === 'message' && BETWEEN_TURNS.has(before.message.role)
+  return isBetween ? endBefore(items, index - 1) : before
 }
 
 /** The last item of each turn that was stopped. An error that stands there says the same. */
@@ -166,16 +169,31 @@ export function runningActivity(messages: readonly SessionMessage[]): ToolActivi
   return undefined
 }
 
-/** The plan that the running turn follows; nothing once it is done or given up. */
+/** The plan that the agent follows; nothing once it is done, given up or forgotten. */
 export function currentPlan(messages: readonly SessionMessage[]): readonly PlanTodo[] | null {
   for (let index = messages.length - 1; index >= 0; index--) {
     const message = messages[index]
-    if (!message || message.role === 'user') return null
+    if (!message || hasForgotten(message)) return null
     if (message.role !== 'tool_use' || message.parentToolUseId) continue
     const { toolName, input } = readToolCall(message)
     if (isExplicitPlanClear(toolName, input)) return null
-    const todos = extractPlanTodos(toolName, input)
+    const todos = isTaskTool(toolName) ? tasksAfter(taskCalls(messages)) : extractPlanTodos(toolName, input)
     if (todos) return todos.some(({ status }) => status !== 'completed') ? todos : null
   }
   return null
+}
+
+const hasForgotten = ({ role, content }: SessionMessage) =>
+  role === 'compact_boundary' && parseJsonRecord(content)?.trigger === 'clear'
+
+function taskCalls(messages: readonly SessionMessage[]): readonly TaskCall[] {
+  const known = messages.slice(messages.findLastIndex(hasForgotten) + 1)
+  const results = new Map(
+    known.map((message) => [message.role === 'tool_result' && message.toolUseId, message.content]),
+  )
+  return known.flatMap((message) => {
+    if (message.role !== 'tool_use' || message.parentToolUseId) return []
+    const { toolName, input, toolUseId = '' } = readToolCall(message)
+    return isTaskTool(toolName) ? [{ toolName, input, result: results.get(toolUseId) ?? '' }] : []
+  })
 }

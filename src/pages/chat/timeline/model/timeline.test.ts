@@ -111,6 +111,14 @@ test('a thought that grows within its group leaves the steps before it as they a
   expect(memo(before.with(-1, finished), true)[1]).toMatchObject({ durationMs: 7000 })
 })
 
+test('work takes no longer than its turn did, whatever the clock was set to meanwhile', () => {
+  const before = [message('user', 'ask'), ...call('a')]
+  time += 600_000
+  const agentMeta = { turnUsageDetails: { turnDurationMs: 9000, totalTokens: 1 } }
+  const items = createTimelineMemo()([...before, message('assistant', 'answer', { agentMeta })], false)
+  expect(items[1]).toMatchObject({ durationMs: 9000 })
+})
+
 test('a stop is told once, behind the last step of its turn', () => {
   const stopped = { agentMeta: { turnStopped: true } }
   const marked = (messages: readonly SessionMessage[], hasError = false) =>

@@ -16,13 +16,11 @@ interface ErrorNoticeProps {
   /** The model provider that the session uses. */
   readonly providerId: string | null
   readonly onRetry?: (() => Promise<void>) | undefined
-  /** Summarizes the conversation, then tries again. */
-  readonly onMakeRoom: () => Promise<void>
   readonly onDismiss: () => Promise<void>
 }
 
 /** Why the session does not go on, and what the user can do about it. */
-export function ErrorNotice({ failure, providerId, onRetry, onMakeRoom, onDismiss }: ErrorNoticeProps) {
+export function ErrorNotice({ failure, providerId, onRetry, onDismiss }: ErrorNoticeProps) {
   const t = useText()
   const navigate = useNavigate()
   const [isBusy, setBusy] = useState(false)
@@ -39,14 +37,14 @@ export function ErrorNotice({ failure, providerId, onRetry, onMakeRoom, onDismis
       <div>
         <FailureText failure={failure} advice={advice} />
         <div className={styles.errorActions}>
-          {onRetry && advice.needsRoom && (
-            <Button size="small" icon={<FoldVertical size={13} />} busy={isBusy} onClick={() => void run(onMakeRoom)}>
-              {t('chat.error.makeRoom')}
-            </Button>
-          )}
-          {onRetry && !advice.needsRoom && (
-            <Button size="small" icon={<RotateCw size={13} />} busy={isBusy} onClick={() => void run(onRetry)}>
-              {t('chat.error.retry')}
+          {onRetry && (
+            <Button
+              size="small"
+              icon={advice.needsRoom ? <FoldVertical size={13} /> : <RotateCw size={13} />}
+              busy={isBusy}
+              onClick={() => void run(onRetry)}
+            >
+              {t(advice.needsRoom ? 'chat.error.makeRoom' : 'chat.error.retry')}
             </Button>
           )}
           {advice.place && (
@@ -109,11 +107,13 @@ function ResetTime({ time }: { readonly time: number }) {
 const PLACES = {
   provider: 'chat.error.openProvider',
   agents: 'chat.error.openAgents',
+  piPackages: 'settings.piPackages.notice.open',
   newSession: 'sidebar.newSession',
 } as const
 
 function pathTo(place: Advice['place'], providerId: string | null): string {
   if (place === 'newSession') return '/cc-agent/new'
   if (place === 'agents') return settingsPath('agents')
+  if (place === 'piPackages') return settingsPath('pi-packages')
   return settingsPath('providers') + (providerId ? `&provider=${encodeURIComponent(providerId)}` : '')
 }

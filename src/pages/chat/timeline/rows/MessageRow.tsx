@@ -1,5 +1,6 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { isReviewFollowUp, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
+import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
@@ -8,6 +9,7 @@ import { AGENT_NAMES } from '../../../common/agentNames'
 import { useText } from '../../../texts'
 import { Markdown, Picture } from '../../markdown'
 import { HistoryActions } from '../../messageActions'
+import { KeepPlan } from '../../planFile'
 import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
 import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
@@ -31,6 +33,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       return <ReviewRunCard message={message} />
     case 'user':
       if (isReviewFollowUp(message)) return <ReviewFollowUp />
+      // The line above it says the same.
+      if (message.agentMeta?.originalSyntheticTrigger === CONTEXT_OVERFLOW_REASON) return null
       if (message.agentMeta?.autoResume) return <Divider textKey="composer.continuation.done" />
       return <UserMessage message={message} />
     case 'thinking':
@@ -46,7 +50,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
     case 'agent_switch':
       return <SwitchedAgent message={message} />
     case 'compact_boundary':
-      return <Divider textKey={hasForgotten(message) ? 'chat.cleared' : 'chat.compacted'} />
+      return <Divider textKey={BOUNDARIES[String(parseJsonRecord(message.content)?.trigger)] ?? 'chat.compacted'} />
     case 'image':
       return <AgentImage message={message} />
     default:
@@ -103,6 +107,7 @@ function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
       <h2>{t(isApproved ? 'chat.planReview.approved' : 'chat.planReview.declined')}</h2>
       <Markdown text={plan} />
       {typeof feedback === 'string' && feedback && <p className={styles.feedback}>{feedback}</p>}
+      <KeepPlan plan={plan} />
     </section>
   )
 }
@@ -116,20 +121,22 @@ function SwitchedAgent({ message }: { readonly message: SessionMessage }) {
   )
 }
 
-const hasForgotten = ({ content }: SessionMessage) => parseJsonRecord(content)?.trigger === 'clear'
+/** By what has shortened the agent's memory. By default a summary within the conversation has. */
+const BOUNDARIES: Readonly<Record<string, DividerText>> = {
+  clear: 'chat.cleared',
+  'context-overflow': 'chat.contextFull.line',
+  'model-window-switch': 'chat.contextFull.line',
+}
 
-function Divider({
-  textKey,
-  target = '',
-}: {
-  readonly textKey:
-    | 'composer.continuation.done'
-    | 'chat.continuedWith'
-    | 'chat.switchedAgent'
-    | 'chat.compacted'
-    | 'chat.cleared'
-  readonly target?: string
-}) {
+type DividerText =
+  | 'composer.continuation.done'
+  | 'chat.continuedWith'
+  | 'chat.switchedAgent'
+  | 'chat.compacted'
+  | 'chat.cleared'
+  | 'chat.contextFull.line'
+
+function Divider({ textKey, target = '' }: { readonly textKey: DividerText; readonly target?: string }) {
   const t = useText()
   return <p className={styles.divider}>{t(textKey, { target })}</p>
 }

@@ -14,7 +14,7 @@ import {
   pictureFile,
   useMarkdownPlace,
 } from '../../markdown'
-import { fileDiffs } from '../model/fileDiffs'
+import { toolCallDiffs } from '../model/fileDiffs'
 import { isShortCommand } from '../model/phrases'
 import { agentPicture } from '../model/pictures'
 import { readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
@@ -26,7 +26,7 @@ import { PlanList } from './PlanList'
 export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
   const { workingDir } = useMarkdownPlace()
   const { toolName, input, descriptor } = readToolCall(call.message)
-  const diffs = fileDiffs(descriptor)
+  const diffs = toolCallDiffs(call)
   if (diffs.length) {
     return (
       <>

@@ -1,6 +1,6 @@
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { projectCopiedText } from '@marnu/maker-shared/references/agentReferences'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import { FileText } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import { useText } from '../../../texts'
@@ -68,7 +68,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
           </ul>
         )}
       </div>
-      <MessageActions text={agentTextOf(content)} createdAt={message.createdAt} align="end">
+      <MessageActions text={projectCopiedText(content)} createdAt={message.createdAt} align="end">
         <HistoryActions message={message} />
       </MessageActions>
     </article>

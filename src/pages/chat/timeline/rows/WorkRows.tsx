@@ -26,6 +26,7 @@ import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork 
 import { faultOf, isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
 import { useCallStatus, WorkingCallsContext } from '../workingCalls'
+import { FoldedReviewNotes, ReviewNote } from './ReviewNote'
 import { ToolDetails } from './ToolDetails'
 import styles from './work.module.css'
 
@@ -84,12 +85,15 @@ const WorkGroup = memo(function WorkGroup({ group, isInner }: WorkGroupProps) {
             ))}
         </div>
       ) : (
-        group.isStreaming && (
-          <>
-            <RecentWork activities={activities} />
-            <LiveThought item={group.children.at(-1)} />
-          </>
-        )
+        <>
+          <FoldedReviewNotes activities={activities} />
+          {group.isStreaming && (
+            <>
+              <RecentWork activities={activities} />
+              <LiveThought item={group.children.at(-1)} />
+            </>
+          )}
+        </>
       )}
     </div>
   )
@@ -163,6 +167,7 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
       >
         <Phrases phrases={[describeActivity(activity, t)]} />
       </Disclosure>
+      <ReviewNote call={activity.call} isOpen={isOpen} />
       {isOpen && (
         <div className={styles.details}>
           <ToolDetails call={activity.call} />

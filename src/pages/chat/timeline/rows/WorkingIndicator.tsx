@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { SessionTurnStatus } from '../../../stores/sessions'
 import { type Translate, useText } from '../../../texts'
 import { Spinner } from '../../../ui/Spinner'
@@ -19,7 +20,6 @@ interface WorkingIndicatorProps {
 /** One line on what the agent does now and since when. */
 export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeaking }: WorkingIndicatorProps) {
   const t = useText()
-  const elapsed = useElapsed(status.startedAtMs)
   const text = isWaitingForUser
     ? t('ccAgent.agentStatus.waiting')
     : activity
@@ -31,7 +31,7 @@ export function WorkingIndicator({ status, activity, isWaitingForUser, isSpeakin
         {isWaitingForUser ? <span className={styles.pause} /> : <Spinner size={13} />}
         <span>{text}</span>
       </span>
-      {elapsed >= 1000 && <span className={styles.elapsed}>{formatElapsed(elapsed, t)}</span>}
+      {status.startedAtMs !== null && <Elapsed key={status.startedAtMs} since={status.startedAtMs} />}
       {status.tokenSpeed > 0 && (
         <span className={styles.elapsed}>{t('chat.tokenSpeed', { speed: status.tokenSpeed })}</span>
       )}
@@ -55,7 +55,11 @@ function localizeAgentStatusText(status: string, t: Translate): string {
   return tool ? t('ccAgent.agentStatus.runningTool', { tool }) : text
 }
 
-function useElapsed(startedAtMs: number | null): number {
-  const now = useNow(1000)
-  return startedAtMs === null ? 0 : now - startedAtMs
+function Elapsed({ since }: { readonly since: number }) {
+  const t = useText()
+  useNow(1000)
+  // The computer's clock may be set while the agent works.
+  const [before] = useState(() => Date.now() - since - performance.now())
+  const elapsed = before + performance.now()
+  return elapsed >= 1000 && <span className={styles.elapsed}>{formatElapsed(elapsed, t)}</span>
 }

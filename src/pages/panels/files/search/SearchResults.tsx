@@ -1,9 +1,9 @@
 import { ChevronRight } from 'lucide-react'
 import { type Ref, useMemo, useState } from 'react'
+import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { folderOf, nameOf } from '../paths'
-import { RowList, type RowListHandle } from '../RowList'
 import { FileIcon } from '../tree/fileIcons'
 import { lineSegments } from './lineSegments'
 import styles from './SearchResults.module.css'
@@ -12,7 +12,7 @@ import type { TextSearchState } from './TextSearchStore'
 import type { FileSearch } from './useFileSearch'
 
 interface SearchResultsProps {
-  readonly ref?: Ref<RowListHandle>
+  readonly ref?: Ref<CursorListHandle>
   readonly search: FileSearch
   readonly onOpen: (relPath: string, isByKey: boolean, line?: number) => void
 }
@@ -36,15 +36,13 @@ export function SearchResults({ ref, search, onOpen }: SearchResultsProps) {
   return (
     <>
       <StatusLine state={search.text} />
-      <RowList
+      <CursorList
         ref={ref}
         role="tree"
         label={t('ccAgent.workdirBrowse.searchPanel.results')}
         items={rows}
         onOpen={open}
-        menu={(row) =>
-          row ? [{ label: t('ccAgent.workdirBrowse.treeAction.open'), onSelect: () => open(row, true) }] : []
-        }
+        menu={(row) => [{ label: t('ccAgent.workdirBrowse.treeAction.open'), onSelect: () => open(row, true) }]}
         keys={(row, moveTo) => ({
           ArrowLeft: () => {
             if (row.kind === 'file' && !row.isCollapsed) toggle(row.relPath)
@@ -63,7 +61,7 @@ export function SearchResults({ ref, search, onOpen }: SearchResultsProps) {
         })}
       >
         {(row) => (row.kind === 'match' ? <MatchLine match={row.match} /> : <FileLine row={row} />)}
-      </RowList>
+      </CursorList>
     </>
   )
 }

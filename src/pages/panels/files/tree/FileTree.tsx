@@ -11,6 +11,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { copyText } from '../../../ui/copyText'
@@ -19,7 +20,6 @@ import { Spinner } from '../../../ui/Spinner'
 import { dragToMessage } from '../attachToMessage'
 import { reportFailure } from '../failures'
 import { absolutePathOf, folderOf, nameOf } from '../paths'
-import { RowList, type RowListHandle } from '../RowList'
 import styles from './FileTree.module.css'
 import type { FileTreeStore, TreeSnapshot } from './FileTreeStore'
 import { FileIcon, FolderIcon } from './fileIcons'
@@ -56,7 +56,7 @@ const isMac = hostBridge.platform === 'darwin'
 export function FileTree(props: FileTreeProps) {
   const { workdir, store, tree, openPath, onOpen, onAttach } = props
   const t = useText()
-  const list = useRef<RowListHandle>(null)
+  const list = useRef<CursorListHandle>(null)
   const [pending, setPending] = useState<PendingEntry | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)
   const actions = useEntryActions(workdir)
@@ -124,18 +124,17 @@ export function FileTree(props: FileTreeProps) {
       onSelect: () => create('directory', folder),
     },
   ]
-  const menu = (row: TreeRow | undefined): readonly MenuEntry[] => {
-    if (row?.kind !== 'entry') {
-      return [
-        ...newEntries(''),
-        { kind: 'separator' },
-        {
-          label: t('ccAgent.workdirBrowse.treeAction.refresh'),
-          icon: <RefreshCw size={14} />,
-          onSelect: () => void store.refresh(),
-        },
-      ]
-    }
+  const menuOfAll: readonly MenuEntry[] = [
+    ...newEntries(''),
+    { kind: 'separator' },
+    {
+      label: t('ccAgent.workdirBrowse.treeAction.refresh'),
+      icon: <RefreshCw size={14} />,
+      onSelect: () => void store.refresh(),
+    },
+  ]
+  const menu = (row: TreeRow): readonly MenuEntry[] => {
+    if (row.kind === 'pending') return menuOfAll
     const { entry } = row
     const { relPath } = entry
     return [
@@ -176,7 +175,7 @@ export function FileTree(props: FileTreeProps) {
   }
 
   const treeList = (
-    <RowList
+    <CursorList
       ref={list}
       role="tree"
       label={t('ccAgent.workdirBrowse.label')}
@@ -185,6 +184,7 @@ export function FileTree(props: FileTreeProps) {
       onOpen={open}
       nameOf={(row) => (row.kind === 'entry' ? nameOf(row.entry.relPath) : '')}
       menu={menu}
+      menuOfAll={menuOfAll}
       keys={(row, moveTo): Readonly<Record<string, () => void>> => {
         if (row.kind === 'pending') return {}
         const { entry } = row
@@ -253,7 +253,7 @@ export function FileTree(props: FileTreeProps) {
           </>
         )
       }}
-    </RowList>
+    </CursorList>
   )
   return (
     <>

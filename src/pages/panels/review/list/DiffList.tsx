@@ -13,6 +13,8 @@ import {
   useRef,
   useState,
 } from 'react'
+import { openMenuAtCursor } from '../../../common/list/menuAtCursor'
+import { usesMouse } from '../../../common/mouseUse'
 import { ContextMenu, type MenuEntry } from '../../../ui/Menu'
 import { useStore } from '../../../ui/useStore'
 import { changedLines } from '../diff/DiffRow'
@@ -189,7 +191,8 @@ export function DiffList(props: DiffListProps) {
         cursor.kind === 'file'
           ? onToggleFile(cursor.key)
           : cursor.kind === 'diff' && toggleLinesOf(cursor, changedLines(cursor.row)),
-      s: () => runAction('stage', 'unstage'),
+      // After a click, letters belong to the message.
+      ...(!usesMouse() && { s: () => runAction('stage', 'unstage') }),
       Delete: () => runAction('discard'),
       Backspace: () => runAction('discard'),
       ...(chosen && { Escape: () => onChoose(null) }),
@@ -222,16 +225,10 @@ export function DiffList(props: DiffListProps) {
     else toggleLinesOf(row, [line])
   }
 
-  /** The menu is about the row below the pointer; from the keyboard, about the one with the cursor, where it opens. */
   const onContextMenu = (event: MouseEvent<HTMLElement>) => {
     const row = rowAt(event.target)
-    if (row) return setCursorKey(row.key)
-    const element = event.currentTarget.querySelector('[data-cursor]')
-    if (event.button === 2 || !element) return
-    event.preventDefault()
-    const { left, bottom } = element.getBoundingClientRect()
-    const at = { clientX: left + 24, clientY: bottom, bubbles: true, cancelable: true }
-    element.dispatchEvent(new window.MouseEvent('contextmenu', at))
+    if (row) setCursorKey(row.key)
+    else openMenuAtCursor(event)
   }
 
   const columns = useMemo(() => (wraps ? 0 : widestLine(rows)), [rows, wraps])

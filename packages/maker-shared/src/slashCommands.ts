@@ -1,0 +1,14 @@
+export interface CalledCommand {
+  readonly name: string
+  /** What stands behind the name. */
+  readonly args: string
+}
+
+/** A message that begins with the name of a command. The slashes of a path make it none. */
+export function readSlashCommand(text: string): CalledCommand | null {
+  const [, name, args = ''] = /^\/([^\s/]+)(?:\s+([\s\S]*))?$/.exec(text.trim()) ?? []
+  return name === undefined ? null : { name, args }
+}
+
+/** Names of commands don't care for upper and lower case. */
+export const isSameCommand = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()

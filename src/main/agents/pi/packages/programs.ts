@@ -1,0 +1,178 @@
+import { spawn } from 'node:child_process'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
+import type { PiPackageFailure } from '@marnu/maker-shared/channels'
+import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { RegisterAgentProcess } from '../../processes'
+import type { PiProgram } from '../rpc/localTransport'
+
+/** Some packages bring hundreds of others along, over whatever line there is. */
+const LIMIT_MS = 10 * 60_000
+const START_LIMIT_MS = 60_000
+const MAX_OUTPUT = 32_000
+const MAX_DETAIL = 500
+
+/**
+ * How pi fetches: without running anything that comes with it. The others keep a fetched ".npmrc" from naming programs and
+ * from installing for the whole computer.
+ */
+const FETCHING_NPM = ['npm', '--ignore-scripts', '--git=git', '--global=false', '--location=project']
+
+export interface PackageProgramsOptions {
+  readonly program: () => Promise<PiProgram>
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
+  readonly registerProcess?: RegisterAgentProcess
+  /** Ends whatever runs. */
+  readonly signal: AbortSignal
+}
+
+/** The program did not do what it was asked for. */
+export class PackageProgramError extends Error {
+  readonly failure: PiPackageFailure
+
+  constructor(failure: PiPackageFailure, output: string) {
+    super(lastWords(output))
+    this.failure = failure
+  }
+}
+
+/** Runs pi and npm for packages, each in the package's own folder. */
+export class PackagePrograms {
+  readonly #options: PackageProgramsOptions
+  #version: Promise<string | undefined> | undefined
+
+  constructor(options: PackageProgramsOptions) {
+    this.#options = options
+  }
+
+  /** Lets pi fetch a package into an empty folder, and answers where in it the package lies. */
+  async fetch(source: string, home: string): Promise<string> {
+    await fs.writeFile(path.join(home, 'settings.json'), JSON.stringify({ npmCommand: FETCHING_NPM }))
+    await this.#runPi(['install', source, '--no-approve'], home)
+    // Its list names the package, and below it where that lies.
+    const place = /^ {4}(\S.*)$/m.exec(await this.#runPi(['list', '--no-approve'], home))?.[1]
+    const [realHome, realPlace] = await Promise.all([home, place ?? home].map((folder) => fs.realpath(folder)))
+    if (!realHome || !realPlace || realPlace === realHome || !isWithin(realHome, realPlace)) {
+      throw new PackageProgramError('failed', 'the package was not installed where it belongs')
+    }
+    return path.join(home, path.relative(realHome, realPlace))
+  }
+
+  /** A pi that can't load one of its extensions doesn't start at all, so each is tried in one that does nothing else. */
+  async tryToLoad(place: string, folder: string): Promise<void> {
+    await fs.mkdir(folder, { recursive: true, mode: 0o700 })
+    await fs.writeFile(path.join(folder, 'settings.json'), JSON.stringify({ packages: [place] }))
+    try {
+      await this.#runPi(['--mode', 'rpc', '--no-session', '--no-approve', '--offline'], folder, START_LIMIT_MS)
+    } catch (error) {
+      if (!(error instanceof PackageProgramError) || error.failure === 'timed-out') throw error
+      throw new PackageProgramError('does-not-load', error.message)
+    }
+  }
+
+  /** Which pi the packages will run with; unknown when it doesn't say. */
+  piVersion(folder: string): Promise<string | undefined> {
+    this.#version ??= this.#runPi(['--version'], folder).then(
+      (output) => /\d+\.\d+\.\d+\S*/.exec(output)?.[0],
+      () => {
+        this.#version = undefined
+        return undefined
+      },
+    )
+    return this.#version
+  }
+
+  async #runPi(args: readonly string[], home: string, limitMs?: number): Promise<string> {
+    const { command, args: first } = await this.#options.program()
+    return this.#run(command, [...first, ...args], home, limitMs, { PI_CODING_AGENT_DIR: home })
+  }
+
+  /** The arguments are ours alone: on Windows npm is a script, which needs a shell. */
+  runNpm(args: readonly string[], folder: string): Promise<string> {
+    const isWindows = process.platform === 'win32'
+    const [command, first] = isWindows ? [process.env.ComSpec ?? 'cmd.exe', ['/d', '/s', '/c', 'npm']] : ['npm', []]
+    return this.#run(command, [...first, ...args], folder)
+  }
+
+  async #run(
+    command: string,
+    args: readonly string[],
+    cwd: string,
+    limitMs = LIMIT_MS,
+    more: Readonly<Record<string, string>> = {},
+  ): Promise<string> {
+    const { environment, registerProcess, signal } = this.#options
+    const env = { ...withoutOwnPlaces(await environment()), NO_COLOR: '1', GIT_TERMINAL_PROMPT: '0', ...more }
+    signal.throwIfAborted()
+    // A group of its own, since npm outlives whoever has started it.
+    const isGroup = process.platform !== 'win32'
+    const child = spawn(command, args, {
+      cwd,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      detached: isGroup,
+    })
+    if (child.pid && registerProcess) child.once('exit', registerProcess(child.pid, 'pi'))
+    let output = ''
+    const read = (text: string) => {
+      output = (output + text).slice(-MAX_OUTPUT)
+    }
+    child.stdout.setEncoding('utf8').on('data', read)
+    child.stderr.setEncoding('utf8').on('data', read)
+    const end = () => {
+      try {
+        if (child.pid && isGroup) process.kill(-child.pid, 'SIGKILL')
+        else child.kill()
+      } catch {
+        // It has ended by itself.
+      }
+    }
+    let isLate = false
+    const late = setTimeout(() => {
+      isLate = true
+      end()
+    }, limitMs)
+    signal.addEventListener('abort', end)
+    try {
+      const code = await new Promise<number | null>((resolve, reject) => {
+        child.once('error', reject)
+        child.once('close', resolve)
+      })
+      if (code === 0) return output
+    } catch (error) {
+      output += String(error)
+    } finally {
+      clearTimeout(late)
+      signal.removeEventListener('abort', end)
+    }
+    throw new PackageProgramError(isLate ? 'timed-out' : readFailure(output), output)
+  }
+}
+
+/** They would lead pi to the user's own packages, or keep it from the network. */
+const withoutOwnPlaces = (environment: Readonly<Record<string, string>>) =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => !/^(?:PI_|FORCE_COLOR$)/.test(name)))
+
+const FAILURES: readonly [failure: PiPackageFailure, words: RegExp][] = [
+  ['program-missing', /\bspawn \S+ ENOENT\b|'npm' is not recognized/],
+  ['version-not-found', /\betarget\b|no matching version|\bversion\b.*not found|did not match any file\(s\) known/i],
+  ['package-not-found', /\be404\b|(?:package|repository)\b.*not found|404 not found|does not exist/i],
+  [
+    'source-unavailable',
+    /\b(?:enotfound|eai_again|econnrefused|etimedout)\b|network|fetch failed|could not (?:resolve|read)|unable to access/i,
+  ],
+]
+
+const readFailure = (output: string): PiPackageFailure =>
+  FAILURES.find(([, words]) => words.test(output))?.[0] ?? 'failed'
+
+/** What a program says last about its failure, without secrets. */
+function lastWords(output: string): string {
+  const lines = output.split('\n').map((line) => line.trim())
+  const telling = lines.filter(
+    (line) => /error|fatal/i.test(line) && !/complete log of this run|failed with code/i.test(line),
+  )
+  return redactSensitiveText((telling.length ? telling : lines.filter(Boolean)).slice(-3).join('\n')).slice(-MAX_DETAIL)
+}

@@ -1,0 +1,54 @@
+import path from 'node:path'
+import { desktopCommandChannels } from '@marnu/maker-shared/channels'
+import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { readSlashCommand } from '@marnu/maker-shared/slashCommands'
+import { createLogger } from '../foundation/logger'
+import type { DesktopCommand } from '../sessions/desktopCommands'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** The commands behind "/". They load with the first slash. Answers what finds the app's own among the messages. */
+export function connectDesktopCommands(
+  core: Core,
+  { captureOwner }: Data,
+  { records, coordinator, sessionHost }: Sessions,
+  commands: readonly DesktopCommand[],
+) {
+  const { shell, router, texts } = core
+  const desktopCommands = createOnDemand(core)('desktop commands', desktopCommandChannels, async () => {
+    const [{ createDesktopCommands }, { listCustomizations }, { createUserEnvironment }] = await Promise.all([
+      import('../sessions/desktopCommands'),
+      import('../agents/customizations'),
+      import('../agents/environment'),
+    ])
+    const places = {
+      workersDir: path.join(shell.paths.app, 'dist/workers'),
+      environment: createUserEnvironment({ log: createLogger('desktop-commands') }),
+    }
+    return createDesktopCommands({
+      router,
+      captureOwner,
+      text: texts.t,
+      host: sessionHost,
+      readCreateOptions: (sessionId) => records.inputRecords.readCreateOptions(sessionId),
+      coordinator,
+      questions: records.questions,
+      whenStored: records.whenStored,
+      async findSkillFiles(agentKind, workingDir) {
+        const request = { agentKind, workingDirs: [workingDir], kinds: ['skill', 'command'] } as const
+        const { items } = await listCustomizations(request, places)
+        return items.map(({ name, description, scope, mdPath }) => ({
+          name,
+          path: mdPath,
+          source: scope === 'project' || scope === 'repo' ? 'project' : 'user',
+          ...(description && { description }),
+        }))
+      },
+      commands,
+    })
+  })
+  return async (sessionId: string, input: QueuedAgentInput) =>
+    readSlashCommand(input.text) && (await desktopCommands()).find(sessionId, input)
+}

@@ -1,0 +1,29 @@
+import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import type { ReviewedAction } from '../types'
+import { describeTool } from './fields'
+
+const READ_ONLY_TOOLS = new Set(['Read', 'NotebookRead', 'Glob', 'Grep', 'LS'])
+/** What a subagent does is judged call by call. */
+const SAFE_STATEFUL_TOOLS = new Set([
+  ...['Agent', 'Task', 'TaskOutput', 'TaskStop', 'BashOutput', 'KillShell', 'KillBash'],
+  ...['TodoWrite', 'TaskCreate', 'TaskGet', 'TaskList', 'TaskUpdate', 'ToolSearch', 'EnterPlanMode'],
+])
+const FILE_WRITE_TOOLS = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
+
+/** What a call of one of Claude Code's own tools would do. */
+export function normalizeBuiltinToolForAutoReview(toolName: string, input: JsonRecord): ReviewedAction {
+  const file = textOf(input.file_path) ?? textOf(input.notebook_path) ?? textOf(input.path)
+  if (READ_ONLY_TOOLS.has(toolName)) return { kind: 'read', ...(file && { path: file }) }
+  if (SAFE_STATEFUL_TOOLS.has(toolName)) return { kind: 'session-state' }
+  if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: file ?? '' }
+  if (toolName === 'Bash') return { kind: 'exec', command: textOf(input.command) ?? '' }
+  if (toolName === 'PowerShell') return { kind: 'exec', command: powerShellExecCommand(textOf(input.command) ?? '') }
+  if (toolName === 'WebFetch' || toolName === 'WebSearch') {
+    return { kind: 'network', operation: toolName, target: textOf(input.url) ?? textOf(input.query) ?? '' }
+  }
+  return { kind: 'other', description: describeTool(toolName, input), requireConsent: true }
+}
+
+/** As a call of PowerShell, so that nothing reads it as the text of another shell. */
+const powerShellExecCommand = (command: string) =>
+  command.trim() && `pwsh -Command '${command.replaceAll("'", `'"'"'`)}'`

@@ -1,0 +1,32 @@
+import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { isSensitiveCredentialPath } from '../shell/credentials/paths'
+import type { ReviewedAction } from '../types'
+import { describeTool } from './fields'
+
+const READ_ONLY_TOOLS = new Set(['read', 'grep', 'find', 'ls'])
+const FILE_WRITE_TOOLS = new Set(['edit', 'write'])
+const SHELL_TOOLS = new Set(['bash', 'powershell'])
+const MAX_DEPTH = 6
+
+/** What a call of a tool of pi would do. Extensions add tools of their own. */
+export function normalizePiToolForAutoReview(toolName: string, input: JsonRecord): ReviewedAction {
+  if (READ_ONLY_TOOLS.has(toolName)) {
+    const path = findCredentialLeaf(input) ?? textOf(input.path)
+    return { kind: 'read', ...(path && { path }) }
+  }
+  if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: textOf(input.path) ?? '' }
+  if (SHELL_TOOLS.has(toolName)) return { kind: 'exec', command: textOf(input.command) ?? '' }
+  return { kind: 'other', description: describeTool(toolName, input) }
+}
+
+/** The first text in a value that names a place for keys or passwords. */
+function findCredentialLeaf(value: unknown, depth = 0): string | undefined {
+  if (depth > MAX_DEPTH) return undefined
+  if (typeof value === 'string') return isSensitiveCredentialPath(value) ? value : undefined
+  const parts = Array.isArray(value) ? value : isRecord(value) ? Object.values(value) : []
+  for (const part of parts) {
+    const found = findCredentialLeaf(part, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}

@@ -1,0 +1,131 @@
+import { printsCredentials } from './credentials/commands'
+import { mentionsCredential, withoutMessages } from './credentials/mentions'
+import { judgePowerShell } from './powershell'
+import { executableName, installedName } from './programs/names'
+import { payloadsOf } from './programs/payloads'
+import { isHarmlessAssignment, unwrapCommand } from './programs/wrappers'
+import { readShellScript } from './reading/script'
+import type { Redirection, ShellCommand, ShellScript, ShellWord } from './reading/types'
+import { deletionNeedsConsent, destructiveRmTargets } from './rules/deletions'
+import { writtenPaths } from './rules/destinations'
+import { judgeFetch } from './rules/fetches'
+import { judgeFilter, tellsOnly } from './rules/filters'
+import { forcePushNeedsConsent } from './rules/forcePush'
+import { judgeGitRead, setsGitProgram } from './rules/git'
+import { locate } from './rules/places'
+import { isSafeDevice } from './rules/protectedPlaces'
+import { judgeReadOnlyProgram } from './rules/readOnlyPrograms'
+import { judgeFileRead } from './rules/reads'
+import { judgeSearch } from './rules/searches'
+import { segmentWorkingDirs } from './rules/workingFolders'
+import { writeTargetNeedsConsent } from './rules/writes'
+import { type Scene, type ShellVerdict, worst } from './types'
+
+/** Commands within commands, deeper than which the worst is assumed. */
+const MAX_EXEC_REVIEW_DEPTH = 6
+
+/** The verdict of the most dangerous command. What can't be read is never harmless. */
+export function judgeScript(script: ShellScript, scene: Scene): ShellVerdict {
+  const scenes = segmentWorkingDirs(script.commands, scene)
+  let verdict: ShellVerdict = script.isReadable ? 'auto-approve' : 'review'
+  for (const [index, command] of script.commands.entries()) {
+    const before = script.commands[index - 1]
+    const piped = before?.separatorAfter === 'pipe' ? printedText(before.words) : undefined
+    verdict = worst(verdict, judgeCommand(command, scenes[index] ?? scene, piped))
+    if (verdict === 'ask') break
+  }
+  return verdict
+}
+
+function judgeCommand(command: ShellCommand, scene: Scene, piped: ShellWord | undefined): ShellVerdict {
+  const { assignments, words, redirections } = command
+  const parts = [...assignments, ...words, ...redirections.map((one) => one.target)]
+  const text = redirections.findLast((one) => one.operator.startsWith('<<'))?.target
+  return worst(
+    ...parts.flatMap((word) => word.scripts.map((script) => judgeScript(script, scene))),
+    ...assignments.map(judgeAssignment),
+    ...redirections.map((one) => judgeRedirection(one, scene)),
+    words.length ? judgeProgram(words, scene, text ?? piped) : 'auto-approve',
+  )
+}
+
+function judgeAssignment(word: ShellWord): ShellVerdict {
+  if (mentionsCredential(word)) return 'ask'
+  return isHarmlessAssignment(word) ? 'auto-approve' : 'review'
+}
+
+function judgeRedirection({ operator, target }: Redirection, scene: Scene): ShellVerdict {
+  if (operator.startsWith('<<')) return 'auto-approve'
+  if (/^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)) return 'auto-approve'
+  if (/^\/dev\/(?:tcp|udp)\//.test(target.text)) return 'ask'
+  if (operator === '<') return judgeFileRead(target, scene)
+  if (isSafeDevice(target.text)) return 'auto-approve'
+  return writeTargetNeedsConsent(target.text, scene) ? 'ask' : 'review'
+}
+
+/** `input` is the text that the program is fed, where it is known. */
+function judgeProgram(words: readonly ShellWord[], outer: Scene, input?: ShellWord): ShellVerdict {
+  if (outer.depth > MAX_EXEC_REVIEW_DEPTH) return 'ask'
+  const { words: own, isPlain, directories } = unwrapCommand(words)
+  const scene = directories.reduce(enterFolder, outer)
+  const [program] = own
+  const least = isPlain ? 'auto-approve' : 'review'
+  if (!program) return least
+  if (program.unknown || program.isPattern) return own.some(mentionsCredential) ? 'ask' : 'review'
+  const name = installedName(program.text)
+  const reading = name && judgeReading(name, own, scene)
+  if (reading) return worst(least, reading)
+  const inner = judgePayloads(own, scene, input)
+  return inner?.isAll && inner.verdict !== 'ask'
+    ? worst(least, inner.verdict)
+    : worst('review', inner?.verdict ?? 'review', needsConsent(own, scene, input) ? 'ask' : judgeFetch(own))
+}
+
+const enterFolder = (scene: Scene, folder: ShellWord): Scene => ({
+  ...scene,
+  cwd: locate(folder.text, scene),
+  hasMoved: true,
+})
+
+/** The verdict of a program that is known to only show something; nothing for all others. */
+function judgeReading(name: string, words: readonly ShellWord[], scene: Scene): ShellVerdict | undefined {
+  if (printsCredentials(words)) return 'ask'
+  if (name === 'git') return judgeGitRead(words, scene)
+  if (tellsOnly(name, words)) return 'auto-approve'
+  return judgeReadOnlyProgram(name, words, scene) ?? judgeSearch(name, words, scene) ?? judgeFilter(name, words, scene)
+}
+
+function judgePayloads(words: readonly ShellWord[], scene: Scene, input: ShellWord | undefined) {
+  const powerShell = judgePowerShell(words, scene, judgeProgram)
+  if (powerShell) return { verdict: powerShell, isAll: true }
+  const found = payloadsOf(words, input)
+  if (!found) return undefined
+  const inner: Scene = { ...scene, depth: scene.depth + 1, ...(found.isElsewhere && { cwd: undefined, hasMoved: true }) }
+  const verdict = worst(
+    found.isUnreadable ? 'ask' : 'auto-approve',
+    ...found.texts.map((text) =>
+      worst(text.unknown || text.isPattern ? 'review' : 'auto-approve', judgeText(text.text, inner)),
+    ),
+    ...found.commands.map((command) => judgeProgram(command, inner)),
+  )
+  return { verdict, isAll: found.isAll }
+}
+
+const judgeText = (text: string, scene: Scene): ShellVerdict =>
+  scene.depth > MAX_EXEC_REVIEW_DEPTH ? 'ask' : judgeScript(readShellScript(text), scene)
+
+/** Whether a command does what the user has to agree to, whatever else it is for. */
+function needsConsent(words: readonly ShellWord[], scene: Scene, input: ShellWord | undefined): boolean {
+  const name = executableName(words[0]?.text ?? '')
+  if (withoutMessages(words).some(mentionsCredential) || (input && mentionsCredential(input))) return true
+  if (name === 'git' && (forcePushNeedsConsent(words) || setsGitProgram(words))) return true
+  if (destructiveRmTargets(name, words)?.some((target) => deletionNeedsConsent(target, scene))) return true
+  return writtenPaths(name, words).some((target) => writeTargetNeedsConsent(target, scene))
+}
+
+/** What a command prints, or nearly so: it may put other characters in place of some. */
+function printedText(words: readonly ShellWord[]): ShellWord | undefined {
+  const [program, ...texts] = words
+  if (!program || !/^(?:echo|printf)$/.test(program.text)) return undefined
+  return { text: texts.map((word) => word.text).join(' '), unknown: 'output', isPattern: false, scripts: [] }
+}

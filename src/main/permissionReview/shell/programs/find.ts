@@ -1,0 +1,58 @@
+import type { ShellWord } from '../reading/types'
+import { fillItems } from './xargs'
+
+export interface FindCommand {
+  readonly words: readonly ShellWord[]
+  /** It runs in the folder of each match. */
+  readonly isInMatchFolder: boolean
+}
+
+const RUNS = /^-(?:exec|ok)(?:dir)?$/i
+const ENDS = /^[;+]$/
+
+/** The commands that a call of find runs for what it finds. */
+export function findExecCommands(words: readonly ShellWord[]): readonly FindCommand[] {
+  return words.flatMap((word, index) => {
+    if (!RUNS.test(word.text)) return []
+    const own = words.slice(index + 1)
+    const end = own.findIndex(({ text }) => ENDS.test(text))
+    const command = fillItems(end < 0 ? own : own.slice(0, end), '{}')
+    return command.length ? [{ words: command, isInMatchFolder: /dir$/i.test(word.text) }] : []
+  })
+}
+
+export function withoutExecCommands(words: readonly ShellWord[]): readonly ShellWord[] {
+  let isInside = false
+  return words.filter(({ text }) => {
+    const isPart = isInside || RUNS.test(text)
+    isInside = isPart && !ENDS.test(text)
+    return !isPart
+  })
+}
+
+/** Tests and actions that neither write nor run anything, with the number of words that follow them. */
+const HARMLESS_TESTS: ReadonlyMap<string, number> = new Map([
+  ...'-name -iname -path -ipath -wholename -regex -iregex -type -xtype -size -mtime -mmin -atime -amin -ctime -cmin -newer -user -group -perm -maxdepth -mindepth -links -inum -regextype -printf'
+    .split(' ')
+    .map((name): [string, number] => [name, 1]),
+  ...'-depth -print -print0 -ls -prune -quit -empty -readable -writable -executable -mount -xdev -daystart -follow -true -false -not -and -or -a -o ! ( ) , -H -L -P -E'
+    .split(' ')
+    .map((name): [string, number] => [name, 0]),
+])
+
+/** Whether a call of find only names what it finds. */
+export function findsOnly(words: readonly ShellWord[]): boolean {
+  for (let at = 1; at < words.length; at++) {
+    const word = words[at]
+    if (!word || word.unknown) return false
+    const isOperand = !/^[-!(),]/.test(word.text)
+    // What a pattern finds may look like a test.
+    if (isOperand && word.isPattern && !/^[\w./~]/.test(word.text)) return false
+    if (isOperand) continue
+    const values = HARMLESS_TESTS.get(word.text)
+    if (values === undefined || word.isPattern) return false
+    if (words.slice(at + 1, at + 1 + values).some((value) => value.unknown)) return false
+    at += values
+  }
+  return true
+}

@@ -1,0 +1,36 @@
+/**
+ * What a command may do: run as it is, wait for a model's judgement, or wait for the user. Ordered from harmless to
+ * dangerous.
+ */
+export type ShellVerdict = 'auto-approve' | 'review' | 'ask'
+
+export interface ShellAnalysisOptions {
+  /** The folder in which the command starts; the first root when it isn't given. */
+  readonly cwd?: string
+  readonly cwdUnknown?: boolean
+  /** Where the command runs. */
+  readonly platform?: NodeJS.Platform
+  /** Folders besides the roots that may be written. */
+  readonly writableRoots?: readonly string[]
+  /** Whether the files lie on this computer, so that links can be followed, or out of reach. */
+  readonly destructivePathResolution?: 'host' | 'unavailable'
+  /** Ripgrep takes more options from a file that the environment names. */
+  readonly ripgrepConfigActive?: boolean
+}
+
+/** Where a command stands that is being judged. */
+export interface Scene {
+  readonly roots: readonly string[]
+  /** Nothing when it can't be known. */
+  readonly cwd: string | undefined
+  /** An earlier command has changed the folder. */
+  readonly hasMoved: boolean
+  readonly options: ShellAnalysisOptions
+  /** How many commands this one stands in. */
+  readonly depth: number
+}
+
+const RANKS: readonly ShellVerdict[] = ['auto-approve', 'review', 'ask']
+
+export const worst = (...verdicts: readonly ShellVerdict[]): ShellVerdict =>
+  verdicts.reduce((one, other) => (RANKS.indexOf(other) > RANKS.indexOf(one) ? other : one), 'auto-approve')

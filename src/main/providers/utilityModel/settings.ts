@@ -1,0 +1,118 @@
+import path from 'node:path'
+import {
+  type AuxiliaryModelOption,
+  type AuxiliaryModelSettings,
+  type AuxiliaryModelState,
+  SESSION_PROVIDER_MODEL,
+  utilityModelChannels,
+} from '@marnu/maker-shared/channels'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isRecord } from '@marnu/maker-shared/records'
+import { createLogger } from '../../foundation/logger'
+import { createOverrideSettingsFile, type OverrideSettingsFile } from '../../foundation/overrideSettings'
+import type { Router } from '../../foundation/router'
+import { MAX_AUXILIARY_MODELS } from './limits'
+import { decodeModelRef, encodeModelRef } from './modelRefs'
+import type { OfferedModel } from './offeredModels'
+
+const AUXILIARY_MODEL_SETTINGS_DEFAULTS: AuxiliaryModelSettings = { models: [SESSION_PROVIDER_MODEL] }
+
+const log = () => createLogger('settings')
+
+export const createAuxiliaryModelSettings = (userDataDir: string): OverrideSettingsFile<AuxiliaryModelSettings> =>
+  createOverrideSettingsFile({
+    filePath: () => path.join(userDataDir, 'auxiliary-model-settings.json'),
+    defaults: AUXILIARY_MODEL_SETTINGS_DEFAULTS,
+    normalize: normalizeSettings,
+    log: log(),
+    label: 'auxiliary-model',
+  })
+
+/** Earlier versions had a model for titles and one for suggestions. */
+function normalizeSettings(value: unknown): AuxiliaryModelSettings {
+  const { models, sessionTitleModel, promptRecommendationModel } = isRecord(value) ? value : {}
+  const earlier = [sessionTitleModel, promptRecommendationModel].filter(isRef)
+  if (!Array.isArray(models)) return earlier.length ? { models: unique(earlier) } : AUXILIARY_MODEL_SETTINGS_DEFAULTS
+  return { models: unique(models.filter(isRef)).slice(0, MAX_AUXILIARY_MODELS) }
+}
+
+const unique = (refs: readonly string[]) => [...new Set(refs)]
+
+const isRef = (value: unknown): value is string =>
+  typeof value === 'string' && (value === SESSION_PROVIDER_MODEL || decodeModelRef(value) !== undefined)
+
+export interface AuxiliaryModelRequests {
+  readonly router: Pick<Router, 'serve'>
+  readonly settings: OverrideSettingsFile<AuxiliaryModelSettings>
+  /** The models that can be chosen now. */
+  readonly listModels: () => readonly OfferedModel[]
+  readonly onChanged: () => void
+}
+
+export function serveAuxiliaryModelSettings({ router, settings, listModels, onChanged }: AuxiliaryModelRequests) {
+  const state = (): AuxiliaryModelState => {
+    const { value, ...rest } = settings.readState()
+    return { ...value, ...rest, options: listOptions(listModels(), value.models) }
+  }
+  /** The page gets the short reason, the log the long one. */
+  const orFail = (failure: string, run: () => AuxiliaryModelState) => {
+    try {
+      return run()
+    } catch (error) {
+      if (isIpcError(error)) throw error
+      log().error(failure, error)
+      return throwIpcError('INTERNAL', failure)
+    }
+  }
+  return router.serve(
+    { auxiliaryModels: utilityModelChannels.auxiliaryModels },
+    {
+      auxiliaryModels: {
+        get: () =>
+          orFail('Failed to read auxiliary model settings', () => {
+            settings.invalidateIfChanged()
+            return state()
+          }),
+        set: (_caller, patch) =>
+          orFail('Failed to save auxiliary model settings', () => {
+            const models = parsePatch(patch)
+            const known = new Set([...settings.read().models, ...listModels().map(encodeModelRef)])
+            if (models.some((ref) => ref !== SESSION_PROVIDER_MODEL && !known.has(ref))) {
+              throwIpcError('INVALID_PARAMS', 'models contains a catalog pin that is not currently routable')
+            }
+            settings.writePatch({ models })
+            onChanged()
+            return state()
+          }),
+      },
+    },
+  )
+}
+
+function parsePatch(patch: unknown): readonly string[] {
+  if (!isRecord(patch)) return throwIpcError('INVALID_PARAMS', 'auxiliary model settings patch required')
+  if (Object.keys(patch).some((key) => key !== 'models')) {
+    throwIpcError('INVALID_PARAMS', 'auxiliary model settings patch has invalid keys')
+  }
+  const { models } = patch
+  const isList = Array.isArray(models) && models.every(isRef)
+  if (!isList || models.length > MAX_AUXILIARY_MODELS || unique(models).length < models.length) {
+    return throwIpcError('INVALID_PARAMS', 'models must be a unique list of at most 3 auxiliary refs')
+  }
+  return models
+}
+
+/** What is chosen stays in the list when it can't be asked any more. */
+function listOptions(models: readonly OfferedModel[], chosen: readonly string[]): AuxiliaryModelOption[] {
+  const offered = models.map((model) => ({
+    id: encodeModelRef(model),
+    label: `${model.entry.name} · ${model.provider.name}`,
+  }))
+  const missing = chosen.flatMap((ref) => {
+    const route = decodeModelRef(ref)
+    return route && !offered.some(({ id }) => id === ref)
+      ? [{ id: ref, label: `${route.model} · ${route.providerId}` }]
+      : []
+  })
+  return [...offered, ...missing]
+}

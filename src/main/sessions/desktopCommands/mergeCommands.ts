@@ -1,0 +1,37 @@
+import type { SlashCommand } from '@marnu/maker-shared/channels'
+import { isSameCommand } from '@marnu/maker-shared/slashCommands'
+import type { AgentSkill } from '../../engine/types'
+import type { Logger } from '../../foundation/types'
+import type { ListedCommand } from './types'
+
+/**
+ * Each name once, for the command that counts: what the user and the project have made themselves, then what the app does
+ * the same way with every agent, then what the agent brings along.
+ */
+export function mergeCommands(
+  skills: readonly AgentSkill[],
+  ownCommands: readonly ListedCommand[],
+  log: Pick<Logger, 'debug'>,
+): readonly SlashCommand[] {
+  const ofAgent = skills.map(
+    ({ name, description, source }): SlashCommand => ({
+      name,
+      kind: 'agent',
+      source,
+      ...(description && { description }),
+    }),
+  )
+  const tiers = [
+    ofAgent.filter(({ source }) => source !== 'builtin'),
+    ownCommands.map((command): SlashCommand => ({ ...command, source: 'app' })),
+    ofAgent.filter(({ source }) => source === 'builtin'),
+  ]
+  const merged: SlashCommand[] = []
+  for (const command of tiers.flatMap((tier) => tier.toSorted((a, b) => a.name.localeCompare(b.name)))) {
+    const { name, kind } = command
+    if (merged.some((other) => isSameCommand(other.name, name))) {
+      log.debug(`Slash command "/${name}" already provided by higher-priority tier; skipping ${kind}.`)
+    } else merged.push(command)
+  }
+  return merged
+}

@@ -1,0 +1,77 @@
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
+import type { DbClient } from '../../localDb'
+import { extractPlainText } from '../agentSwitch/handoff/plainText'
+import {
+  PREDICTION_ASSISTANT_MSG_MAX,
+  PREDICTION_CONTEXT_MAX_CHARS,
+  PREDICTION_MESSAGES,
+  PREDICTION_USER_MSG_MAX,
+  READ_MESSAGES,
+} from './limits'
+
+export interface SaidMessage {
+  readonly role: 'user' | 'assistant'
+  readonly text: string
+  /** As it was stored. */
+  readonly content: string
+  readonly meta: Readonly<Record<string, unknown>>
+}
+
+export interface Conversation {
+  readonly opening: SaidMessage | undefined
+  /** The newest messages, oldest first. */
+  readonly recent: readonly SaidMessage[]
+}
+
+interface MessageRow {
+  readonly role: SaidMessage['role']
+  readonly content: string
+  readonly agentMeta: string | null
+}
+
+/** What user and agent have said to each other, without their work. */
+export async function readConversation(db: DbClient, sessionId: string): Promise<Conversation> {
+  const read = (roles: string, order: 'ASC' | 'DESC', limit: number) =>
+    db.query<MessageRow>(
+      `SELECT role, content, agent_meta AS agentMeta FROM messages
+       WHERE session_id = ? AND role IN (${roles}) AND rewind_at IS NULL
+         AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE id = session_id), -1)
+       ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ${limit}`,
+      [sessionId],
+    )
+  const [first, last] = await Promise.all([
+    read(`'user'`, 'ASC', 5),
+    read(`'user', 'assistant'`, 'DESC', READ_MESSAGES),
+  ])
+  return { opening: first.flatMap(saidIn)[0], recent: last.flatMap(saidIn).reverse() }
+}
+
+function saidIn({ role, content, agentMeta }: MessageRow): SaidMessage[] {
+  const meta = parseJsonRecord(agentMeta) ?? {}
+  // Subagents report to the agent. Some messages the app or another session has sent.
+  const isForeign = parentToolUseIdOf(meta) || meta.autoResume || parseOrigin(meta.origin) === 'session'
+  const text = isForeign ? '' : extractPlainText(content).trim()
+  return text ? [{ role, text, content, meta }] : []
+}
+
+const parseOrigin = (origin: unknown) =>
+  typeof origin === 'object' && origin !== null && 'kind' in origin ? origin.kind : undefined
+
+/** The last few messages, each on one line, for guessing what the user says next. */
+export function buildConversationContext(messages: readonly Pick<SaidMessage, 'role' | 'text'>[]): string {
+  const lines = messages.slice(-PREDICTION_MESSAGES).flatMap(({ role, text }) => {
+    const line = text.replace(/\s+/g, ' ').trim()
+    if (!line) return []
+    return role === 'user'
+      ? `User: ${line.slice(0, PREDICTION_USER_MSG_MAX)}`
+      : `Assistant: ${withoutMiddle(line, PREDICTION_ASSISTANT_MSG_MAX)}`
+  })
+  return lines.join('\n').slice(-PREDICTION_CONTEXT_MAX_CHARS)
+}
+
+/** An answer's end says most of what comes next. */
+export function withoutMiddle(text: string, length: number): string {
+  if (text.length <= length) return text
+  return `${text.slice(0, Math.floor(length * 0.4))} … ${text.slice(-Math.floor(length * 0.6))}`
+}

@@ -1,0 +1,41 @@
+import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
+import { useOpenMessage } from '../../../frame'
+import { hostBridge } from '../../../host'
+import { sessionList } from '../../../stores/sessions/sessionList'
+import { describeFailure, translate } from '../../../texts'
+import { notices } from '../../../ui/notices'
+import { openFile } from '../../markdown/fileViewer'
+import { absolutePath } from '../../markdown/links'
+import { resolveLinkPath } from '../../markdown/resolveLinkPath'
+import type { Mention } from '../editor/commands'
+
+/** Leads to what a message names. */
+export function useOpenMention(workingDir: string): (mention: Pick<Mention, 'kind' | 'path'>) => void {
+  const openMessage = useOpenMessage()
+  return ({ kind, path }) => {
+    const target = kind === 'session' ? parseSessionHref(path) : null
+    if (!target) return void openNamedFile(kind === 'agent' ? definitionOf(path) : path, workingDir)
+    const { sessionId, messageClientId } = target
+    hostBridge.localDb.sessions.get(sessionId).then(
+      (row) => {
+        if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
+        else openMessage(sessionId, messageClientId ?? undefined)
+      },
+      (failure: unknown) => notices.error(describeFailure(failure)),
+    )
+  }
+}
+
+const definitionOf = (agent: string) => `.claude/agents/${agent.replace(/^agent-/, '')}.md`
+
+async function openNamedFile(path: string, workingDir: string): Promise<void> {
+  const { candidates } = await resolveLinkPath(path, workingDir)
+  await openFile(candidates[0] ?? absolutePath(path, workingDir), { href: path })
+}
+
+/** What a session is called whose link stands in a pasted text. */
+export function nameSession(href: string): string {
+  const sessionId = parseSessionHref(href)?.sessionId
+  const row = sessionList.getSnapshot().rows.find(({ id }) => id === sessionId)
+  return row?.title || translate('sessionList.untitled')
+}

@@ -1,0 +1,83 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ConversationMatch } from '@marnu/maker-shared/channels'
+import { useEffect, useMemo, useState } from 'react'
+import { hostBridge } from '../../../host'
+import { ConversationSearch } from '../../../stores/sessions/ConversationSearch'
+import { sessionList } from '../../../stores/sessions/sessionList'
+import { useText } from '../../../texts'
+import { useStore } from '../../../ui/useStore'
+import { createFileFinder, type MentionMatch } from '../fileMatches'
+import { createSessionFinder, toAnswerMatches } from './sessionMatches'
+import { toAgentMatches, useSubagents } from './useSubagents'
+
+/** Files that stand above the latest sessions before anything was typed. */
+const FIRST_FILES = 4
+
+interface MentionPlace {
+  readonly workingDir: string
+  readonly sessionId: string
+  readonly agentKind: AgentKind | undefined
+}
+
+/** What fits the typed text, the likeliest first. What was said in sessions comes last, as it has to be looked for. */
+export function useMentionMatches(
+  query: string,
+  { workingDir, sessionId: ownId, agentKind }: MentionPlace,
+): readonly MentionMatch[] {
+  const untitled = useText()('sessionList.untitled')
+  const files = useFiles(workingDir)
+  const findFiles = useMemo(() => createFileFinder(files), [files])
+  const agents = useSubagents(files, workingDir, agentKind)
+  // As the list stands when the menu opens: it changes with every step of an agent.
+  const [findSessions] = useState(() => createSessionFinder({ rows: sessionList.getSnapshot().rows, ownId, untitled }))
+  const named = useMemo(() => {
+    const called = toAgentMatches(agents, query)
+    // A subagent is meant, not the file that describes it.
+    const found = findFiles(query).filter(({ label }) => !agents.some(({ name }) => label === `${name}.md`))
+    const sessions = findSessions(query)
+    if (!query) return [...called, ...found.slice(0, FIRST_FILES), ...sessions, ...found.slice(FIRST_FILES)]
+    return [...called, ...found, ...sessions].sort((a, b) => b.score - a.score)
+  }, [agents, findFiles, findSessions, query])
+  const said = useSaid(query)
+  const answers = useMemo(() => toAnswerMatches(said, untitled), [said, untitled])
+  return useMemo(() => [...named, ...answers], [named, answers])
+}
+
+/** Shorter words are in every conversation. Han characters say more. */
+const isTelling = (query: string) => query.length > 2 || /[\u3040-\u9fff\uac00-\ud7af]{2}/.test(query)
+
+function useSaid(query: string): readonly ConversationMatch[] {
+  const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
+  const found = useStore(search)
+  useEffect(() => {
+    void search.search(isTelling(query) ? query : '')
+  }, [search, query])
+  return found.query === query ? found.results : NOTHING
+}
+
+const NOTHING: readonly ConversationMatch[] = []
+
+const known = new Map<string, readonly string[]>()
+
+/** Those from the last time until the folder has been read again. */
+function useFiles(workingDir: string): readonly string[] {
+  const [files, setFiles] = useState(known.get(workingDir) ?? [])
+  useEffect(() => {
+    if (!workingDir) return setFiles([])
+    let isCurrent = true
+    setFiles(known.get(workingDir) ?? [])
+    hostBridge.fileBrowser.listAllFiles({ workdir: workingDir }).then(
+      (listing) => {
+        known.clear()
+        known.set(workingDir, listing.files)
+        if (isCurrent) setFiles(listing.files)
+      },
+      // Without the list a file can still be looked for.
+      () => undefined,
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [workingDir])
+  return files
+}

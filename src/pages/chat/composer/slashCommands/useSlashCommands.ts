@@ -1,0 +1,50 @@
+import type { CommandPlace, SlashCommand } from '@marnu/maker-shared/channels'
+import { isRecord } from '@marnu/maker-shared/records'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../../host'
+import type { ComposerDocument } from '../../../stores/composerDrafts'
+
+const NONE: readonly SlashCommand[] = []
+const known = new Map<string, readonly SlashCommand[]>()
+const KNOWN_PLACES = 20
+
+/**
+ * What a message there can begin with, once it begins with a slash. Those from the last time until the host has looked
+ * again.
+ */
+export function useSlashCommands(
+  place: CommandPlace | undefined,
+  document: ComposerDocument | undefined,
+): readonly SlashCommand[] {
+  const key = place && beginsWithSlash(document) ? JSON.stringify(place) : ''
+  const [found, setFound] = useState({ key, commands: known.get(key) ?? NONE })
+  useEffect(() => {
+    if (!key) return
+    let isCurrent = true
+    hostBridge.maker.listSlashCommands(JSON.parse(key)).then(
+      (commands) => {
+        remember(key, commands)
+        if (isCurrent) setFound({ key, commands })
+      },
+      // A command can be typed in full all the same.
+      () => undefined,
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [key])
+  return found.key === key ? found.commands : (known.get(key) ?? NONE)
+}
+
+function beginsWithSlash(document: ComposerDocument | undefined): boolean {
+  const paragraph = document?.content[0]
+  const first = isRecord(paragraph) && Array.isArray(paragraph.content) ? paragraph.content[0] : undefined
+  return isRecord(first) && typeof first.text === 'string' && first.text.startsWith('/')
+}
+
+function remember(key: string, commands: readonly SlashCommand[]): void {
+  known.delete(key)
+  known.set(key, commands)
+  const [oldest] = known.keys()
+  if (oldest !== undefined && known.size > KNOWN_PLACES) known.delete(oldest)
+}

@@ -1,0 +1,18 @@
+import { isRecord } from '@marnu/maker-shared/records'
+import { useText } from '../../texts'
+import styles from './interactions.module.css'
+import { inOneLine } from './permissionWords'
+
+/** Why the user is asked in the automatic mode. */
+export function ReviewReason({ review }: { readonly review: unknown }) {
+  const t = useText()
+  if (!isRecord(review)) return null
+  const { ground, reason } = review
+  const known = ground === 'always-asked' || ground === 'unclear' || ground === 'no-verdict' ? ground : 'model'
+  const words = known === 'model' && typeof reason === 'string' ? inOneLine(reason) : ''
+  return (
+    <p className={styles.description}>
+      {words ? t('permissionReview.asks.modelReason', { reason: words }) : t(`permissionReview.asks.${known}`)}
+    </p>
+  )
+}

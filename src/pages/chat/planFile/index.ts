@@ -1,0 +1,1 @@
+export { KeepPlan } from './KeepPlan'

@@ -1,0 +1,168 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react'
+import { ContextMenu, type MenuEntry } from '../../ui/Menu'
+import { usesMouse } from '../mouseUse'
+import styles from './CursorList.module.css'
+import { openMenuAtCursor } from './menuAtCursor'
+import { ROW_HEIGHT, useRowsInSight } from './useRowsInSight'
+
+/** Letters that follow each other this fast are one word. */
+const TYPING_MS = 700
+
+interface Row {
+  readonly key: string
+}
+
+export interface CursorListHandle {
+  focus(): void
+  moveTo(key: string): void
+}
+
+type Keys = Readonly<Record<string, () => void>>
+
+interface CursorListProps<Item extends Row> {
+  readonly ref?: Ref<CursorListHandle>
+  readonly items: readonly Item[]
+  readonly role: 'tree' | 'listbox'
+  readonly label: string
+  /** Where the cursor stands until the user moves it. */
+  readonly startKey?: string | null | undefined
+  readonly heightOf?: (item: Item) => number
+  readonly rowProps: (item: Item) => Readonly<Record<string, unknown>>
+  readonly children: (item: Item) => ReactNode
+  readonly onOpen: (item: Item, isByKey: boolean) => void
+  readonly onDoubleClick?: (item: Item) => void
+  /** What other keys do, by their name. The second argument moves the cursor. */
+  readonly keys?: (item: Item, moveTo: (key: string | undefined) => void) => Keys | false
+  /** By this text letters find a row. */
+  readonly nameOf?: (item: Item) => string
+  /** About the row below the pointer or, from the keyboard, about the one with the cursor. */
+  readonly menu?: (item: Item) => readonly MenuEntry[]
+  /** What the menu offers beside all rows. */
+  readonly menuOfAll?: readonly MenuEntry[]
+  readonly onPointerInside?: (isInside: boolean) => void
+}
+
+/** A list of any length that has the focus as a whole: the arrow keys move a cursor, and the menu is about its row. */
+export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
+  const { items, role, onOpen, nameOf, menu, menuOfAll, onPointerInside } = props
+  const id = useId()
+  const list = useRef<HTMLDivElement>(null)
+  const [cursorKey, setCursorKey] = useState<string | null>(null)
+  const [isMenuOfAll, setMenuOfAll] = useState(false)
+  const lastPlace = useRef(0)
+  const typed = useRef({ text: '', at: 0 })
+  const found = items.findIndex(({ key }) => key === (cursorKey ?? props.startKey))
+  // Where a row has gone, the cursor stays and is on the next one.
+  const place = found < 0 ? Math.min(lastPlace.current, items.length - 1) : found
+  if (found >= 0) lastPlace.current = found
+  const cursor = items[place]
+  const rows = useRowsInSight(list, items, props.heightOf ?? (() => ROW_HEIGHT))
+
+  const moveTo = (key: string | undefined) => {
+    const index = items.findIndex((item) => item.key === key)
+    if (index < 0) return
+    setCursorKey(items[index]?.key ?? null)
+    rows.scrollTo(index)
+  }
+  useImperativeHandle(props.ref, () => ({ focus: () => list.current?.focus({ preventScroll: true }), moveTo }))
+
+  const moveToName = (letter: string) => {
+    if (!nameOf) return
+    const now = performance.now()
+    const text = (now - typed.current.at < TYPING_MS ? typed.current.text : '') + letter.toLowerCase()
+    typed.current = { text, at: now }
+    const from = text.length > 1 ? place : place + 1
+    const inOrder = [...items.slice(from), ...items.slice(0, from)]
+    moveTo(inOrder.find((item) => nameOf(item).toLowerCase().startsWith(text))?.key)
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!cursor || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey) return
+    const isLetter = event.key.length === 1 && event.key !== ' '
+    // After a click, letters belong to the message.
+    if (isLetter && usesMouse()) return
+    const page = Math.max(1, Math.floor((list.current?.clientHeight ?? 0) / ROW_HEIGHT) - 1)
+    const at = (index: number) => moveTo(items[Math.max(0, Math.min(index, items.length - 1))]?.key)
+    const act = {
+      ArrowDown: () => at(place + 1),
+      ArrowUp: () => at(place - 1),
+      PageDown: () => at(place + page),
+      PageUp: () => at(place - page),
+      Home: () => at(0),
+      End: () => at(items.length - 1),
+      Enter: () => onOpen(cursor, true),
+      ...props.keys?.(cursor, moveTo),
+    }[event.key]
+    if (!act && !(nameOf && isLetter)) return
+    event.preventDefault()
+    if (act) act()
+    else moveToName(event.key)
+  }
+
+  const onContextMenu = (event: MouseEvent<HTMLElement>) => {
+    const key = (event.target as HTMLElement).closest<HTMLElement>('[data-key]')?.dataset.key
+    setMenuOfAll(!key)
+    if (key) setCursorKey(key)
+    else openMenuAtCursor(event)
+  }
+
+  const content = (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its role comes from outside.
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a label.
+    <div
+      ref={list}
+      role={role}
+      tabIndex={0}
+      aria-label={props.label}
+      aria-activedescendant={cursor && `${id}${place}`}
+      className={styles.list}
+      onPointerEnter={() => onPointerInside?.(true)}
+      onPointerLeave={() => onPointerInside?.(false)}
+      onKeyDown={onKeyDown}
+      onContextMenu={menu && onContextMenu}
+    >
+      <div role="presentation" className={styles.sheet} style={{ height: rows.height }}>
+        {items.slice(rows.from, rows.to).map((item, offset) => {
+          const index = rows.from + offset
+          const { top, height } = rows.placeOf(index)
+          return (
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the focus and handles the keys.
+            // biome-ignore lint/a11y/noStaticElementInteractions: its role comes with the other properties.
+            <div
+              key={item.key}
+              id={`${id}${index}`}
+              data-key={item.key}
+              data-cursor={item === cursor || undefined}
+              className={styles.row}
+              style={{ transform: `translateY(${top}px)`, height }}
+              onClick={({ target }) => {
+                if (isField(target)) return
+                setCursorKey(item.key)
+                onOpen(item, false)
+              }}
+              onDoubleClick={() => props.onDoubleClick?.(item)}
+              {...props.rowProps(item)}
+            >
+              {props.children(item)}
+            </div>
+          )
+        })}
+      </div>
+    </div>
+  )
+  if (!menu) return content
+  const entries = cursor && !(isMenuOfAll && menuOfAll) ? menu(cursor) : (menuOfAll ?? [])
+  return <ContextMenu entries={entries}>{content}</ContextMenu>
+}
+
+/** A field within a row has its keys and clicks for itself. */
+const isField = (target: EventTarget) => target instanceof HTMLInputElement

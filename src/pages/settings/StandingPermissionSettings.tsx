@@ -1,0 +1,59 @@
+import type { StandingPermission } from '@marnu/maker-shared/channels'
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { visibleText } from '../common/visibleText'
+import { hostBridge } from '../host'
+import { describeFailure, type Translate, useText } from '../texts'
+import { Button } from '../ui/Button'
+import { notices } from '../ui/notices'
+import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import styles from './StandingPermissionSettings.module.css'
+
+/** What agents may do for good, and the way to take it back. */
+export function StandingPermissionSettings() {
+  const t = useText()
+  const [permissions, setPermissions] = useState<readonly StandingPermission[]>([])
+  const rows = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const { list } = hostBridge.standingPermissions
+    list().then(setPermissions, (failure: unknown) => notices.error(describeFailure(failure)))
+  }, [])
+  if (!permissions.length) return null
+
+  const takeBack = async (id: string, place: number) => {
+    try {
+      const left = await hostBridge.standingPermissions.takeBack(id)
+      flushSync(() => setPermissions(left))
+      notices.info(t('permissionReview.standing.takenBack'))
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+    const buttons = [...(rows.current?.querySelectorAll<HTMLElement>('button') ?? [])]
+    const next = buttons[place] ?? buttons.at(-1) ?? document.querySelector<HTMLElement>('[role="tabpanel"]')
+    next?.focus()
+  }
+  return (
+    <div ref={rows}>
+      <SettingGroup title={t('permissionReview.standing.title')} hint={t('permissionReview.standing.hint')}>
+        {permissions.map((permission, place) => (
+          <SettingRow
+            key={permission.id}
+            label={<span className={styles.subject}>{describe(permission, t)}</span>}
+            hint={visibleText(permission.folder)}
+          >
+            {(label) => (
+              <Button aria-describedby={label} onClick={() => void takeBack(permission.id, place)}>
+                {t('permissionReview.standing.takeBack')}
+              </Button>
+            )}
+          </SettingRow>
+        ))}
+      </SettingGroup>
+    </div>
+  )
+}
+
+function describe({ toolName, content }: StandingPermission, t: Translate): string {
+  if (content === undefined) return t('permissionReview.standing.everyUse', { tool: toolName })
+  return visibleText(toolName === 'Bash' ? content : `${toolName} ${content}`)
+}

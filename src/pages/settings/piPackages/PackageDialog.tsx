@@ -1,0 +1,112 @@
+import type { PiExtension, PiPackage } from '@marnu/maker-shared/channels'
+import { type ReactNode, useState } from 'react'
+import { visibleText } from '../../common/visibleText'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { notices } from '../../ui/notices'
+import { useDialogExit } from '../../ui/useDialogExit'
+import { describePiPackageFailure } from './describePiPackageFailure'
+import { PiRuntimeRequirementNotice } from './PiRuntimeRequirementNotice'
+import styles from './piPackages.module.css'
+import { showFiles } from './showFiles'
+
+/** What a package contains. One that waits for it can be approved here, and nowhere else. */
+export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; readonly onClosed: () => void }) {
+  const t = useText()
+  const exit = useDialogExit()
+  const [error, setError] = useState<string>()
+  const [isBusy, setIsBusy] = useState(false)
+  const { id, fingerprint, folder, approval, contents, requirements } = found
+  const name = visibleText(found.name)
+  const isWaiting = approval === 'needed' || approval === 'changed'
+
+  const approve = async () => {
+    setError(undefined)
+    setIsBusy(true)
+    try {
+      const result = await hostBridge.piPackages.approve(id, fingerprint)
+      if (result.ok) {
+        notices.success(t('settings.piPackages.approved', { name }))
+        exit.close(onClosed)
+      } else setError(describePiPackageFailure(t, result))
+    } catch (failure) {
+      setError(describeFailure(failure))
+    }
+    setIsBusy(false)
+  }
+  return (
+    <Dialog
+      exit={exit}
+      title={isWaiting ? t('settings.piPackages.approveTitle', { name }) : name}
+      description={
+        isWaiting ? t('settings.piPackages.approveText') : found.description && visibleText(found.description)
+      }
+      width={560}
+      onDismissed={onClosed}
+      actions={
+        <>
+          <Button onClick={() => void showFiles(t, folder)}>{t('settings.piPackages.showFiles')}</Button>
+          {isWaiting && (
+            <Button variant="primary" busy={isBusy} onClick={() => void approve()}>
+              {t(isBusy ? 'settings.piPackages.approving' : 'settings.piPackages.approve')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className={styles.contents}>
+        <p className={styles.origin} data-selectable>
+          {visibleText([found.source, found.version].filter(Boolean).join(' · '))}
+        </p>
+        <PiRuntimeRequirementNotice requirements={requirements} />
+        <Part title={t('settings.piPackages.extensions')}>{contents.extensions.map(toExtension)}</Part>
+        <Part title={t('settings.piPackages.scripts')}>
+          {contents.scripts.map(({ packageName, command }) => (
+            <li key={`${packageName} ${command}`}>
+              {visibleText(packageName)}
+              <pre data-selectable>{visibleText(command)}</pre>
+            </li>
+          ))}
+        </Part>
+        <Part title={t('settings.piPackages.skills')}>{contents.skills.map(toName)}</Part>
+        <Part title={t('settings.piPackages.prompts')}>{contents.prompts.map(toName)}</Part>
+        {error && (
+          <p role="alert" className={styles.error}>
+            {error}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+function Part({ title, children }: { readonly title: string; readonly children: readonly ReactNode[] }) {
+  if (!children.length) return null
+  return (
+    <section>
+      <h3>{title}</h3>
+      <ul>{children}</ul>
+    </section>
+  )
+}
+
+const toName = (name: string) => <li key={name}>{visibleText(name)}</li>
+const toExtension = (extension: PiExtension) => <Extension key={extension.file} extension={extension} />
+
+function Extension({ extension }: { readonly extension: PiExtension }) {
+  const t = useText()
+  const { file, tools, commands, usesTerminal } = extension
+  const names = (some: readonly string[]) => visibleText(some.join(', '))
+  return (
+    <li>
+      {visibleText(file)}
+      {tools.length > 0 && <p>{t('settings.piPackages.tools', { names: names(tools) })}</p>}
+      {commands.length > 0 && (
+        <p>{t('settings.piPackages.commands', { names: names(commands.map((command) => `/${command}`)) })}</p>
+      )}
+      {usesTerminal && <p>{t('settings.piPackages.usesTerminal')}</p>}
+    </li>
+  )
+}

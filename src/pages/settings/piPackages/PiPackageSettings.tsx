@@ -1,0 +1,81 @@
+import type { PiPackage } from '@marnu/maker-shared/channels'
+import { Package } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import { notices } from '../../ui/notices'
+import { SettingGroup } from '../../ui/SettingRow'
+import { AddPackage } from './AddPackage'
+import { PackageDialog } from './PackageDialog'
+import { PackageRow } from './PackageRow'
+import styles from './piPackages.module.css'
+import { usePiPackages } from './usePiPackages'
+
+/** The packages that the user adds to pi. What one brings along is shown before it may run. */
+export function PiPackageSettings() {
+  const t = useText()
+  const { packages, failure, read } = usePiPackages()
+  const [shown, setShown] = useState<PiPackage | null>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const lastShown = useRef<string>(undefined)
+
+  // The button that opened the dialog is gone once the package is approved.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it goes with the next list.
+  useEffect(() => {
+    if (shown) lastShown.current = shown.id
+    else if (lastShown.current && document.activeElement === document.body) {
+      list.current?.querySelector<HTMLElement>(`[data-package-menu="${lastShown.current}"]`)?.focus()
+      lastShown.current = undefined
+    }
+  }, [shown, packages])
+
+  const onFetched = (found: PiPackage, done: string) => {
+    if (found.approval === 'needed' || found.approval === 'changed') setShown(found)
+    else notices.success(done)
+  }
+  const focusNear = (place: number) => {
+    const switches = [...(list.current?.querySelectorAll<HTMLElement>('[data-package-menu]') ?? [])]
+    const next = switches[place] ?? switches.at(-1) ?? document.querySelector<HTMLElement>('[role="tabpanel"]')
+    next?.focus()
+  }
+  return (
+    <>
+      <p className={styles.intro}>{t('settings.piPackages.intro')}</p>
+      <AddPackage onAdded={(found) => onFetched(found, t('settings.piPackages.added', { name: found.name }))} />
+      {failure && (
+        <div role="alert">
+          <EmptyState
+            compact
+            title={t('settings.piPackages.notRead')}
+            text={failure}
+            actions={<Button onClick={() => void read()}>{t('settings.piPackages.again')}</Button>}
+          />
+        </div>
+      )}
+      {packages?.length === 0 && !failure && (
+        <EmptyState
+          icon={<Package size={28} />}
+          title={t('settings.piPackages.empty')}
+          text={t('settings.piPackages.emptyText')}
+        />
+      )}
+      {packages && packages.length > 0 && (
+        <div ref={list}>
+          <SettingGroup title={t('settings.piPackages.list')}>
+            {packages.map((found, place) => (
+              <PackageRow
+                key={found.id}
+                found={found}
+                onShow={() => setShown(found)}
+                onFetched={onFetched}
+                onRemoved={() => focusNear(place)}
+              />
+            ))}
+          </SettingGroup>
+        </div>
+      )}
+      {shown && <PackageDialog key={shown.id} found={shown} onClosed={() => setShown(null)} />}
+    </>
+  )
+}

@@ -1,0 +1,1 @@
+export { PiPackageSettings } from './PiPackageSettings'
