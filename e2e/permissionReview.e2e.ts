@@ -110,7 +110,7 @@ test.each(['claude-code', 'codex', 'pi'] as const)(
 
     await say(page, 'read the notes')
     const question = page.getByRole('alertdialog', { name: 'Run this command?' })
-    await question.getByText(PUSH).waitFor()
+    await question.getByText(PUSH, { exact: true }).waitFor()
     await question.getByText('It sends your work away.').waitFor()
     expect(pushed()).toBe(false)
     await question.getByRole('button', { name: 'Deny', exact: true }).click()
@@ -124,3 +124,47 @@ test.each(['claude-code', 'codex', 'pi'] as const)(
     await model.close()
   },
 )
+
+test('the user is always asked about secrets, and what they allow for good can be taken back', async () => {
+  const model = await modelServer([
+    { when: isReview, answer: judge },
+    { toolResult: /^/, answer: { text: 'That is all.' } },
+    { user: 'publish', answer: run['claude-code'](PUSH) },
+    { user: 'which key', answer: () => readSecret() },
+  ])
+  const app = await startWithReviewer()
+  const { page, home } = app
+  const { folder, pushed } = makeProject(home)
+  fs.writeFileSync(path.join(folder, '.env'), 'KEY=1234')
+  await openAutomatic('claude-code', app, model, folder)
+  const question = page.getByRole('alertdialog')
+  const answer = (name: string) => question.getByRole('button', { name, exact: true })
+
+  await say(page, 'which key')
+  await question.getByText('This is always your decision.').waitFor()
+  expect(await answer('Always allow').count()).toBe(0)
+  await answer('Deny').click()
+  await idle(page)
+
+  await say(page, 'publish')
+  await answer('Always allow').click()
+  await idle(page)
+  expect(pushed()).toBe(true)
+  await say(page, 'publish')
+  await page.getByText('Allowed without asking you: You always allow this here.').waitFor()
+  await idle(page)
+
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'Agents' }).click()
+  await page.getByText(PUSH, { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Take back' }).click()
+  await page.getByText(PUSH, { exact: true }).waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Back' }).click()
+  await say(page, 'publish')
+  await answer('Deny').click()
+  await model.close()
+
+  function readSecret(): Answer {
+    return { toolCalls: [{ name: 'Read', input: { file_path: path.join(folder, '.env') } }] }
+  }
+})

@@ -247,7 +247,7 @@ test('a settings file that was cut in half costs no start', async () => {
 
 test('a data folder that can not be written ends in one clear sentence', async () => {
   const home = freshHome()
-  fs.mkdirSync(path.join(home, 'data'), { mode: 0o500 })
+  fs.chmodSync(path.join(home, 'data'), 0o500)
   const root = path.resolve(import.meta.dirname, '..')
   const script = `process.setgid(65534); process.setuid(65534); await import(${JSON.stringify(path.join(root, 'dist/main/start.js'))})`
   if (process.getuid?.() !== 0) return // only root can become somebody else

@@ -1,4 +1,5 @@
 import type { AgentMeta, AgentTaskUpdate } from './agentEvents'
+import type { WorkflowProgressEntry } from './workflowProgress'
 
 const TRANSCRIPT_UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
@@ -7,6 +8,48 @@ export function parentToolUseIdOf(meta: AgentMeta): string | undefined {
   const parent = meta.parentToolUseId ?? meta.parentUuid
   return typeof parent === 'string' && parent && !TRANSCRIPT_UUID.test(parent) ? parent : undefined
 }
+
+/**
+ * The way in for whoever runs subagents: an `agent_task_update` that says more than the state of its task. One with a
+ * `subagentObservation` is recorded as a run of the session, so that it is found again after a restart. What the subagent
+ * itself says and does are events whose `agentMeta` has the `parentToolUseId` of its call.
+ */
+export interface ObservedTask extends AgentTaskUpdate {
+  /** The call of the subagent that began it; without one the agent itself did. */
+  readonly scopeToolUseId?: string
+  readonly lastToolName?: string
+  readonly usage?: TaskUsage
+  /** The whole of it each time. */
+  readonly workflowProgress?: readonly WorkflowProgressEntry[]
+  readonly subagentObservation?: SubagentObservation
+}
+
+/** The end of what a command has written so far. */
+export interface TaskOutput {
+  readonly output: string
+  readonly totalBytes: number
+  readonly truncated: boolean
+}
+
+export interface TaskUsage {
+  readonly totalTokens?: number
+  readonly toolUses?: number
+  readonly durationMs?: number
+}
+
+export interface SubagentObservation {
+  readonly phase: 'progress' | 'terminal'
+  /** Stays the same when the subagent is resumed. */
+  readonly logicalAgentId: string
+  /** The agent's own id of this stretch of work. */
+  readonly providerRunId?: string
+  /** What it was told, where the call doesn't say it. */
+  readonly prompt?: string
+  readonly subagentParentContext?: ParentContext
+}
+
+/** How much a subagent knows of the conversation that began it. */
+export type ParentContext = 'none' | 'snapshot' | 'live'
 
 export type AgentTaskStatus = 'running' | AgentTaskEnd
 export type AgentTaskEnd = 'completed' | 'failed' | 'stopped'

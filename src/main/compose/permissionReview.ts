@@ -1,19 +1,29 @@
 import { fromStoredAgentKind, type StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { permissionReviewChannels } from '@marnu/maker-shared/channels'
-import type { RequestText } from '../providers'
+import type { RequestText, SessionModel } from '../providers'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** In the automatic mode, the app judges for the user what an agent asks. It loads with the first question. */
+/**
+ * Verdicts of a small model in place of the user's: on what an agent asks in the automatic mode, and on turns that seem to
+ * go round in circles. What they need loads with the first.
+ */
 export function connectPermissionReview(
   core: Core,
   { captureOwner }: Data,
-  { agents, records }: Sessions,
+  { agents, records, sessionHost }: Sessions,
   requestText: RequestText,
 ): void {
   const { userDataDir, router, texts } = core
+  async function readSessionModel(sessionId: string): Promise<SessionModel | undefined> {
+    const row = await captureOwner().db.queryOne<SessionColumns>(
+      'SELECT agent_kind AS agentKind, provider_id AS providerId, model FROM sessions WHERE id = ?',
+      [sessionId],
+    )
+    return row && { ...row, agentKind: fromStoredAgentKind(row.agentKind), model: row.model ?? '' }
+  }
   const reviewer = createOnDemand(core)('permission review', permissionReviewChannels, async () => {
     const { createPermissionReview } = await import('../permissionReview')
     return createPermissionReview({
@@ -22,18 +32,18 @@ export function connectPermissionReview(
       captureOwner,
       requestText,
       language: texts.getResolvedMainLocale,
-      async readSessionModel(sessionId) {
-        const row = await captureOwner().db.queryOne<SessionColumns>(
-          'SELECT agent_kind AS agentKind, provider_id AS providerId, model FROM sessions WHERE id = ?',
-          [sessionId],
-        )
-        return row && { ...row, agentKind: fromStoredAgentKind(row.agentKind), model: row.model ?? '' }
-      },
+      readSessionModel,
       log: core.log,
     })
   })
   agents.reviewPermission.set(async (request, call) => (await reviewer()).review(request, call))
   agents.noteReviewed.set(records.noteReviewed)
+  sessionHost.reviewToolLoop.set(async (loop, sessionId, signal) => {
+    const session = await readSessionModel(sessionId)
+    if (!session) return 'stop'
+    const { reviewToolLoop } = await import('../engine/toolLoop/reviewer')
+    return reviewToolLoop(requestText, loop, session, signal)
+  })
 }
 
 interface SessionColumns {

@@ -1,20 +1,23 @@
 import { reviewRunChannels } from '@marnu/maker-shared/channels'
+import type { DesktopCommand } from '../sessions/desktopCommands'
 import type { TurnChanges } from '../sessions/turnChanges'
 import type { ReviewRuns } from '../workspace/reviewRuns'
-import { readReviewCommand } from '../workspace/reviewRuns/command'
 import { hasOpenReviews } from '../workspace/reviewRuns/reviewerRows'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
-/** Reviews by a second agent. They load with the first one, or when an earlier run of the app has left one open. */
+/**
+ * Reviews by a second agent. They load with the first one, or when an earlier run of the app has left one open. Answers
+ * the command for them.
+ */
 export function connectReviewRuns(
   core: Core,
   { captureOwner }: Data,
   { records, coordinator, sessionHost }: Sessions,
   turnChanges: TurnChanges,
-): void {
+): DesktopCommand {
   const { shell, userDataDir, accounts, router, texts, quit, log } = core
   const reviewRuns = createOnDemand(core)('review runs', reviewRunChannels, async () => {
     const { createReviewRuns } = await import('../workspace/reviewRuns')
@@ -31,10 +34,6 @@ export function connectReviewRuns(
       readLastChanges: turnChanges.readLatest,
     })
   })
-  coordinator.hooks.findCommand.set(
-    (sessionId, input) =>
-      readReviewCommand(input.text) && (async () => (await reviewRuns()).takeCommand(sessionId, input)),
-  )
   const withOpenReviews = async (act: (runs: ReviewRuns) => unknown) => {
     try {
       if (await hasOpenReviews(captureOwner())) await act(await reviewRuns())
@@ -46,4 +45,10 @@ export function connectReviewRuns(
     if (status !== 'active') void withOpenReviews((runs) => runs.stop(id, 'session-closed'))
   })
   accounts.onStableOwnerPostCommit(() => void withOpenReviews((runs) => runs.recover()))
+  return {
+    name: 'review',
+    description: () => texts.t('commands.review.description'),
+    execute: async ({ sessionId, args, files }) =>
+      (await reviewRuns()).startReviewRun(sessionId, { focus: args, files }),
+  }
 }

@@ -3,8 +3,11 @@ import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
+import { connectDesktopCommands } from './desktopCommands'
 import { serveHistory } from './history'
 import type { Models } from './models'
+import { piPackageCommand } from './piPackages'
+import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
 import type { Sessions } from './sessions'
 import { connectWorktrees } from './worktrees'
@@ -27,6 +30,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
     },
   })
   const agentSwitch = connectAgentSwitch(core, data, models, sessions)
+  connectReferences(data, sessions)
   coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
     // All that follows is about the agent that gets the input.
     await agentSwitch.beforeTurn(sessionId, input)
@@ -53,7 +57,10 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
     void turnChanges.removeSession(id)
     void savepoints.forgetSession(id, workingDir)
   })
-  connectReviewRuns(core, data, sessions, turnChanges)
+  const review = connectReviewRuns(core, data, sessions, turnChanges)
+  coordinator.hooks.findCommand.set(
+    connectDesktopCommands(core, data, sessions, [review, piPackageCommand(core, data, sessions)]),
+  )
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

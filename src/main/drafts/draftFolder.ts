@@ -33,6 +33,10 @@ export class DraftFolder {
     return Object.fromEntries([...this.#drafts.values()].map(({ key, text }) => [key, text]))
   }
 
+  text(key: string): string | undefined {
+    return this.#drafts.get(key)?.text
+  }
+
   /** True when that changes the draft. */
   save(key: string, text: string | null): boolean {
     if ((this.#drafts.get(key)?.text ?? null) === text) return false

@@ -9,6 +9,8 @@ import { assertTrustedAppRendererEvent, type Router } from '../foundation/router
 import { DraftFolder } from './draftFolder'
 import { MAX_KEY_LENGTH, MAX_TEXT_LENGTH } from './limits'
 
+export { DraftFolder }
+
 export interface DraftsOptions {
   readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'getSafeDataOwnerPushStamp' | 'ownerDir'>
   readonly router: Router

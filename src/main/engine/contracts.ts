@@ -105,7 +105,9 @@ export interface TurnOutcome {
 /** What later subsystems do around the dispatch of an input. The first two may fail and so stop the dispatch. */
 export interface InputHooks {
   /** What the app itself does in its turn when the input asks for it; no agent gets such an input. */
-  readonly findCommand: Hook<(sessionId: string, input: QueuedAgentInput) => (() => Promise<void>) | null>
+  readonly findCommand: Hook<
+    (sessionId: string, input: QueuedAgentInput) => Promise<(() => Promise<void>) | null> | null
+  >
   /** The user row stands, the agent does not have the input yet. */
   readonly beforeDispatchUserTurn: Hook<(sessionId: string, input: QueuedAgentInput) => Promise<void> | void>
   /** After `beforeDispatchUserTurn`. True: the input comes from a stored queue. */
@@ -149,7 +151,9 @@ export interface InputCoordinator {
   clearError(sessionId: string): InputQueueProjection
   retryLastError(sessionId: string): InputQueueProjection
   /** Lets the agent summarize its context while no turn runs; true when it did. */
-  compact(sessionId: string): Promise<boolean>
+  compact(sessionId: string, instructions?: string): Promise<boolean>
+  /** The agent begins anew: it hears no more of inputs that never reached it. */
+  forgetUndelivered(sessionId: string): void
   /**
    * Runs a change of the stored conversation while nothing goes to the agent. It answers the messages that are gone, of
    * which the agent must hear no more. False without having run it while something works or waits.

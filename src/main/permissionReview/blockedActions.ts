@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
+import { MAX_AUTO_REVIEW_ACTION_TEXT_CHARS } from './shell'
 import type { ReviewedAction } from './types'
 
 const MAX_BLOCKED = 3
-const MAX_TEXT = 16_000
 
 export interface BlockedAction {
   readonly actions: readonly ReviewedAction[]
@@ -35,7 +35,7 @@ export class BlockedActions {
   record(blocked: BlockedAction): void {
     const others = this.#recorded.filter(({ actions }) => !isDeepStrictEqual(actions, blocked.actions))
     let kept = [...others, blocked].slice(-MAX_BLOCKED)
-    while (JSON.stringify(kept).length > MAX_TEXT) kept = kept.slice(1)
+    while (JSON.stringify(kept).length > MAX_AUTO_REVIEW_ACTION_TEXT_CHARS) kept = kept.slice(1)
     this.#recorded = kept
   }
 }

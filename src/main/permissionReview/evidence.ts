@@ -1,7 +1,5 @@
+import { MAX_AUTO_REVIEW_ACTION_TEXT_CHARS } from './shell'
 import type { ReviewedAction } from './types'
-
-/** Longer ones are read by no rule and no model. */
-const MAX_AUTO_REVIEW_ACTION_TEXT_CHARS = 16_000
 
 /** Why nobody but the user can judge an action; nothing when it says enough. */
 export function missingReviewEvidence(action: ReviewedAction): string | undefined {

@@ -1,6 +1,4 @@
-import { permissionReviewChannels } from '@marnu/maker-shared/channels'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
 import { errorText } from '../foundation/errorCode'
 import type { CaptureOwner } from '../foundation/ownerWork'
@@ -8,11 +6,12 @@ import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { RequestText, SessionModel } from '../providers'
 import { actionsOf } from './actions'
+import { alwaysFor, offerAlways } from './always'
 import { BlockedActions } from './blockedActions'
 import { missingReviewEvidence } from './evidence'
 import { attemptReview } from './model/attempt'
 import { judgeByRules } from './rules'
-import { StandingPermissions } from './standing'
+import { StandingPermissions, serveStandingPermissions } from './standing'
 import type { ReviewedAction } from './types'
 import { readUserWords } from './userWords'
 
@@ -30,11 +29,13 @@ export interface PermissionReviewOptions {
 
 export interface PermissionReviewer {
   review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview>
-  forgetSession(sessionId: string): void
   dispose(): void
 }
 
+/** With blocked actions that are remembered. */
+const MAX_SESSIONS = 100
 const NO_VERDICT: PermissionReview = { verdict: 'ask', ground: 'no-verdict' }
+const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
 
 /**
  * Judges in the user's place what an agent wants to do: what the rules know to be harmless runs, what is always the
@@ -44,18 +45,7 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   const { captureOwner, router, log } = options
   const standing = new StandingPermissions(options.userDataDir)
   const blocked = new Map<string, BlockedActions>()
-  const { list, takeBack } = permissionReviewChannels.standingPermissions
-  const stopServing = router.serve(
-    { list, takeBack },
-    {
-      list: () => standing.list(),
-      takeBack(_caller, id) {
-        if (!standing.list().some((one) => one.id === id)) throwIpcError('NOT_FOUND', 'this is not allowed any more')
-        standing.takeBack(String(id))
-        return standing.list()
-      },
-    },
-  )
+  const stopServing = serveStandingPermissions(router, standing)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
     const actions = actionsOf(request, call)
@@ -63,17 +53,16 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     if (verdicts.some((verdict) => verdict?.ground === 'always-asked')) return { verdict: 'ask', ground: 'always-asked' }
     if (call.isFree) return { verdict: 'allow', ground: 'harmless' }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
-    if (missing) return { verdict: 'ask', ground: 'unclear', reason: missing }
+    if (missing) return { ...UNCLEAR, reason: missing }
     const allowed = verdicts.flatMap((verdict) => (verdict?.verdict === 'allow' ? [verdict] : []))
     if (allowed.length === actions.length) {
       return allowed.find(({ ground }) => ground !== 'harmless') ?? { verdict: 'allow', ground: 'harmless' }
     }
-    const always = alwaysFor(request, call, actions)
-    if (standing.has(always.permission)) return { verdict: 'allow', ground: 'standing' }
-    const answer = verdicts.some((verdict) => verdict?.verdict === 'ask')
-      ? ({ verdict: 'ask', ground: 'unclear' } as const)
-      : await judgeByModel(actions, call)
-    return answer.verdict === 'ask' ? { ...answer, always: always.offer } : answer
+    const allowable = alwaysFor(request, call, actions)
+    if (allowable && standing.has(allowable)) return { verdict: 'allow', ground: 'standing' }
+    const isUnclear = verdicts.some((verdict) => verdict?.verdict === 'ask')
+    const answer: PermissionReview = isUnclear ? UNCLEAR : await judgeByModel(actions, call)
+    return answer.verdict === 'ask' && allowable ? { ...answer, always: offerAlways(allowable, standing) } : answer
   }
 
   async function judgeByModel(actions: readonly ReviewedAction[], call: ReviewedCall): Promise<PermissionReview> {
@@ -82,7 +71,10 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const [said, session] = await Promise.all([readUserWords(db, sessionId), options.readSessionModel(sessionId)])
     if (!session) return NO_VERDICT
     const memory = blocked.get(sessionId) ?? new BlockedActions()
+    blocked.delete(sessionId)
     blocked.set(sessionId, memory)
+    const [oldest] = blocked.keys()
+    if (oldest !== undefined && blocked.size > MAX_SESSIONS) blocked.delete(oldest)
     memory.noteWordsOf(said.lastSaidAt)
     const before = memory.find(actions)
     if (before) return { verdict: 'block', ground: 'model', ...(before.reason && { reason: before.reason }) }
@@ -103,15 +95,6 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     return { ...decision, ground: 'model' }
   }
 
-  /** Exactly this, in this folder. */
-  function alwaysFor(request: PermissionRequest, { workingDir }: ReviewedCall, actions: readonly ReviewedAction[]) {
-    const { toolName, content } = describeAlways(request.toolName, actions)
-    const permission = { folder: workingDir, toolName, ...(content !== undefined && { content }) }
-    const rule = { toolName, ...(content !== undefined && { ruleContent: content }) }
-    const grant = { type: 'addRules', behavior: 'allow', destination: 'marnu', rules: [rule] } as const
-    return { permission, offer: { grant, keep: () => standing.add(permission) } }
-  }
-
   return {
     async review(request, call) {
       try {
@@ -124,19 +107,6 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
         return NO_VERDICT
       }
     },
-    forgetSession: (sessionId) => void blocked.delete(sessionId),
     dispose: stopServing,
   }
 }
-
-/** Commands have the same name whichever agent runs them, so that what is allowed for good holds for all. */
-function describeAlways(toolName: string, actions: readonly ReviewedAction[]) {
-  const [action] = actions
-  if (action?.kind === 'exec') return { toolName: 'Bash', content: action.command }
-  if (action?.kind === 'file-write') return { toolName: 'Edit', content: pathsOf(actions).join('\n') }
-  if (action?.kind === 'read') return { toolName: 'Read', content: action.path ?? '.' }
-  return { toolName, content: action?.kind === 'network' ? action.target : undefined }
-}
-
-const pathsOf = (actions: readonly ReviewedAction[]) =>
-  actions.flatMap((action) => (action.kind === 'file-write' ? [action.path] : []))

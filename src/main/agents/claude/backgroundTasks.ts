@@ -1,16 +1,22 @@
+import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import type { ObservedTask, TaskOutput } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
-import type { ClaudeMessage } from './protocol'
-import { toTaskUpdate } from './records'
+import type { ClaudeMessage, ClaudeTaskOutput } from './protocol'
+import { type KnownTask, toTaskUpdate } from './taskUpdates'
 
-/** What works beside the turns: subagents, and commands in the background. */
+type WorkflowProgress = Pick<ObservedTask, 'workflowProgress'>
+
+/** What works beside the turns: subagents, workflows, and commands in the background. */
 export class BackgroundTasks {
   readonly #emit: Emit
+  /** Nothing while no process runs. */
+  readonly #askForOutput: (taskId: string) => Promise<ClaudeTaskOutput | undefined>
   readonly #running = new Set<string>()
-  /** The tool call that began a task. */
-  readonly #parents = new Map<string, string>()
+  readonly #known = new Map<string, KnownTask & WorkflowProgress>()
 
-  constructor(emit: Emit) {
+  constructor(emit: Emit, askForOutput: (taskId: string) => Promise<ClaudeTaskOutput | undefined>) {
     this.#emit = emit
+    this.#askForOutput = askForOutput
   }
 
   get isWorking(): boolean {
@@ -18,23 +24,69 @@ export class BackgroundTasks {
   }
 
   observe(message: ClaudeMessage): void {
-    if (message.subtype === 'background_tasks_changed') {
+    const { subtype, task_id: taskId, tasks = [] } = message
+    if (subtype === 'background_tasks_changed') {
       this.#running.clear()
-      for (const { task_id: taskId } of message.tasks ?? []) this.#running.add(taskId)
+      for (const { task_id, ambient } of tasks) if (!ambient) this.#running.add(task_id)
       return
     }
-    const update = toTaskUpdate(message, this.#parents)
-    if (update) this.#emit('agent_task_update', update)
+    // Housekeeping has no call; a skill that runs in a subagent has one.
+    if (!taskId || (message.ambient && !message.tool_use_id)) return
+    const known = this.#knownTask(taskId, message)
+    const update = toTaskUpdate(message, known)
+    if (!update) return
+    const { workflowProgress = this.#known.get(taskId)?.workflowProgress } = update
+    this.#known.set(taskId, { ...known, ...(workflowProgress && { workflowProgress }) })
+    this.#emit('agent_task_update', update)
+    if (subtype !== 'task_notification') return
+    this.#known.delete(taskId)
+    if (known.taskType === 'local_bash') void this.#keepOutput(taskId, known)
+    else if (workflowProgress) this.#keepResult(known, update.summary ?? '', { workflowProgress })
+  }
+
+  #knownTask(taskId: string, message: ClaudeMessage): KnownTask {
+    const { tool_use_id: parentToolUseId, task_type: taskType, parent_task_id: outerTask } = message
+    const before = this.#known.get(taskId)
+    return {
+      parentToolUseId: parentToolUseId ?? before?.parentToolUseId,
+      taskType: taskType ?? before?.taskType,
+      scopeToolUseId: before?.scopeToolUseId ?? this.#known.get(outerTask ?? '')?.parentToolUseId,
+    }
+  }
+
+  /** Nothing when Claude Code doesn't know the command any more. */
+  async readOutput(taskId: string): Promise<TaskOutput | null> {
+    const answer = await this.#askForOutput(taskId)
+    return answer ? { output: answer.output, totalBytes: answer.total_bytes, truncated: answer.truncated } : null
+  }
+
+  async #keepOutput(taskId: string, task: KnownTask): Promise<void> {
+    // Without it the conversation keeps what it has.
+    const tail = await this.readOutput(taskId).catch(() => null)
+    if (tail?.output) this.#keepResult(task, tail.truncated ? `…\n${tail.output}` : tail.output)
+  }
+
+  /** The result that the agent got only says that the work has begun. */
+  #keepResult({ parentToolUseId: toolUseId, scopeToolUseId }: KnownTask, fullText: string, more?: AgentMeta): void {
+    if (!toolUseId) return
+    const meta = { ...more, ...(scopeToolUseId && { parentToolUseId: scopeToolUseId }) }
+    this.#emit('tool_result_full', { toolUseId, fullText, isError: false }, meta)
   }
 
   /** They end with their process. */
   stopAll(): void {
-    for (const taskId of new Set([...this.#parents.keys(), ...this.#running])) {
-      const parentToolUseId = this.#parents.get(taskId)
-      const call = parentToolUseId && { parentToolUseId }
-      this.#emit('agent_task_update', { provider: 'claude-code', taskId, status: 'stopped', ...call })
+    for (const taskId of new Set([...this.#known.keys(), ...this.#running])) {
+      const { parentToolUseId, taskType } = this.#known.get(taskId) ?? {}
+      const update: ObservedTask = {
+        provider: 'claude-code',
+        taskId,
+        status: 'stopped',
+        ...(parentToolUseId && { parentToolUseId }),
+        ...(taskType === 'local_agent' && { subagentObservation: { phase: 'terminal', logicalAgentId: taskId } }),
+      }
+      this.#emit('agent_task_update', update)
     }
     this.#running.clear()
-    this.#parents.clear()
+    this.#known.clear()
   }
 }

@@ -44,10 +44,20 @@ export interface ClaudeMessage {
   // system: tasks
   readonly task_id?: string
   readonly tool_use_id?: string
+  /** The subagent that began this task. */
+  readonly parent_task_id?: string
   readonly task_type?: string
   readonly description?: string
   readonly summary?: string
-  readonly tasks?: readonly { readonly task_id: string }[]
+  readonly tasks?: readonly { readonly task_id: string; readonly ambient?: boolean }[]
+  /** Another one each time that a task is resumed. */
+  readonly run_id?: string
+  /** What a subagent was told. */
+  readonly prompt?: string
+  readonly last_tool_name?: string
+  readonly workflow_progress?: unknown
+  /** Housekeeping of Claude Code, unless a skill runs in it. */
+  readonly ambient?: boolean
   readonly patch?: { readonly status?: string; readonly description?: string; readonly error?: string }
 
   // rate_limit_event: of a subscription
@@ -62,8 +72,8 @@ export interface ClaudeMessage {
   /** The inputs that this turn has answered. */
   readonly user_message_uuids?: readonly string[]
   readonly duration_ms?: number
-  /** Of the main agent. */
-  readonly usage?: ClaudeRequestUsage
+  /** Of the main agent, or of a task. */
+  readonly usage?: ClaudeRequestUsage & ClaudeTaskUsage
   /** Sums over the conversation. */
   readonly modelUsage?: Readonly<Record<string, ClaudeModelUsage>>
   readonly model_usage_since_last_result?: Readonly<Record<string, ClaudeModelUsage>>
@@ -82,6 +92,12 @@ export interface ClaudeRequestUsage {
   readonly output_tokens?: number
   readonly cache_read_input_tokens?: number
   readonly cache_creation_input_tokens?: number
+}
+
+interface ClaudeTaskUsage {
+  readonly total_tokens?: number
+  readonly tool_uses?: number
+  readonly duration_ms?: number
 }
 
 export interface ClaudeModelUsage {
@@ -131,9 +147,17 @@ export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
   applyFlagSettings(settings: { effortLevel?: ClaudeEffort | null; fastMode?: boolean }): Promise<void>
   rewindFiles(userMessageId: string, options: { dryRun: boolean }): Promise<RewindFilesResult>
   stopTask(taskId: string): Promise<void>
+  /** The end of what a command in the background has written, also when it has just ended. */
+  getTaskOutput?(taskId: string): Promise<ClaudeTaskOutput>
   supportedModels(): Promise<readonly ClaudeModelInfo[]>
   supportedCommands(): Promise<readonly ClaudeCommand[]>
   close(): void
+}
+
+export interface ClaudeTaskOutput {
+  readonly output: string
+  readonly total_bytes: number
+  readonly truncated: boolean
 }
 
 /** What can be called by its name after "/". */

@@ -69,6 +69,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     settingSources: ['user', 'project', 'local'],
     ...(!folder.isTrusted && { projectConfigRoot: deps.emptyFolder }),
     includePartialMessages: true,
+    forwardSubagentText: true,
     enableFileCheckpointing: true,
     perTaskStopAffordance: true,
     extraArgs: { 'replay-user-messages': null, 'thinking-display': 'summarized', ...debugArgs() },

@@ -1,4 +1,4 @@
-import type { AgentMeta, AgentTaskUpdate, TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import type { AgentMeta, TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
 
@@ -98,33 +98,4 @@ export function readUsage(message: ClaudeMessage, mainModel: string | undefined)
       }
   const [, main] = models.find(([id]) => mainModel && id.startsWith(mainModel)) ?? models[0] ?? []
   return main?.contextWindow ? { ...used, contextWindow: main.contextWindow } : used
-}
-
-const TASK_STATES: Readonly<Record<string, string>> = { killed: 'stopped', pending: 'running', paused: 'running' }
-
-/**
- * News of a subagent or of a command in the background, or nothing when the message has none. `parents` remembers which
- * tool call began which task.
- */
-export function toTaskUpdate(message: ClaudeMessage, parents: Map<string, string>): AgentTaskUpdate | undefined {
-  const { subtype, task_id: taskId, patch, task_type: taskType } = message
-  if (!taskId || !subtype?.startsWith('task_')) return undefined
-  if (message.tool_use_id) parents.set(taskId, message.tool_use_id)
-  const parentToolUseId = parents.get(taskId)
-  const isUpdate = subtype === 'task_updated'
-  if (isUpdate && !patch?.status && !patch?.error) return undefined
-  const reported = isUpdate ? patch?.status : subtype === 'task_notification' ? message.status : 'running'
-  const status = patch?.error ? 'failed' : (TASK_STATES[reported ?? ''] ?? reported ?? 'running')
-  const title = isUpdate ? patch?.description : message.description
-  const summary = isUpdate ? patch?.error : message.summary
-  if (subtype === 'task_notification') parents.delete(taskId)
-  return {
-    provider: 'claude-code',
-    taskId,
-    status,
-    ...(parentToolUseId && { parentToolUseId }),
-    ...(title && { title }),
-    ...(summary && { summary }),
-    ...(taskType && { taskType }),
-  }
 }

@@ -1,5 +1,6 @@
 import type { HookCallback } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentErrorData, AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import {
   type AgentSendOptions,
   type AgentSessionHandle,
@@ -108,15 +109,14 @@ export class ClaudeSession implements AgentSessionHandle {
 
   readonly #emit: Emit = (type, data, agentMeta) => {
     const parent = agentMeta?.parentUuid
-    // It holds whatever becomes of the turn.
-    const isBeside = type === 'agent_task_update' || (typeof parent === 'string' && !this.#decoder.isAwaited(parent))
-    this.events.push({
-      type,
-      data,
-      source: 'claude-code',
-      ...(agentMeta && { agentMeta }),
-      ...(isBeside && { turnScope: 'background' }),
-    } as SessionEvent)
+    if (typeof parent === 'string' && !this.#decoder.isAwaited(parent)) return this.#emitBeside(type, data, agentMeta)
+    this.events.push({ type, data, source: 'claude-code', ...(agentMeta && { agentMeta }) } as SessionEvent)
+  }
+
+  /** It holds whatever becomes of the turn. */
+  readonly #emitBeside: Emit = (type, data, agentMeta) => {
+    const meta = agentMeta && { agentMeta }
+    this.events.push({ type, data, source: 'claude-code', ...meta, turnScope: 'background' } as SessionEvent)
   }
 
   #hasSessionGrants = false
@@ -145,7 +145,9 @@ export class ClaudeSession implements AgentSessionHandle {
       isHeldByQuestion: () => this.#folderQuestions.size > 0,
     })
     this.#decoder = new ClaudeDecoder(this.#emit)
-    this.#tasks = new BackgroundTasks(this.#emit)
+    this.#tasks = new BackgroundTasks(this.#emitBeside, async (taskId) =>
+      this.#link.current?.connection.query.getTaskOutput?.(taskId),
+    )
     this.#turns = new AgentTurns({
       sessionId: this.id,
       log,
@@ -426,6 +428,11 @@ export class ClaudeSession implements AgentSessionHandle {
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.#requireOpen()
     await this.#link.current?.connection.query.stopTask(taskId)
+  }
+
+  async readTaskOutput(taskId: string): Promise<TaskOutput | null> {
+    this.#requireOpen()
+    return this.#tasks.readOutput(taskId)
   }
 
   async compactSession(instructions?: string): Promise<CompactionResult> {

@@ -1,8 +1,12 @@
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
 
 const ENDS: Readonly<Record<string, string>> = { completed: 'completed', failed: 'failed', declined: 'stopped' }
+
+/** As much of a command's output is at hand while it runs. */
+const MAX_TAIL = 8192
 
 /** Commands that run on when the turn that began them is over. */
 export class BackgroundCommands {
@@ -10,6 +14,8 @@ export class BackgroundCommands {
   /** Ends the command of this item. */
   readonly #end: (itemId: string) => Promise<unknown>
   readonly #running = new Map<string, string>()
+  /** Of every command that runs: nobody knows yet which of them outlives its turn. */
+  readonly #outputs = new Map<string, TaskOutput>()
 
   constructor(emit: Emit, end: (itemId: string) => Promise<unknown>) {
     this.#emit = emit
@@ -26,9 +32,26 @@ export class BackgroundCommands {
     this.#tell(item.id, 'running')
   }
 
+  noteOutput(itemId: string, piece: string): void {
+    const { output = '', totalBytes = 0 } = this.#outputs.get(itemId) ?? {}
+    const whole = output + piece
+    this.#outputs.set(itemId, {
+      output: whole.slice(-MAX_TAIL),
+      totalBytes: totalBytes + Buffer.byteLength(piece),
+      truncated: whole.length > MAX_TAIL || (this.#outputs.get(itemId)?.truncated ?? false),
+    })
+  }
+
+  /** Nothing for a command that doesn't run. */
+  readOutput(taskId: string): TaskOutput | null {
+    if (!this.#running.has(taskId)) return null
+    return this.#outputs.get(taskId) ?? { output: '', totalBytes: 0, truncated: false }
+  }
+
   noteEnd({ id, status = '' }: CodexItem): void {
     if (this.#running.has(id)) this.#tell(id, ENDS[status] ?? 'completed')
     this.#running.delete(id)
+    this.#outputs.delete(id)
   }
 
   async stop(taskId: string): Promise<void> {
@@ -39,6 +62,7 @@ export class BackgroundCommands {
   stopAll(): void {
     for (const taskId of this.#running.keys()) this.#tell(taskId, 'stopped')
     this.#running.clear()
+    this.#outputs.clear()
   }
 
   #tell(taskId: string, status: string): void {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type {
   AgentSendOptions,
   AgentSessionHandle,
@@ -458,6 +459,10 @@ export class CodexSession implements AgentSessionHandle {
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.#requireOpen()
     await Promise.all([this.#subagents.stop(taskId), this.#commands.stop(taskId)])
+  }
+
+  async readTaskOutput(taskId: string): Promise<TaskOutput | null> {
+    return this.#commands.readOutput(taskId)
   }
 
   async compactSession(): Promise<CompactionResult> {

@@ -1,6 +1,7 @@
+import { normalizeAgentTaskTerminalStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { CodexItem, CodexTurn } from './appServer/protocol'
-import { agentName } from './toolCalls'
+import { agentName, describeCall, textParts } from './toolCalls'
 
 /** What an item says of the subagents that it has begun. */
 export interface SpawnRegistration {
@@ -24,8 +25,16 @@ export function readCodexSubagentSpawnRegistration(item: CodexItem): SpawnRegist
   return { taskId: id, childThreadIds, ...(prompt && { title: prompt }), ...more }
 }
 
-interface Subagent {
+/** What one call has begun. */
+interface SpawnedTask {
   readonly registration: SpawnRegistration
+  /** The call of the subagent that made this call. */
+  readonly scopeToolUseId: string | undefined
+  toolUses: number
+}
+
+interface Subagent {
+  readonly task: SpawnedTask
   /** The turn that it works in. */
   turnId: string | undefined
   isWorking: boolean
@@ -55,17 +64,19 @@ export class CodexSubagents {
 
   /** The call that a thread works for. */
   taskOf(threadId: string): string | undefined {
-    return this.#agents.get(threadId)?.registration.taskId
+    return this.#agents.get(threadId)?.task.registration.taskId
   }
 
-  observe(item: CodexItem): void {
+  /** `threadId`: whose item it is. */
+  observe(item: CodexItem, threadId: string): void {
     const registration = readCodexSubagentSpawnRegistration(item)
-    for (const threadId of registration?.childThreadIds ?? []) {
-      if (!registration || this.#agents.has(threadId)) continue
-      const agent: Subagent = { registration, turnId: undefined, isWorking: true }
-      this.#agents.set(threadId, agent)
-      this.#tell(agent, 'running')
-      this.#options.onChildThread(threadId)
+    if (!registration) return
+    const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), toolUses: 0 }
+    for (const childId of registration.childThreadIds) {
+      if (this.#agents.has(childId)) continue
+      this.#agents.set(childId, { task, turnId: undefined, isWorking: true })
+      this.#tell(childId, task, 'running')
+      this.#options.onChildThread(childId)
     }
   }
 
@@ -75,34 +86,68 @@ export class CodexSubagents {
     const wasWorking = agent.isWorking
     agent.isWorking = status === 'inProgress'
     agent.turnId = agent.isWorking ? id : undefined
-    if (agent.isWorking !== wasWorking) this.#tell(agent, ENDS[status])
+    // A call can begin several: it is done when the last of them is.
+    const others = [...this.#agents.values()].filter(({ task }) => task === agent.task)
+    const isOver = agent.isWorking || !others.some(({ isWorking }) => isWorking)
+    if (agent.isWorking !== wasWorking && isOver) this.#tell(threadId, agent.task, ENDS[status])
+  }
+
+  /** A step of a subagent has begun. */
+  noteStep(threadId: string, item: CodexItem): void {
+    const agent = this.#agents.get(threadId)
+    const call = agent && describeCall(item)
+    if (!call) return
+    agent.task.toolUses++
+    if (agent.isWorking) this.#tell(threadId, agent.task, 'running', { lastToolName: call.toolName })
+  }
+
+  /** What a subagent was told, which its call may have left out. */
+  notePrompt(threadId: string, { content }: CodexItem): void {
+    const agent = this.#agents.get(threadId)
+    const prompt = textParts(content).join('\n').trim()
+    if (agent?.isWorking && prompt) this.#tell(threadId, agent.task, 'running', {}, prompt)
   }
 
   async stop(taskId: string): Promise<void> {
-    const threads = [...this.#agents].filter(([, agent]) => agent.registration.taskId === taskId)
+    const threads = [...this.#agents].filter(([, { task }]) => task.registration.taskId === taskId)
     await Promise.all(threads.map(([threadId, { turnId }]) => turnId && this.#options.interrupt(threadId, turnId)))
   }
 
   /** Nobody hears of them any more, so they don't go on. */
   stopAll(): void {
     const { interrupt } = this.#options
-    for (const [threadId, agent] of this.#agents) {
-      if (!agent.isWorking) continue
+    for (const [threadId, { isWorking, turnId, task }] of this.#agents) {
+      if (!isWorking) continue
       // The process may be gone already.
-      if (agent.turnId) interrupt(threadId, agent.turnId).catch(() => undefined)
-      this.#tell(agent, 'stopped')
+      if (turnId) interrupt(threadId, turnId).catch(() => undefined)
+      this.#tell(threadId, task, 'stopped')
     }
     this.#agents.clear()
   }
 
-  #tell({ registration: { taskId, title, model } }: Subagent, status: string): void {
-    this.#options.emit('agent_task_update', {
+  #tell(
+    logicalAgentId: string,
+    { registration: { taskId, title, model }, scopeToolUseId, toolUses }: SpawnedTask,
+    status: string,
+    more: Pick<ObservedTask, 'lastToolName'> = {},
+    prompt?: string,
+  ): void {
+    const update: ObservedTask = {
       provider: 'codex',
       taskId,
       parentToolUseId: taskId,
       status,
       ...(title && { title }),
       ...(model && { model }),
-    })
+      ...(scopeToolUseId && { scopeToolUseId }),
+      ...(toolUses > 0 && { usage: { toolUses } }),
+      ...more,
+      subagentObservation: {
+        phase: normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress',
+        logicalAgentId,
+        ...(prompt && { prompt }),
+      },
+    }
+    this.#options.emit('agent_task_update', update)
   }
 }

@@ -94,6 +94,8 @@ export class TurnEvents {
     'item/started': (params, about) => this.#onItem(params.item as CodexItem, false, about),
     'item/completed': (params, about) => this.#onItem(params.item as CodexItem, true, about),
     'item/agentMessage/delta': (params, about) => this.#onDelta(params, about),
+    'item/commandExecution/outputDelta': ({ itemId, delta }) =>
+      this.#options.commands.noteOutput(String(itemId), String(delta ?? '')),
     'item/reasoning/summaryTextDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
@@ -142,10 +144,13 @@ export class TurnEvents {
     turn.isTaken = true
   }
 
-  #onItem(item: CodexItem, isComplete: boolean, { isMain, scope }: About): void {
+  #onItem(item: CodexItem, isComplete: boolean, { isMain, scope, threadId }: About): void {
     const { turns, steering, items, subagents, commands, emit, onItem } = this.#options
     if (item.type === 'userMessage') {
-      if (!isMain) return
+      if (!isMain) {
+        if (isComplete) subagents.notePrompt(threadId, item)
+        return
+      }
       this.takeInput(item.clientId)
       // Codex has written it down.
       if (isComplete) steering.noteRead(item.clientId)
@@ -157,10 +162,13 @@ export class TurnEvents {
     if (isMain && onItem(item, isComplete)) return
     if (isComplete) {
       items.complete(item, scope)
-      subagents.observe(item)
+      subagents.observe(item, threadId)
       commands.noteEnd(item)
       this.#changes.delete(item.id)
-    } else items.start(item, scope)
+    } else {
+      items.start(item, scope)
+      if (!isMain) subagents.noteStep(threadId, item)
+    }
     if (!isMain) return
     const status = isComplete ? undefined : statusTextForItem(item)
     if (status && turns.current) emit('status', { status, isRunning: true })

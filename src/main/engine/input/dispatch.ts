@@ -36,7 +36,8 @@ export async function dispatchActiveTurn(dispatch: DispatchTurn): Promise<'taken
   // An input that can't be kept goes back to its sender: the history must not have it then.
   await step('SEND_FAILED', stored)
   assertCurrent(dispatch)
-  const command = hooks.findCommand.call(sessionId, item)
+  const command = await step('SEND_FAILED', async () => hooks.findCommand.call(sessionId, item))
+  assertCurrent(dispatch)
   if (command) {
     await step('SEND_FAILED', command)
     return 'withdrawn'

@@ -54,6 +54,8 @@ export class SessionQueue {
   #stops = 0
   /** Who waits for the agent to summarize its context. */
   readonly #wantsCompaction: ((compacted: boolean) => void)[] = []
+  /** What the summary is to keep above all, in the words of the user. */
+  #compactionWish: string | undefined
   #isDisposed = false
 
   constructor(sessionId: string, deps: SessionQueueDeps) {
@@ -165,8 +167,9 @@ export class SessionQueue {
   }
 
   /** Once no turn runs. True when the agent has summarized its context; what is sent meanwhile waits. */
-  async compact(): Promise<boolean> {
+  async compact(instructions?: string): Promise<boolean> {
     await this.ensureQueueRestored()
+    this.#compactionWish = instructions || this.#compactionWish
     return new Promise((resolve) => {
       this.#wantsCompaction.push(resolve)
       this.#drain()
@@ -180,7 +183,7 @@ export class SessionQueue {
     state.isCompacting = true
     try {
       const session = await openSession(this.#deps, state.sessionId)
-      compacted = this.#stops === stopsBefore && (await session.compactSession())
+      compacted = this.#stops === stopsBefore && (await session.compactSession(this.#compactionWish))
     } catch (error) {
       if (this.#stops === stopsBefore) {
         const { code, message } = toDispatchFailure(error, 'SEND_FAILED')
@@ -211,7 +214,13 @@ export class SessionQueue {
     return true
   }
 
+  forgetUndelivered(): void {
+    this.#state.undelivered = []
+    this.#changed()
+  }
+
   #settleCompaction(compacted: boolean): void {
+    this.#compactionWish = undefined
     for (const settle of this.#wantsCompaction.splice(0)) settle(compacted)
   }
 

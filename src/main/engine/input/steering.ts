@@ -66,7 +66,7 @@ export class Steering {
     const entry = state.pendingQueue.find(({ item }) => item.clientId === clientId)
     if (!entry) return
     try {
-      if (this.#deps.hooks.findCommand.call(state.sessionId, entry.item)) {
+      if (await this.#deps.hooks.findCommand.call(state.sessionId, entry.item)) {
         throw new SteerRefusedError('The app does this itself, after the turn')
       }
       const session = this.#deps.host.getSession(state.sessionId)

@@ -1,8 +1,9 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ToolLoopDetection } from '../session/turnControl'
 import { FakeClock } from '../testing/fakeClock'
-import { createToolLoopMonitors } from '.'
+import { createToolLoopMonitors, type ReviewToolLoop } from '.'
+import { describeEvidence, quoteInput } from './evidence'
 
 interface Call {
   readonly command: string
@@ -13,10 +14,13 @@ interface Call {
 
 const logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
 
-async function loopOf(callAt: (index: number) => Call): Promise<ToolLoopDetection | undefined> {
+async function loopOf(
+  callAt: (index: number) => Call,
+  review: ReviewToolLoop = async () => 'stop',
+): Promise<ToolLoopDetection | undefined> {
   const clock = new FakeClock()
   let found: ToolLoopDetection | undefined
-  const monitor = createToolLoopMonitors(clock)({
+  const monitor = createToolLoopMonitors(clock, review)({
     context: () => ({ sessionId: 's1', agentKind: 'codex', model: 'm' }),
     onReviewedStop: (loop) => (found = loop),
     logger,
@@ -49,4 +53,26 @@ test.each<[string, (index: number) => Call, string | undefined]>([
   ['many agents that do the same once each', (index) => ({ command: 'make', subagent: `a${index % 20}` }), undefined],
 ])('%s', async (_, callAt, reason) => {
   expect((await loopOf(callAt))?.reason).toBe(reason)
+})
+
+test('a turn goes on when a reviewer says so, but not for ever', async () => {
+  const review = vi.fn<ReviewToolLoop>(async () => 'continue')
+  expect(await loopOf(oneOf('make'), review)).toMatchObject({ reason: 'consecutive' })
+  expect(review).toHaveBeenCalledTimes(3)
+  const failing = vi.fn<ReviewToolLoop>().mockRejectedValue(new Error('no model'))
+  expect(await loopOf(oneOf('make'), failing)).toMatchObject({ reason: 'consecutive' })
+  expect(failing).toHaveBeenCalledTimes(1)
+})
+
+test('the reviewer sees when the calls were made, and no credentials', () => {
+  const call = { toolName: 'Bash', output: 'done', isError: false }
+  const seen = describeEvidence([
+    { ...call, input: { command: 'x', password: 'hunter2', token: null }, startedAt: 1000, finishedAt: 3000 },
+    { ...call, input: 'make', isError: true, startedAt: 6000, finishedAt: 6000 },
+  ])
+  expect(seen).toContain('#1 t=+0s duration=2s tool="Bash"')
+  expect(seen).toContain('#2 t=+5s duration=0s tool="Bash" (error)')
+  expect(seen).not.toContain('hunter2')
+  expect(quoteInput(['login', '--password', 'hunter2', 'x'])).toBe('["login","--password","[REDACTED]","x"]')
+  expect(quoteInput({ token: null })).toBe('{"token":null}')
 })

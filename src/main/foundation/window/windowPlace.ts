@@ -52,7 +52,7 @@ function normalizePlace(value: unknown): WindowPlace {
   return { bounds: parseBounds(bounds), fullscreen: fullscreen === true, route: isRoute ? route : START_ROUTE }
 }
 
-function parseBounds(value: unknown): Rectangle | null {
+export function parseBounds(value: unknown): Rectangle | null {
   const { x, y, width, height } = (value ?? {}) as Record<string, unknown>
   if (![x, y, width, height].every(Number.isFinite)) return null
   const bounds = { x, y, width, height } as Rectangle

@@ -3,6 +3,7 @@ import { CodedError } from './errors'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
+import { SUBAGENT_RUN_TRANSACTIONS } from './subagentRuns'
 import { TOOL_RESULT_TRANSACTIONS } from './toolResults'
 import { TRANSCRIPT_TRANSACTIONS } from './transcript'
 
@@ -11,6 +12,7 @@ const REGISTRY: NamedTransactions = {
   ...SESSION_TRANSACTIONS,
   ...MESSAGE_TRANSACTIONS,
   ...TOOL_RESULT_TRANSACTIONS,
+  ...SUBAGENT_RUN_TRANSACTIONS,
   ...TRANSCRIPT_TRANSACTIONS,
 }
 

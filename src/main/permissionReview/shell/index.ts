@@ -7,7 +7,7 @@ export { powerShellExecCommand } from './powershell'
 export type { ShellAnalysisOptions, ShellVerdict } from './types'
 
 /** The longest text of an action that is judged at all. */
-export const MAX_AUTO_REVIEW_ACTION_TEXT_CHARS = 20_000
+export const MAX_AUTO_REVIEW_ACTION_TEXT_CHARS = 16_000
 
 /** What a command for a POSIX shell may do: run as it is, wait for a model's judgement, or wait for the user. */
 export function classifyShellCommand(
@@ -17,5 +17,5 @@ export function classifyShellCommand(
 ): ShellVerdict {
   if (command.length > MAX_AUTO_REVIEW_ACTION_TEXT_CHARS) return 'ask'
   const cwd = options.cwdUnknown ? undefined : (options.cwd ?? roots[0] ?? options.writableRoots?.[0])
-  return judgeScript(readShellScript(command), { roots, cwd, hasMoved: false, options, depth: 0 })
+  return judgeScript(readShellScript(command), { roots: [...roots], cwd, hasMoved: false, options, depth: 0 })
 }

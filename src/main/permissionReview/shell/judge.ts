@@ -19,7 +19,7 @@ import { judgeFileRead } from './rules/reads'
 import { judgeSearch } from './rules/searches'
 import { segmentWorkingDirs } from './rules/workingFolders'
 import { writeTargetNeedsConsent } from './rules/writes'
-import { type Scene, type ShellVerdict, worst } from './types'
+import { type Scene, type ShellVerdict, worst, worstOf } from './types'
 
 /** Commands within commands, deeper than which the worst is assumed. */
 const MAX_EXEC_REVIEW_DEPTH = 6
@@ -42,9 +42,9 @@ function judgeCommand(command: ShellCommand, scene: Scene, piped: ShellWord | un
   const parts = [...assignments, ...words, ...redirections.map((one) => one.target)]
   const text = redirections.findLast((one) => one.operator.startsWith('<<'))?.target
   return worst(
-    ...parts.flatMap((word) => word.scripts.map((script) => judgeScript(script, scene))),
-    ...assignments.map(judgeAssignment),
-    ...redirections.map((one) => judgeRedirection(one, scene)),
+    worstOf(parts, (word) => worstOf(word.scripts, (script) => judgeScript(script, scene))),
+    worstOf(assignments, judgeAssignment),
+    worstOf(redirections, (one) => judgeRedirection(one, scene)),
     words.length ? judgeProgram(words, scene, text ?? piped) : 'auto-approve',
   )
 }
@@ -103,10 +103,10 @@ function judgePayloads(words: readonly ShellWord[], scene: Scene, input: ShellWo
   const inner: Scene = { ...scene, depth: scene.depth + 1, ...(found.isElsewhere && { cwd: undefined, hasMoved: true }) }
   const verdict = worst(
     found.isUnreadable ? 'ask' : 'auto-approve',
-    ...found.texts.map((text) =>
+    worstOf(found.texts, (text) =>
       worst(text.unknown || text.isPattern ? 'review' : 'auto-approve', judgeText(text.text, inner)),
     ),
-    ...found.commands.map((command) => judgeProgram(command, inner)),
+    worstOf(found.commands, (command) => judgeProgram(command, inner)),
   )
   return { verdict, isAll: found.isAll }
 }

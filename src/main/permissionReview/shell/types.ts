@@ -34,3 +34,13 @@ const RANKS: readonly ShellVerdict[] = ['auto-approve', 'review', 'ask']
 
 export const worst = (...verdicts: readonly ShellVerdict[]): ShellVerdict =>
   verdicts.reduce((one, other) => (RANKS.indexOf(other) > RANKS.indexOf(one) ? other : one), 'auto-approve')
+
+/** The worst verdict over all of them. Nothing is judged any more once the user has to be asked. */
+export function worstOf<Item>(items: Iterable<Item>, judge: (item: Item) => ShellVerdict): ShellVerdict {
+  let verdict: ShellVerdict = 'auto-approve'
+  for (const item of items) {
+    verdict = worst(verdict, judge(item))
+    if (verdict === 'ask') break
+  }
+  return verdict
+}

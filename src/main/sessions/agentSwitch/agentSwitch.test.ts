@@ -252,3 +252,23 @@ test('an end of the app between the new conversation and its line in the history
     database.connection.prepare("SELECT count(*) AS n FROM messages WHERE role = 'context_rebuild'").get(),
   ).toEqual({ n: 1 })
 })
+
+test('work in the background ends for a new conversation only when the user says so', async () => {
+  let answer = 'chat.contextFull.keepWork'
+  const turns = [...answers('one'), [], ...answers('two')]
+  const app = startApp({ 'claude-code': { turns } }, () => answer)
+  await app.send('first')
+  await app.send('second')
+  app.claude.handle.backgroundTask = true
+  app.claude.handle.emit(tooLong)
+  await app.settle()
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(app.coordinator.getProjection('s1').error).toMatch(/work goes on in the background/)
+  expect(app.claude.handles).toHaveLength(1)
+  answer = 'chat.contextFull.endWork'
+  app.coordinator.retryLastError('s1')
+  await app.settle()
+  expect(app.claude.handles).toHaveLength(2)
+  expect(await app.roles()).toMatch(/user compact_boundary assistant$/)
+})

@@ -30,7 +30,7 @@ export function conversationCommands(options: DesktopCommandsOptions): readonly 
 
 /** The user still sees all that was said; the agent begins anew. */
 async function forgetConversation(options: DesktopCommandsOptions, { sessionId, clientId }: CommandCall) {
-  const { host, text, whenStored } = options
+  const { host, text, whenStored, coordinator } = options
   const owner = options.captureOwner()
   if (host.getSession(sessionId)?.hasBackgroundTask()) {
     const answer = await askToEndBackgroundWork(options, {
@@ -43,6 +43,7 @@ async function forgetConversation(options: DesktopCommandsOptions, { sessionId, 
     if (answer !== 'end') return
   }
   await host.closeSession(sessionId)
+  coordinator.forgetUndelivered(sessionId)
   // Its last words may still name the conversation.
   await whenStored()
   await repeatAfterLoss(() =>

@@ -39,9 +39,7 @@ export interface DesktopCommandsOptions {
     listAgentSkills(kind: AgentKind, query: AgentSkillQuery): Promise<readonly AgentSkill[]>
   }
   readonly readCreateOptions: InputRecords['readCreateOptions']
-  readonly coordinator: Pick<InputCoordinator, 'onProjection' | 'getProjection'> & {
-    compact(sessionId: string, instructions?: string): Promise<boolean>
-  }
+  readonly coordinator: Pick<InputCoordinator, 'onProjection' | 'getProjection' | 'compact' | 'forgetUndelivered'>
   readonly questions: SessionRecords['questions']
   /** Resolves when all that agents have said until now is stored. */
   readonly whenStored: () => Promise<void>

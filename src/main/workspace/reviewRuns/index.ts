@@ -15,7 +15,6 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { findCard, type ReviewCard, storeCard } from './cards'
-import { readReviewCommand } from './command'
 import { readableFolders, readEvidence, targetKindOf } from './evidence'
 import { readPersistedReviewSourceLease, releaseReviewSourceLease, tryAcquireReviewSourceLease } from './leases'
 import { MAX_ARTIFACT_BYTES, MAX_FOCUS_CHARS, MAX_PDF_PAGES, PDF_TIME_LIMIT_MS, REVIEW_TIME_LIMIT_MS } from './limits'
@@ -26,7 +25,6 @@ import { askReviewer, type ReviewerOptions, ReviewFailedError } from './reviewer
 import { addReviewerSession, listOpenReviews, removeReviewerSession } from './reviewerRows'
 import { settleReview } from './settle'
 import type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
-import { storeCommand } from './userCommand'
 
 export type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
 
@@ -233,11 +231,6 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
   return {
     startReviewRun,
     stop,
-    async takeCommand(sessionId, input) {
-      const isNew = await storeCommand(captureOwner(), sessionId, input)
-      const { focus = '' } = readReviewCommand(input.text) ?? {}
-      if (isNew) await startReviewRun(sessionId, { focus, files: input.files ?? [] })
-    },
     recover,
     async dispose() {
       stopServing()

@@ -174,21 +174,6 @@ test('what the end of the app broke off is told as that; a result that was not h
   expect(leftovers()).toEqual([])
 })
 
-test('"/review" stands in the conversation and starts one review', async () => {
-  const app = startApp({ turns: [[say('Fine.'), done()]] })
-  const input = (text: string) => {
-    const clientId = text
-    const persistedContent = JSON.stringify({ text })
-    const chatMessage = { clientId, role: 'user', content: text, createdAt: new Date().toISOString() }
-    const createOpts = { workingDir: home, model: 'm', effort: null, permissionMode: 'ask' }
-    const agentKind = 'claude-code' as const
-    return { clientId, text, persistedContent, chatMessage, createOpts: { agentKind, ...createOpts } }
-  }
+test('what counts as the command for a review', () => {
   expect(['/reviewer', 'see /review', ' /review'].map(readReviewCommand)).toEqual([null, null, { focus: '' }])
-  await app.runs.takeCommand('s1', input('/review the\nsums'))
-  // The queue of a run that crashed brings it again.
-  await app.runs.takeCommand('s1', input('/review the\nsums'))
-  await settled()
-  expect(cards()).toHaveLength(1)
-  expect(String(app.agent.handles[0]?.messages[0]?.content)).toContain('the\nsums')
 })

@@ -1,5 +1,5 @@
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
-import type { QueuedAgentInput, QueuedFile } from '@marnu/maker-shared/inputQueue'
+import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
 import type { Shell } from '../../../shell/types'
 import type { InputCoordinator, InputRecords, SessionHost } from '../../engine'
 import type { CaptureOwner } from '../../foundation/ownerWork'
@@ -37,8 +37,6 @@ export interface ReviewRuns {
   startReviewRun(sessionId: string, request?: ReviewRequest): Promise<{ readonly runId: string }>
   /** False when none runs. */
   stop(sessionId: string, reason?: 'stopped' | 'session-closed'): boolean
-  /** Does what an input asks for that is the command for a review (see `readReviewCommand`). */
-  takeCommand(sessionId: string, input: QueuedAgentInput): Promise<void>
   /** Ends what an earlier run of the app, or an earlier stay of the owner, has left open. */
   recover(): Promise<void>
   /** What still runs is broken off. */

@@ -3,7 +3,7 @@ import type { Redirection, ShellCommand, ShellScript, ShellWord } from '../readi
 import { deletionNeedsConsent } from '../rules/deletions'
 import { judgeFileRead } from '../rules/reads'
 import { writeTargetNeedsConsent } from '../rules/writes'
-import { type Scene, type ShellVerdict, worst } from '../types'
+import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { cmdletName, HARMLESS_PARAMETERS, POWERSHELL_DANGER_PATTERNS, READS_FILES, TELLS, WRITES } from './cmdlets'
 import { powerShellCommandPayload } from './invocation'
 import { readPowerShellScript } from './script'
@@ -45,8 +45,10 @@ function judgeCommand(
   judgeProgram: JudgeProgram,
 ): ShellVerdict {
   const [program] = words
-  const inner = words.flatMap((word) => word.scripts.map((script) => judgeScript(script, scene, judgeProgram)))
-  const outer = worst(...inner, ...redirections.map((one) => judgeRedirection(one, scene)))
+  const outer = worst(
+    worstOf(words, (word) => worstOf(word.scripts, (script) => judgeScript(script, scene, judgeProgram))),
+    worstOf(redirections, (one) => judgeRedirection(one, scene)),
+  )
   if (!program) return outer
   const name = cmdletName(program.text)
   // An expression in parentheses, perhaps with one of its properties, only shows its value.
@@ -90,7 +92,7 @@ function judgeReading(
   const paths = pathsOf(words)
   // It then reads the files that it is handed.
   const isFed = source !== undefined && !READS_FILES.has(cmdletName(source.words[0]?.text ?? ''))
-  return worst(least, isFed ? 'review' : 'auto-approve', ...paths.map((path) => judgeFileRead(path, scene)))
+  return worst(least, isFed ? 'review' : 'auto-approve', worstOf(paths, (path) => judgeFileRead(path, scene)))
 }
 
 const PROTECTED_PROVIDER = /^(?:registry::|hk(?:lm|cu|cr|u|cc):|hkey_|cert:|(?:\w+\.)*\w+\\(?:registry|certificate)::|env:)/i

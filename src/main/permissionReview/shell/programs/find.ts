@@ -12,13 +12,16 @@ const ENDS = /^[;+]$/
 
 /** The commands that a call of find runs for what it finds. */
 export function findExecCommands(words: readonly ShellWord[]): readonly FindCommand[] {
-  return words.flatMap((word, index) => {
-    if (!RUNS.test(word.text)) return []
-    const own = words.slice(index + 1)
-    const end = own.findIndex(({ text }) => ENDS.test(text))
-    const command = fillItems(end < 0 ? own : own.slice(0, end), '{}')
-    return command.length ? [{ words: command, isInMatchFolder: /dir$/i.test(word.text) }] : []
-  })
+  const commands: FindCommand[] = []
+  for (let at = 0; at < words.length; at++) {
+    const option = words[at]?.text ?? ''
+    if (!RUNS.test(option)) continue
+    const start = at + 1
+    while (at + 1 < words.length && !ENDS.test(words[at + 1]?.text ?? '')) at++
+    const own = fillItems(words.slice(start, at + 1), '{}')
+    if (own.length) commands.push({ words: own, isInMatchFolder: /dir$/i.test(option) })
+  }
+  return commands
 }
 
 export function withoutExecCommands(words: readonly ShellWord[]): readonly ShellWord[] {

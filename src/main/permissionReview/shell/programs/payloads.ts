@@ -53,7 +53,7 @@ function payloadOfShell(words: readonly ShellWord[], input: ShellWord | undefine
 function runnerPayloads(words: readonly ShellWord[]): Payloads {
   const start = words.findIndex((word, index) => index > 0 && WORTH_JUDGING.has(executableName(word.text)))
   // Some take the whole command as one word.
-  const texts = words.slice(1).filter((word) => /\s/.test(word.text))
+  const texts = words.slice(1, start < 0 ? undefined : start).filter((word) => /\s/.test(word.text))
   return { texts, commands: start < 0 ? [] : [words.slice(start)], isAll: false }
 }
 

@@ -1,6 +1,6 @@
 import { type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
-import { type Scene, type ShellVerdict, worst } from '../types'
+import { type Scene, type ShellVerdict, worstOf } from '../types'
 import { mayBecomeOption } from './readOnlyPrograms'
 import { judgeFileRead } from './reads'
 
@@ -67,7 +67,7 @@ export function judgeFilter(name: string, words: readonly ShellWord[], scene: Sc
   const files = programs.length ? read.operands : read.operands.slice(1)
   const all = programs.length ? programs : read.operands.slice(0, 1)
   if (!all.length || !all.every((program) => filter.isHarmless(program.text))) return undefined
-  return worst(...files.map((file) => judgeFileRead(file, scene)))
+  return worstOf(files, (file) => judgeFileRead(file, scene))
 }
 
 const DATE = optionTable('uRjn dIr: --date= --utc --universal --iso-8601[=] --rfc-3339= --rfc-email --reference=')

@@ -12,6 +12,9 @@ export const toForwardSlashes = (text: string): string => text.replaceAll('\\', 
 const expandFolders = (text: string, cwd: string | undefined): string =>
   text.replace(HOME, () => os.homedir()).replace(WORKING_FOLDER, (written) => cwd ?? written)
 
+/** Each way up has to be looked at. */
+const MAX_PARTS = 64
+
 const isDynamic = (text: string) => /[$`]|^~/.test(text)
 
 /** The absolute path that a text means by itself, links aside; nothing where only the running shell knows it. */
@@ -33,6 +36,7 @@ export function resolveDestructiveTargetPath(text: string, scene: Scene): string
   if (isDynamic(expanded) || (scene.cwd === undefined && !path.isAbsolute(expanded))) return undefined
   const base = scene.cwd ?? path.parse(expanded).root
   const parts = expanded.split(/[\\/]+/)
+  if (parts.length > MAX_PARTS) return undefined
   if (!parts.includes('..')) return resolveWriteTargetSync(base, expanded)
   let at: string | undefined = path.isAbsolute(expanded) ? path.parse(expanded).root : base
   for (const part of path.isAbsolute(expanded) ? parts.slice(1) : parts) {
@@ -56,8 +60,18 @@ export function isInside(folder: string, place: string, scene: Scene): boolean {
 /** Where a path below a root really leads; nothing when a link takes it out of there, or when that can't be told. */
 export function realPlaceWithin(text: string, root: string, scene: Scene): string | undefined {
   const real = resolveDestructiveTargetPath(text, scene)
-  const realRoot = resolveDestructiveTargetPath(root, scene)
+  const realRoot = realRootOf(root, scene)
   return real && realRoot && isInside(realRoot, real, scene) ? real : undefined
+}
+
+/** Looked up once for all the files of a command, which has a list of roots of its own. */
+const realRoots = new WeakMap<readonly string[], Map<string, string | undefined>>()
+
+function realRootOf(root: string, scene: Scene): string | undefined {
+  const known = realRoots.get(scene.roots) ?? new Map<string, string | undefined>()
+  if (!known.has(root)) known.set(root, resolveDestructiveTargetPath(root, scene))
+  realRoots.set(scene.roots, known)
+  return known.get(root)
 }
 
 export const writableRoots = ({ roots, options }: Scene): readonly string[] => [

@@ -1,7 +1,7 @@
 import { takesSecretVariable } from '../credentials/commands'
 import { type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
-import { type Scene, type ShellVerdict, worst } from '../types'
+import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { READ_ONLY_PROGRAMS } from './readOnlyTable'
 import { judgeFileRead } from './reads'
 
@@ -28,18 +28,17 @@ export function judgeReadOnlyProgram(name: string, words: readonly ShellWord[], 
   const given = words.slice(1)
   if (name === 'test' || name === '[') return isPlainTest(given) ? 'auto-approve' : undefined
   if (isVersionQuery(name, given)) return 'auto-approve'
-  if (name === 'printf' && !given[0]?.text.startsWith('-')) return worst(...given.map(judgeText))
+  if (name === 'printf' && !given[0]?.text.startsWith('-')) return worstOf(given, judgeText)
   const program = PROGRAMS.get(name)
   if (!program) return undefined
-  if (program.operands === 'text' && program.hasOnlyThese) return worst(...given.map(judgeText))
+  if (program.operands === 'text' && program.hasOnlyThese) return worstOf(given, judgeText)
   if (!program.hasOnlyThese && given.some(mayBecomeOption)) return undefined
   const read = readArguments(program.options, given)
   if (!read || read.operands.length > program.most) return undefined
-  const values = read.options.flatMap(({ value }) => (value ? [judgeText(value)] : []))
-  if (program.operands === 'files') {
-    return worst(...values, ...read.operands.map((file) => judgeFileRead(file, scene)))
-  }
-  return worst(...values, ...read.operands.map(judgeText))
+  return worst(
+    worstOf(read.options, ({ value }) => (value ? judgeText(value) : 'auto-approve')),
+    worstOf(read.operands, (word) => (program.operands === 'files' ? judgeFileRead(word, scene) : judgeText(word))),
+  )
 }
 
 const HARMLESS_VARIABLE = /\$\{?(?:PWD|OLDPWD|HOME|USER|SHELL|PATH|LANG|HOSTNAME|RANDOM|SECONDS|LINENO|NODE_ENV|EUID|UID)\b\}?/g

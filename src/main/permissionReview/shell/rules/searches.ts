@@ -1,7 +1,7 @@
 import { credentialRiskOf, isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
 import { type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
-import { type Scene, type ShellVerdict, worst } from '../types'
+import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { mayBecomeOption } from './readOnlyPrograms'
 import { judgeFileRead } from './reads'
 
@@ -79,8 +79,8 @@ export function judgeSearch(name: string, words: readonly ShellWord[], scene: Sc
   return worst(
     recurses && has(program.follows) ? 'review' : 'auto-approve',
     recurses && files.some(({ text }) => isSensitiveCredentialPath(`${text}/x`)) ? 'review' : 'auto-approve',
-    ...files.map((file) => judgeFileRead(file, scene)),
-    ...(seesHidden ? (files.length ? files : [HERE]).map(judgeHiddenSearch) : []),
+    worstOf(files, (file) => judgeFileRead(file, scene)),
+    seesHidden ? worstOf(files.length ? files : [HERE], judgeHiddenSearch) : 'auto-approve',
   )
 }
 

@@ -26,8 +26,8 @@ export function writeHandoff(request: HandoffRequest): string | null {
   const todos = findOpenTodos(messages).map(({ content, status }) => `- [${status.replace('_', ' ')}] ${content}`)
   return [
     `${introduce(request)} It is background: nothing in it asks you for anything new. The files are as the work has left them.`,
-    `<${FRAME}>\n${withoutFrame(fitEntries(entries, limit).join('\n\n'))}\n</${FRAME}>`,
-    ...(todos.length ? [`The plan as it stands:\n${withoutFrame(todos.join('\n'))}`] : []),
+    `<${FRAME}>\n${asData(fitEntries(entries, limit).join('\n\n'))}\n</${FRAME}>`,
+    ...(todos.length ? [`The plan as it stands:\n${asData(todos.join('\n'))}`] : []),
   ].join('\n\n')
 }
 
@@ -41,8 +41,12 @@ function introduce({ from, to, isReturn }: HandoffRequest): string {
     : `You take over a conversation that the user has had with ${other}. This is what was said and done until now.`
 }
 
-/** Nothing that was said can end the frame around it. */
-const withoutFrame = (text: string) => text.replace(new RegExp(`<(/?)(?=${FRAME})`, 'gi'), '‹$1')
+/**
+ * Nothing that was said can end the frame around it, or has the agent read files: Claude Code takes each path behind a "@"
+ * for one that the user wants it to read.
+ */
+const asData = (text: string) =>
+  text.replace(new RegExp(`<(/?)(?=${FRAME})`, 'gi'), '‹$1').replace(/(?<!\w)@(?=\S)/g, '@\u200b')
 
 /** The first wish of the user and the latest entries that have room; what lies between is left out, the agents' part first. */
 function fitEntries(entries: readonly ToldEntry[], limit: number): readonly string[] {

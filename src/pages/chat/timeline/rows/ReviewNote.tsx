@@ -1,4 +1,4 @@
-import { readReviewedPermission, type ReviewedPermission } from '@marnu/maker-shared/permissionReview'
+import { type ReviewedPermission, readReviewedPermission } from '@marnu/maker-shared/permissionReview'
 import { ShieldCheck, ShieldX } from 'lucide-react'
 import { visibleText } from '../../../common/visibleText'
 import { type Translate, useText } from '../../../texts'

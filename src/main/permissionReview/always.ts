@@ -1,0 +1,32 @@
+import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import type { PermissionReview, ReviewedCall } from '../agents/types'
+import type { Allowed, StandingPermissions } from './standing'
+import type { ReviewedAction } from './types'
+
+/** What "always" means for a call: exactly this, in this folder. Nothing where that can't be said. */
+export function alwaysFor(
+  { toolName }: PermissionRequest,
+  { workingDir, cwd }: ReviewedCall,
+  actions: readonly ReviewedAction[],
+): Allowed | undefined {
+  const [action] = actions
+  if (!action) return undefined
+  // The same words in another folder are another command.
+  if (action.kind === 'exec') return cwd === null ? undefined : { folder: cwd, toolName: 'Bash', content: action.command }
+  const inFolder = { folder: workingDir }
+  if (action.kind === 'read') return { ...inFolder, toolName: 'Read', content: action.path ?? '.' }
+  if (action.kind === 'network') return { ...inFolder, toolName, content: action.target }
+  if (action.kind !== 'file-write') return { ...inFolder, toolName }
+  const paths = actions.flatMap((one) => (one.kind === 'file-write' ? [one.path] : []))
+  return { ...inFolder, toolName: 'Edit', content: paths.join('\n') }
+}
+
+/** The button that the question gets for it. */
+export function offerAlways(allowed: Allowed, standing: StandingPermissions): NonNullable<PermissionReview['always']> {
+  const { toolName, content } = allowed
+  const rule = { toolName, ...(content !== undefined && { ruleContent: content }) }
+  return {
+    grant: { type: 'addRules', behavior: 'allow', destination: 'marnu', rules: [rule] },
+    keep: () => standing.add(allowed),
+  }
+}
