@@ -23,7 +23,7 @@ export interface SessionCreateOptions {
 interface QueueOrigin {
   readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin'
   readonly senderSessionId?: string
-  readonly senderTitle?: string
+  readonly senderSessionTitle?: string
   readonly label?: string
   readonly displayText?: string
 }

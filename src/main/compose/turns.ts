@@ -4,6 +4,7 @@ import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
+import { connectHelperTools } from './helperTools'
 import { serveHistory } from './history'
 import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
@@ -61,6 +62,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   coordinator.hooks.findCommand.set(
     connectDesktopCommands(core, data, sessions, [review, piPackageCommand(core, data, sessions)]),
   )
+  connectHelperTools(core, data, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

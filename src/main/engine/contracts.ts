@@ -41,6 +41,8 @@ export interface LiveSession {
   /** Gives a message to the running turn; see `AgentSessionHandle.steer`. */
   steer(message: AgentUserMessage): Promise<void>
   abort(): Promise<void>
+  /** Lets the agent stop at the next point where nothing is half done. */
+  requestGracefulStop(): Promise<{ readonly status: string }>
   close(options?: { reason: string }): Promise<void>
   setPermissionMode(mode: string): Promise<void>
   setPlanMode(enabled: boolean): Promise<void>

@@ -10,6 +10,7 @@ import { HistoryActions } from '../../messageActions'
 import { readAttachments } from '../model/pictures'
 import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
+import { MessageSender } from './MessageSender'
 import styles from './message.module.css'
 import { UserText } from './UserText'
 
@@ -32,6 +33,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
       data-pending={message.isPendingPersist || undefined}
     >
       <div className={styles.bubble}>
+        <MessageSender message={message} />
         {pictures.length > 0 && (
           <div className={styles.images}>
             {pictures.map((picture) => (

@@ -1,0 +1,55 @@
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { expect, test } from 'vitest'
+import { startApp } from './support/app'
+import { bash, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+const SHOTS = process.env.SHOTS
+
+test('an agent finds another session and puts a word into its work', async () => {
+  const call = (name: string, args: Readonly<Record<string, unknown>>) => ({
+    toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: { name, args } }],
+  })
+  const idIn = (text: string) => /session_id\W+([\w-]{36})/.exec(text)?.[1]
+  const model = await modelServer([
+    {
+      toolResult: /./,
+      when: ({ body }) => JSON.stringify(body.messages.at(-1)).includes('hurry'),
+      answer: { text: 'I hurry.' },
+    },
+    { toolResult: /steered/, answer: { text: 'told it' } },
+    {
+      toolResult: /is_working/,
+      answer: ({ toolResults }) => call('steer_session', { session_id: idIn(toolResults.join()), message: 'hurry up' }),
+    },
+    bash('build it', 'sleep 12; echo done'),
+    { user: 'tell the builder', answer: call('list_sessions', { title: 'build it' }) },
+  ])
+  const app = await startApp()
+  const { page } = app
+  const folder = await openSession(app, model)
+  await say(page, 'build it')
+  await page.getByText('sleep 12').first().waitFor({ timeout: 60_000 })
+  const builder = await page.evaluate(() => location.hash)
+  await page.evaluate(async (workingDir) => {
+    const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const session = { workingDir, workspaceKind: 'project', model: 'scripted-model', providerId: 'scripted' } as const
+    const how = { agentKind: 'claude-code', effort: null, permissionMode: 'ask' } as const
+    const { sessionId } = await maker.createSession({ ...session, ...how })
+    location.hash = `#/cc-agent/${sessionId}`
+  }, folder)
+  await say(page, 'tell the builder')
+  await page.getByText('told it').waitFor({ timeout: 60_000 })
+  await page.evaluate((hash) => {
+    location.hash = hash
+  }, builder)
+  const message = page.getByRole('article').filter({ hasText: 'From another session' })
+  await message.getByText('hurry up').waitFor()
+  await page.getByText('I hurry.').waitFor({ timeout: 60_000 })
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/steered.png` })
+  await message.getByRole('button', { name: 'tell the builder' }).click()
+  await page.getByText('told it').waitFor()
+  // The agent knows that the user did not write it.
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('由任务 “tell the builder”')
+  await model.close()
+})

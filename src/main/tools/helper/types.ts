@@ -1,0 +1,33 @@
+import type { OwnerWork } from '../../foundation/ownerWork'
+import type { ToolCaller, ToolRegistry } from '../framework'
+
+/** "marnu": reading. "control": what acts on other sessions. */
+export const HELPER_CATEGORIES = ['marnu', 'control'] as const
+export type HelperCategory = (typeof HELPER_CATEGORIES)[number]
+export type HelperRegistry = ToolRegistry<HelperCategory>
+
+export interface FoundPassage {
+  readonly sessionId: string
+  readonly title: string | null
+  readonly passages: readonly { readonly role: string; readonly text: string }[]
+}
+
+type Done<Fields = unknown> =
+  ({ readonly ok: true } & Fields) | { readonly ok: false; readonly errorCode: string; readonly message: string }
+
+/** What the app does for the tools. */
+export interface HelperOperations {
+  readonly captureOwner: () => OwnerWork
+  isWorking(sessionId: string): boolean
+  search(owner: OwnerWork, query: string, limit: number): Promise<readonly FoundPassage[]>
+  readSaid(owner: OwnerWork, sessionId: string): Promise<readonly { readonly role: string; readonly text: string }[]>
+  rename(owner: OwnerWork, sessionId: string, title: string): Promise<{ readonly title: string | null }>
+  /** Gives a message to the turn that runs in another session. */
+  steer(
+    caller: ToolCaller & { readonly sessionId: string },
+    targetSessionId: string,
+    message: string,
+  ): Promise<Done<{ readonly queuedMessageId: string }>>
+  /** Lets the tools that run come to their end, then stops the turn. */
+  stopTurn(targetSessionId: string): Promise<Done<{ readonly status: string }>>
+}
