@@ -1,4 +1,5 @@
 import { createAgentSwitch } from '../sessions/agentSwitch'
+import { createCodexPlans } from '../sessions/codexPlans'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
@@ -19,7 +20,12 @@ export function connectAgentSwitch(core: Core, { captureOwner }: Data, { provide
     userDataDir,
     text: texts.t,
   })
-  coordinator.hooks.tellBeforeInput.set(agentSwitch.tellBeforeInput)
+  const plans = createCodexPlans(captureOwner)
+  sessionHost.onSession((session) => session.onEvent((event) => plans.noteEvent(session.id, event)))
+  coordinator.hooks.tellBeforeInput.set(async (sessionId) => {
+    const told = [await agentSwitch.tellBeforeInput(sessionId), await plans.tellBeforeInput(sessionId)]
+    return told.filter(Boolean).join('\n\n') || null
+  })
   quit.onQuit('agent switch', agentSwitch.dispose)
   return agentSwitch
 }

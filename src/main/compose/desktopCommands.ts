@@ -37,8 +37,11 @@ export function connectDesktopCommands(
       questions: records.questions,
       whenStored: records.whenStored,
       async findSkillFiles(agentKind, workingDir) {
-        const request = { agentKind, workingDirs: [workingDir], kinds: ['skill', 'command'] } as const
-        const { items } = await listCustomizations(request, places)
+        const workingDirs = [workingDir]
+        const { items } = await (agentKind === 'pi'
+          ? // It gets the skills of all agents.
+            listCustomizations({ workingDirs, kinds: ['skill'] }, places)
+          : listCustomizations({ agentKind, workingDirs, kinds: ['skill', 'command'] }, places))
         return items.map(({ name, description, scope, mdPath }) => ({
           name,
           path: mdPath,

@@ -1,10 +1,10 @@
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
+import { connectHelperTools, connectToolServers } from './agentTools'
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
-import { connectHelperTools } from './helperTools'
 import { serveHistory } from './history'
 import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
@@ -62,7 +62,8 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   coordinator.hooks.findCommand.set(
     connectDesktopCommands(core, data, sessions, [review, piPackageCommand(core, data, sessions)]),
   )
-  connectHelperTools(core, data, sessions)
+  connectHelperTools(data, sessions)
+  connectToolServers(core, data, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

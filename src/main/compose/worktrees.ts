@@ -21,6 +21,8 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       captureOwner: data.captureOwner,
       isPathAllowed,
       liveFolders: () => sessionHost.listActiveSessions().map(({ workDir }) => workDir),
+      busyFolders: () =>
+        sessionHost.listActiveSessions().flatMap((session) => (session.isTurnRunning() ? session.workDir : [])),
       async restSession(sessionId) {
         // Until its queue is read, a session counts as busy.
         await coordinator.ensureQueueRestored(sessionId)

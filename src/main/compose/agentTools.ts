@@ -1,0 +1,89 @@
+import { toolServerChannels } from '@marnu/maker-shared/channels'
+import { createId } from '@paralleldrive/cuid2'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** The servers of tools that the user has added. They load with the first look at them. */
+export function connectToolServers(core: Core, { captureOwner }: Data, { tools, sessionHost }: Sessions): void {
+  const { router, accounts, network } = core
+  const customServers = createOnDemand(core)('tool servers', toolServerChannels, async () => {
+    const { createCustomServers } = await import('../tools/custom')
+    return createCustomServers({
+      router,
+      captureOwner,
+      secrets: accounts.secrets,
+      fetch: network.fetch,
+      onChanged() {
+        for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
+      },
+    })
+  })
+  tools.addSource(async () => {
+    const hasAny = await captureOwner().db.queryOne('SELECT 1 FROM custom_mcp_servers LIMIT 1')
+    return hasAny ? (await customServers()).listServers() : []
+  })
+}
+
+/** The tools by which agents find and reach other sessions. */
+export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): void {
+  const { tools, sessionHost, coordinator, records } = sessions
+  let made: Promise<ReturnType<typeof import('../tools/helper').createHelperTools>> | undefined
+
+  async function make() {
+    const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaid }] =
+      await Promise.all([
+        import('../tools/helper'),
+        import('../sessions/requests/searchConversations'),
+        import('../sessions/requests/sessionTitle'),
+        import('../sessions/rows/said'),
+      ])
+    return createHelperTools({
+      captureOwner,
+      isWorking: (sessionId) => sessionHost.getSession(sessionId)?.isTurnRunning() ?? false,
+      async search(owner, query, limit) {
+        const { results } = await searchConversations(owner, { query, limit, includeArchived: true })
+        return results.map(({ session, contentHits }) => ({
+          sessionId: session.id,
+          title: session.title,
+          passages: contentHits.map(({ role, snippet }) => ({ role, text: snippet })),
+        }))
+      },
+      readSaid: (owner, sessionId) => readSaid(owner.db, sessionId),
+      rename: renameSession,
+      async steer(caller, targetSessionId, message) {
+        const session = sessionHost.getSession(targetSessionId)
+        if (!session?.isTurnRunning()) return refuse('SESSION_NOT_RUNNING', 'That session is not working now.')
+        if (!session.canSteer()) return refuse('STEER_UNSUPPORTED', 'Its agent takes no messages while it works.')
+        const [createOpts, sender] = await Promise.all(
+          [targetSessionId, caller.sessionId].map((id) => records.inputRecords.readCreateOptions(id)),
+        )
+        if (!createOpts) return refuse('NOT_FOUND', 'There is no such session.')
+        const clientId = createId()
+        coordinator.enqueue(
+          targetSessionId,
+          sessionInput({ clientId, message, createOpts, caller, title: sender?.title }),
+        )
+        if (coordinator.steer(targetSessionId, clientId)) return { ok: true, queuedMessageId: clientId }
+        coordinator.takeBack(targetSessionId, clientId)
+        return refuse('SESSION_NOT_RUNNING', 'Its turn has just ended.')
+      },
+      async stopTurn(targetSessionId) {
+        const session = sessionHost.getSession(targetSessionId)
+        if (!session) return refuse('SESSION_NOT_RUNNING', 'That session is not working now.')
+        return { ok: true, ...(await session.requestGracefulStop()) }
+      },
+    })
+  }
+
+  tools.addSource(async () => {
+    made ??= make().catch((error) => {
+      made = undefined
+      throw error
+    })
+    return [await made]
+  })
+}
+
+const refuse = (errorCode: string, message: string) => ({ ok: false, errorCode, message }) as const

@@ -1,0 +1,21 @@
+import { githubChannels } from '@marnu/maker-shared/channels'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** GitHub, for the pull requests that sessions name. */
+export function connectGithub(core: Core, { captureOwner }: Data, { records }: Sessions): void {
+  const { userDataDir, accounts, network, router, log } = core
+  const github = createOnDemand(core)('github', githubChannels, async () => {
+    const { createGithub } = await import('../workspace/github')
+    return createGithub({ userDataDir, secrets: accounts.secrets, network, router, captureOwner })
+  })
+  records.onTurnEnded(({ id }) => {
+    records
+      .whenStored()
+      .then(github)
+      .then(({ scan }) => scan(id))
+      .catch((error) => log.warn('record pr refs failed', { sessionId: id, error }))
+  })
+}

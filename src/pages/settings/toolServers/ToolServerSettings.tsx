@@ -1,0 +1,81 @@
+import type { CustomToolServer } from '@marnu/maker-shared/channels'
+import { Wrench } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import { SettingGroup } from '../../ui/SettingRow'
+import { ServerDialog } from './ServerDialog'
+import { ServerRow } from './ServerRow'
+import styles from './toolServers.module.css'
+
+/** The servers of tools that the user adds for all agents. */
+export function ToolServerSettings() {
+  const t = useText()
+  const [servers, setServers] = useState<readonly CustomToolServer[]>()
+  const [failure, setFailure] = useState<string>()
+  const [edited, setEdited] = useState<CustomToolServer | 'new'>()
+  const add = useRef<HTMLButtonElement>(null)
+
+  const read = useCallback(async () => {
+    try {
+      setServers(await hostBridge.toolServers.list())
+      setFailure(undefined)
+    } catch (error) {
+      setFailure(describeFailure(error))
+    }
+  }, [])
+  useEffect(() => void read(), [read])
+
+  const addButton = (
+    <Button ref={add} onClick={() => setEdited('new')}>
+      {t('toolServers.add')}
+    </Button>
+  )
+  return (
+    <>
+      <p className={styles.intro}>{t('toolServers.intro')}</p>
+      {failure && (
+        <div role="alert">
+          <EmptyState
+            compact
+            title={t('toolServers.notRead')}
+            text={failure}
+            actions={<Button onClick={() => void read()}>{t('toolServers.again')}</Button>}
+          />
+        </div>
+      )}
+      {!failure && servers?.length === 0 && (
+        <EmptyState
+          icon={<Wrench size={28} />}
+          title={t('toolServers.empty')}
+          text={t('toolServers.emptyText')}
+          actions={addButton}
+        />
+      )}
+      {servers && servers.length > 0 && (
+        <SettingGroup title={t('toolServers.list')} action={addButton}>
+          {servers.map((server) => (
+            <ServerRow
+              key={server.id}
+              server={server}
+              onEdit={() => setEdited(server)}
+              onRemoved={async () => {
+                await read()
+                add.current?.focus()
+              }}
+            />
+          ))}
+        </SettingGroup>
+      )}
+      {edited && (
+        <ServerDialog
+          server={edited === 'new' ? undefined : edited}
+          onSaved={() => void read()}
+          onClosed={() => setEdited(undefined)}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,1 @@
+export { ToolServerSettings } from './ToolServerSettings'
