@@ -1,12 +1,10 @@
-import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
-import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { openSession, say } from '../e2e/support/conversation'
 import { attachToApp, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
+import { writeConversation } from '../e2e/support/longConversation'
 import { modelServer } from '../e2e/support/modelServer'
-import { openWithPragmas } from '../src/main/localDb/connection'
 import { median, printFigure } from './support/figure'
 
 // What a long conversation costs in the app, against an empty one.
@@ -23,9 +21,10 @@ try {
   const folder = await openSession(app, model)
   const sessions = await Promise.all([10, 2_000, 10_000].map(() => createSession(app.page, folder)))
   await app.quit()
-  for (const [index, count] of [10, 2_000, 10_000].entries()) fill(sessions[index] ?? '', count)
+  for (const [index, count] of [10, 2_000, 10_000].entries()) writeConversation(home, sessions[index] ?? '', count)
   app = await start()
   await measureOpening(app.page, sessions)
+  await measureJump(app.page, sessions[2] ?? '')
   await measureFlood(app.page, sessions[1] ?? '')
   await app.quit()
 } finally {
@@ -57,6 +56,48 @@ async function measureOpening(page: Page, [short = '', , long = '']: readonly st
     times[1].push(await open(short))
   }
   printFigure('opening 10,000 messages instead of 10, ms', median(times[0]), median(times[1]), { times: 2 })
+}
+
+/** Opens the conversation at its end and far up, each time as if for the first time. */
+async function measureJump(page: Page, sessionId: string) {
+  const link = `marnu://session/${sessionId}`
+  const places = [
+    [link, 'the last message'],
+    [`${link}?message=${sessionId}-5000`, 'message 5000.'],
+    [`${link}?message=${sessionId}-300`, 'message 300.'],
+  ] as const
+  await page.evaluate(() => {
+    location.hash = '#/cc-agent/new'
+  })
+  const composer = page.getByRole('main').getByRole('textbox')
+  for (const [href] of places) {
+    await composer.focus()
+    await page.evaluate((text) => navigator.clipboard.writeText(text), `${href} `)
+    await page.keyboard.press('Control+v')
+  }
+  const mentions = composer.locator('[data-mention-kind=session]')
+  const times: [number[], number[], number[]] = [[], [], []]
+  for (let round = 0; round < 7; round++) {
+    for (const [index, [, text]] of places.entries()) {
+      await page.evaluate(() => {
+        location.hash = '#/cc-agent/new'
+      })
+      await page.reload()
+      await mentions.nth(index).waitFor()
+      await page.waitForTimeout(300)
+      const time = page.evaluate(async (wanted) => {
+        await new Promise((resolve) => addEventListener('mouseup', resolve, { capture: true, once: true }))
+        const started = performance.now()
+        const isShown = () => document.querySelector('[role=log]')?.textContent?.includes(wanted)
+        while (!isShown()) await new Promise(requestAnimationFrame)
+        return performance.now() - started
+      }, text)
+      await mentions.nth(index).click()
+      times[index]?.push(await time)
+    }
+  }
+  const [atEnd, ...far] = times.map(median)
+  printFigure('opening 10,000 messages far up instead of at their end, ms', Math.max(...far), atEnd, { times: 2 })
 }
 
 /** A quick answer into a long conversation, while the page is watched for long tasks. */
@@ -105,23 +146,4 @@ function createSession(page: Page, workingDir: string): Promise<string> {
     })
     return sessionId
   }, workingDir)
-}
-
-/** Writes a conversation while the app is closed. */
-function fill(sessionId: string, count: number) {
-  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
-  const insert = connection.prepare(
-    "INSERT INTO messages (id, session_id, client_id, role, content, agent_kind, created_at) VALUES (?, ?, ?, ?, ?, 'cc', ?)",
-  )
-  const paragraph = 'This message has **some** words, a `piece of code` and a list:\n\n- one\n- two\n'
-  const begin = Date.now() - count * 1000
-  connection.transaction(() => {
-    for (let index = 0; index < count; index++) {
-      const text = index === count - 1 ? 'the last message' : `message ${index}. ${paragraph}`
-      const isUser = index % 2 === 0 && index < count - 1
-      const content = isUser ? JSON.stringify({ text, images: [], files: [] }) : text
-      insert.run(randomUUID(), sessionId, randomUUID(), isUser ? 'user' : 'assistant', content, begin + index * 1000)
-    }
-  })()
-  connection.close()
 }

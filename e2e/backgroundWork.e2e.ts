@@ -26,10 +26,11 @@ test('what goes on after the turn is seen and can be stopped, also by a window t
   await page.reload()
   await page.getByRole('listitem').filter({ hasText: 'Read the docs' }).waitFor()
   await page.getByRole('tree').getByRole('img', { name: 'Working in the background' }).waitFor()
-  for (const name of ['Read the docs', 'Serve the page']) {
-    await page.getByRole('button', { name: `Stop “${name}”` }).click()
-    await page.getByText(`In the background: ${name}`).waitFor({ state: 'detached' })
-  }
+  await page.getByRole('button', { name: 'Stop “Read the docs”' }).click()
+  await page.getByText('In the background: Read the docs').waitFor({ state: 'detached' })
+  await say(page, 'serve it')
+  await page.getByRole('button', { name: 'Stop all' }).click()
+  await page.getByText('In the background: Serve the page').first().waitFor({ state: 'detached' })
   await page.getByRole('button', { name: /^Subagent: Read the docs\s*stopped/ }).waitFor()
   await page.getByRole('tree').getByRole('img', { name: 'Working in the background' }).waitFor({ state: 'detached' })
   await model.close()

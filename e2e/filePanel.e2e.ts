@@ -213,3 +213,111 @@ test('text that isn’t saved goes with its file to another name', async () => {
   await until('the saved text', async () => read('lib/a.txt') === 'old and new')
   await model.close()
 })
+
+const tabNames = (page: Page) => page.getByRole('tablist', { name: 'Right sidebar' }).getByRole('tab').allInnerTexts()
+
+async function openInNewTab(page: Page, file: string): Promise<void> {
+  await page.getByRole('treeitem', { name: file, exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new tab' }).click()
+  await editor(page, file).waitFor()
+}
+
+test('a session keeps its tabs as the user has put them, and closes none with unsaved text unasked', async () => {
+  const home = freshHome()
+  const { app, page, read, project } = await startWithFiles({ 'a.txt': 'one', 'b.txt': 'two' }, home)
+  const tab = (name: string) => page.getByRole('tab', { name })
+  await openInNewTab(page, 'a.txt')
+  await editor(page, 'a.txt').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' more')
+  await tab('Files').first().click()
+  await openInNewTab(page, 'b.txt')
+  expect(await tabNames(page)).toEqual(['Review', 'Files', 'Usage', 'a.txt', 'b.txt'])
+
+  await tab('Review').dragTo(tab('Usage'), { targetPosition: { x: 60, y: 10 } })
+  await until('the tab in its new place', async () => (await tabNames(page))[2] === 'Review')
+  await tab('b.txt').press('Control+Shift+PageUp')
+  await tab('Usage').press('Delete')
+  await tab('Review').and(page.locator(':focus')).waitFor()
+  expect(await tabNames(page)).toEqual(['Files', 'Review', 'b.txt', 'a.txt'])
+
+  // For a long text it takes the room of the conversation, until that is wanted again.
+  await page.getByRole('button', { name: 'Cover the conversation' }).click()
+  await page.locator('[inert]').getByRole('main').waitFor()
+  await page.getByRole('button', { name: 'Show the conversation again' }).click()
+  await page.locator('[inert]').waitFor({ state: 'detached' })
+
+  // Its text is out of sight, but not forgotten.
+  const question = page.getByRole('dialog', { name: 'Save your changes first?' })
+  await tab('a.txt').click({ button: 'middle' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.waitFor({ state: 'detached' })
+  await tab('a.txt').click()
+  await editor(page, 'a.txt').getByText('one more').click()
+  await page.keyboard.press('Control+Shift+W')
+  await question.getByRole('button', { name: 'Save and close' }).click()
+  await tab('a.txt').waitFor({ state: 'detached' })
+  expect(read('a.txt')).toBe('one more')
+  await app.quit()
+
+  fs.rmSync(path.join(project, 'b.txt'))
+  const { page: again } = await startApp({ home })
+  await again.getByRole('tab', { name: 'b.txt', selected: true }).waitFor()
+  await again.getByText('This file is no longer there').waitFor()
+  expect(await tabNames(again)).toEqual(['Files', 'Review', 'b.txt'])
+})
+
+test('two windows of a session have the same tabs and the same unsaved text', async () => {
+  const { app, page, model, read } = await startWithFiles({ 'a.txt': 'one' })
+  await page.getByRole('tree', { name: 'Sessions' }).getByText('Untitled session').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const second = await until('the second window', async () =>
+    app.pages().find((one) => one.url().includes('secondaryWindow=1') && !one.url().includes('/boot')),
+  )
+  await openPanel(second)
+  await openInNewTab(page, 'a.txt')
+  await second.getByRole('tab', { name: 'a.txt' }).click()
+  await editor(page, 'a.txt').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' two')
+  await editor(second, 'a.txt').getByText('one two').click()
+  await second.keyboard.press('Control+End')
+  await second.keyboard.type(' three')
+  await editor(page, 'a.txt').getByText('one two three').waitFor()
+  await second.keyboard.press('Control+s')
+  await until('the saved text', async () => read('a.txt') === 'one two three')
+  await second.getByRole('tab', { name: 'a.txt' }).press('Delete')
+  await page.getByRole('tab', { name: 'a.txt' }).waitFor({ state: 'detached' })
+  await model.close()
+})
+
+test('the sidebar goes into a window of its own with all that was written, and comes back', async () => {
+  const home = freshHome()
+  const rules = [{ user: 'where', answer: { text: 'Look at `src/b.txt:2`.' } }]
+  const files = { 'a.txt': 'one', 'src/b.txt': 'first\nsecond' }
+  const { app, page, row } = await startWithFiles(files, home, rules)
+  const sidebarOf = (from: typeof app) =>
+    until('the window of the sidebar', async () => from.pages().find((one) => one.url().includes('sidebarWindow=1')))
+  await row('a.txt').click()
+  await editor(page, 'a.txt').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' two')
+  await page.getByRole('button', { name: 'Open in a window of its own' }).click()
+  const sidebar = await sidebarOf(app)
+  await page.getByRole('complementary', { name: 'Right sidebar' }).waitFor({ state: 'detached' })
+  await editor(sidebar, 'a.txt').getByText('one two').click()
+  await sidebar.keyboard.press('Control+s')
+
+  // What the conversation leads to opens there.
+  await say(page, 'where')
+  await page.getByRole('log').getByRole('button', { name: 'src/b.txt:2' }).click()
+  await editor(sidebar, 'b.txt').getByText('second').waitFor()
+  await app.quit()
+
+  const again = await startApp({ home })
+  const second = await sidebarOf(again)
+  await editor(second, 'b.txt').getByText('second').waitFor()
+  await second.getByRole('button', { name: 'Back to the main window' }).click()
+  await editor(again.page, 'b.txt').getByText('second').waitFor()
+  await until('the window to close', async () => again.pages().length === 1)
+})

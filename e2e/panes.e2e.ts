@@ -2,6 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { bash, openSession, say } from './support/conversation'
+import { drop } from './support/drop'
 import { modelServer } from './support/modelServer'
 
 test('sessions stand side by side, and each key goes to the one in use', async () => {
@@ -45,6 +46,11 @@ test('sessions stand side by side, and each key goes to the one in use', async (
   await page.keyboard.press('1')
   await second.getByText('Done.').waitFor()
   await first.getByText('Run this command?').waitFor()
+
+  // What is dropped belongs to the session below it, whichever is in use.
+  const { x, y } = await boxOf(first.getByRole('log'))
+  await drop(page, { x: x + 50, y: y + 20 }, { files: [import.meta.filename] })
+  await first.getByRole('list', { name: 'Attachments' }).getByText('panes.e2e.ts').waitFor()
   await model.close()
 })
 

@@ -46,6 +46,67 @@ test('a session with pi: chosen for a new session, asked, stopped, and gone on w
   await model.close()
 })
 
+test("pi has the user's skills and subagents, and nothing of them outlives the app", async () => {
+  const home = freshHome()
+  installPi(home)
+  const skill = path.join(home, '.claude/skills/tidy/SKILL.md')
+  fs.mkdirSync(path.dirname(skill), { recursive: true })
+  fs.writeFileSync(skill, '---\nname: tidy\ndescription: Tidies up\n---\nPut everything away.')
+  const delegate = (input: Readonly<Record<string, unknown>>) => ({ toolCalls: [{ name: 'marnu_subagent', input }] })
+  const wait = { name: 'bash', input: { command: 'sleep 321' } }
+  const model = await modelServer([
+    { user: 'Put everything away', answer: delegate({ description: 'Look for dust', prompt: 'where is it' }) },
+    { user: 'where is it', answer: { text: 'Under the bed.' } },
+    { toolResult: 'Under the bed', answer: { text: 'It is clean now.' } },
+    { user: 'meanwhile', answer: delegate({ description: 'Stay awake', prompt: 'stay', background: true }) },
+    { user: 'stay', answer: { toolCalls: [wait] } },
+    { toolResult: 'launched', answer: { text: 'It stays awake.' } },
+  ])
+  const app = await startApp({ home })
+  const { page } = app
+  await addProvider(page, model)
+  await page.getByRole('button', { name: 'Model: Scripted model' }).click()
+  await page.getByRole('radio', { name: /^pi/ }).check()
+  await page.keyboard.press('Escape')
+  const folder = await chooseFolder(app)
+  await page.getByRole('main').getByRole('textbox').click()
+  await page.keyboard.type('/tid')
+  await page.getByRole('option', { name: /tidy/ }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('now')
+  await page.keyboard.press('Enter')
+  await page.getByText('It is clean now.').waitFor({ timeout: 40_000 })
+  await idle(page)
+
+  await say(page, 'meanwhile')
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.getByText('It stays awake.').waitFor()
+  const left = () => running(folder)
+  await until('the command of the subagent', async () => left().some((line) => line.startsWith('sleep')))
+  expect(left().filter((line) => line.startsWith('pi '))).toHaveLength(2)
+  app.host.kill('SIGKILL')
+  await until(
+    'the end of all of them',
+    async () => !left().length,
+    15_000,
+    () => left().join('\n'),
+  )
+  await model.close()
+})
+
+/** The command lines of what works in this folder. */
+function running(folder: string): string[] {
+  const pids = fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return pids.flatMap((pid) => {
+    try {
+      const isThere = fs.readlinkSync(`/proc/${pid}/cwd`) === folder
+      return isThere ? fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ') : []
+    } catch {
+      return [] // It has just ended.
+    }
+  })
+}
+
 /** As whoever works with it in the terminal has it. */
 function installPi(home: string): void {
   const node = path.join(agents, `node-${process.platform}-${process.arch}/bin/node`)

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
+import { RESULT_END, writeConversation } from './support/longConversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
 
@@ -97,5 +98,92 @@ test('who reads further up stays there: when a waiting message begins, and when 
   await steps.click()
   await page.waitForTimeout(500)
   expect(Math.abs((await topOf()) - top)).toBeLessThan(3)
+  await model.close()
+})
+
+test('a message far up opens at once, and the conversation reads on from there in both directions', async () => {
+  const model = await modelServer([{ answer: { text: 'Here I am.' } }])
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, ownFolder(app))
+  const longId = page.url().split('/').at(-1) ?? ''
+  await openSession(app, model, ownFolder(app))
+  writeConversation(app.home, longId, 3000)
+  await page.reload()
+  await page.getByRole('main').getByRole('textbox').focus()
+  await page.evaluate((link) => navigator.clipboard.writeText(link), `marnu://session/${longId}?message=${longId}-1009`)
+  await page.keyboard.press('Control+v')
+  await page.locator('[data-mention-kind=session]').click()
+
+  const log = page.getByRole('log')
+  const shown = (index: number) => log.getByText(`message ${index}.`)
+  await shown(1009).waitFor()
+  const placeOf = async (index: number) => (await shown(index).boundingBox())?.y ?? Number.NaN
+  const place = await placeOf(1009)
+  await page.waitForTimeout(700)
+  // What was loaded above and below has moved nothing.
+  expect(Math.abs((await placeOf(1009)) - place)).toBeLessThan(3)
+
+  await log.getByRole('button', { name: /make part-1009/ }).click()
+  await log.getByRole('button', { name: 'Show all 201 lines' }).click()
+  await log.getByText(RESULT_END).waitFor({ state: 'attached' })
+  await log.getByRole('button', { name: /make part-1009/ }).click()
+
+  /** The number of the first message in sight. */
+  const firstShown = () =>
+    log.evaluate((element) => {
+      const { top } = element.getBoundingClientRect()
+      const messages = [...element.querySelectorAll('article')].filter(
+        (one) => one.getBoundingClientRect().bottom > top,
+      )
+      return Number(/message (\d+)/.exec(messages[0]?.textContent ?? '')?.[1])
+    })
+  await log.hover()
+  for (const [direction, target] of [
+    [-1, 945],
+    [1, 1075],
+  ] as const) {
+    let last = await firstShown()
+    await until(`message ${target}`, async () => {
+      await page.mouse.wheel(0, direction * 800)
+      await page.waitForTimeout(30)
+      const first = await firstShown()
+      // A page that comes in takes nobody elsewhere.
+      expect(Math.abs(first - last)).toBeLessThan(20)
+      last = first
+      return direction * (first - target) > 0
+    })
+  }
+  await log.press('End')
+  await log.getByText('the last message').waitFor()
+  await say(page, 'and now')
+  await log.getByText('Here I am.').waitFor()
+  await model.close()
+})
+
+test('a conversation is copied as a whole, goes on in a new session, and is found again by a link to it', async () => {
+  const model = await modelServer([{ user: 'begin', answer: { text: 'The **first** word.' } }])
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, ownFolder(app))
+  const firstId = page.url().split('/').at(-1) ?? ''
+  await say(page, 'begin')
+  await page.getByText('The first word.').waitFor()
+  await idle(page)
+  const choose = async (name: string) => {
+    await page.getByRole('button', { name: 'Conversation menu' }).press('Enter')
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await choose('Copy conversation as Markdown')
+  await page.getByText('The conversation was copied').waitFor()
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied).toBe('## User\n\nbegin\n\n## Marnu\n\nThe **first** word.')
+
+  await choose('Continue in a new session')
+  await until('the new session', async () => !page.url().endsWith(firstId))
+  model.script({ user: 'where was that', answer: { text: `Look [over there](MARNU://session/${firstId}).` } })
+  await say(page, 'where was that')
+  await page.getByRole('link', { name: 'over there' }).click()
+  await until('the earlier session', async () => page.url().endsWith(firstId))
   await model.close()
 })

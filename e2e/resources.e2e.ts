@@ -1,5 +1,5 @@
 import { test } from 'vitest'
-import { startApp } from './support/app'
+import { startApp, until } from './support/app'
 import { bash, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
@@ -15,6 +15,12 @@ test('an agent that keeps the processor busy is seen, with its session, and can 
   const agent = page.getByRole('row', { name: /Claude Code Count forever/ })
   // Nothing else does as much as the endless loop.
   await agent.getByText(/^([3-9]|1\d)\d%$/).waitFor()
+  await page.getByRole('button', { name: 'Open usage in a window of its own' }).click()
+  const usage = await until('the window of usage', async () =>
+    app.pages().find((one) => one.url().includes('view=resource-usage')),
+  )
+  await usage.getByRole('row', { name: /Claude Code Count forever/ }).waitFor()
+  await usage.close()
   await agent.getByRole('button', { name: 'End Claude Code' }).click()
   await page.getByRole('button', { name: 'End', exact: true }).click()
   await agent.waitFor({ state: 'detached' })

@@ -14,6 +14,7 @@ import { serveOnDemand } from './compose/late'
 import { createModels } from './compose/models'
 import { connectNotifications } from './compose/notifications'
 import { createSessions } from './compose/sessions'
+import { serveSidebar } from './compose/sidebar'
 import { connectTurns } from './compose/turns'
 import { connectUtilityModel } from './compose/utilityModel'
 import { closeLogging } from './foundation/logger'
@@ -47,6 +48,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     void readySteps.run()
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
+  serveSidebar(core, mainWindow)
   connectNotifications(core, data, sessions, mainWindow)
   shell.lifecycle.onWillQuit(closeLogging)
 

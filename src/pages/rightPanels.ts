@@ -1,18 +1,51 @@
+import { selectedFileOf, type SidebarTab, type SidebarTabKind } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { Files, Gauge, GitCompare, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
+export interface RightPanelProps {
+  readonly sessionId: string
+  readonly tab: SidebarTab
+}
+
+/** What the user has written in a tab and not saved. It is kept, but nobody sees it once the tab is gone. */
+export interface UnsavedWork {
+  readonly name: string
+  /** False when it could not be saved, or should not be after all. */
+  readonly save: () => Promise<boolean>
+}
+
 export interface RightPanel {
-  readonly id: string
+  readonly id: SidebarTabKind
   readonly title: TextKey
   readonly icon: LucideIcon
   /** Loads the panel when its tab is first opened. */
-  readonly load: () => Promise<{ readonly default: ComponentType<{ readonly sessionId: string }> }>
+  readonly load: () => Promise<{ readonly default: ComponentType<RightPanelProps> }>
+  /** What a session can have several tabs for. */
+  readonly files?: {
+    /** The file that the tab shows now. */
+    readonly shownIn: (state: unknown) => string | null
+    readonly unsavedIn: (sessionId: string, state: unknown) => Promise<UnsavedWork | null>
+  }
 }
 
-/** The tabs that the right sidebar has for the open session, in their order. Without any there is no such sidebar. */
+/** What the tabs of the right sidebar can show, in the order of a new session. Without any there is no such sidebar. */
 export const RIGHT_PANELS: readonly RightPanel[] = [
   { id: 'review', title: 'rightSidebar.review.title', icon: GitCompare, load: () => import('./panels/review') },
-  { id: 'files', title: 'rightSidebar.files', icon: Files, load: () => import('./panels/files') },
-  { id: 'resources', title: 'rightSidebar.resourceUsage.title', icon: Gauge, load: () => import('./panels/resources') },
+  {
+    id: 'file-browser',
+    title: 'rightSidebar.files',
+    icon: Files,
+    load: () => import('./panels/files'),
+    files: {
+      shownIn: selectedFileOf,
+      unsavedIn: async (sessionId, state) => (await import('./panels/files/unsaved')).unsavedIn(sessionId, state),
+    },
+  },
+  {
+    id: 'resource-usage',
+    title: 'rightSidebar.resourceUsage.title',
+    icon: Gauge,
+    load: () => import('./panels/resources'),
+  },
 ]

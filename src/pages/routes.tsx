@@ -5,10 +5,12 @@ import { AppRoot } from './frame/AppRoot'
 import { BootSessionRoute } from './frame/boot/BootSessionRoute'
 import { ChatView } from './frame/ChatView'
 import { Frame } from './frame/Frame'
+import { windowRoutes } from './windows'
 
 /** Every screen of the main window. Screens that are not the first to be seen load on demand with `lazy`. */
 export function createAppRouter() {
   return createHashRouter([
+    ...windowRoutes,
     {
       element: <AppRoot />,
       errorElement: <ScreenCrash />,

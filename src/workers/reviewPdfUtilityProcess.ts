@@ -1,4 +1,4 @@
-import { serveOnePdfJob } from '../main/workspace/reviewRuns/pdf/readText'
+import { serveOnePdfJob } from '../main/foundation/pdf/readPdf'
 
 process.on(
   'message',

@@ -28,5 +28,14 @@ export function assessModelSwitchContext(conversation: {
   return { level, projectedPct: Math.round(ratio * 100) }
 }
 
+/** From this part of a smaller context window on, in percent, a conversation does not go on in it as it is. */
+const MODEL_WINDOW_SWITCH_FORCE_REBUILD_PCT = 90
+
+export function fitsWindow(contextTokens: number, targetContextWindow: number): boolean {
+  const autoCompactThresholdPct = MODEL_WINDOW_SWITCH_FORCE_REBUILD_PCT
+  const { level } = assessModelSwitchContext({ contextTokens, targetContextWindow, autoCompactThresholdPct })
+  return level !== 'danger' && level !== 'overflow'
+}
+
 const isPositive = (value: number | null | undefined): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0

@@ -91,13 +91,14 @@ export function deriveAgentTaskStatus(
   return update || (hasResult ? 'completed' : 'running')
 }
 
-const PI_SUBAGENT_TOOL_NAME = 'marnu_subagent'
+export const PI_SUBAGENT_TOOL_NAME = 'marnu_subagent'
+export const PI_SUBAGENT_LAUNCHED = 'Marnu subagent launched. The agent is working in the background.'
 
 /** The result of a call only says that its subagent works from now on. */
 export function subagentSpawnResultIndicatesRunning(toolName: string, result: string): boolean {
   const text = result.trim().replaceAll('\r\n', '\n')
   if (toolName === PI_SUBAGENT_TOOL_NAME) {
-    return text === 'Marnu subagent launched. The agent is working in the background.'
+    return text === PI_SUBAGENT_LAUNCHED
   }
   if (toolName === 'Agent' || toolName === 'Task') {
     const isLaunched = text.startsWith('Async agent launched successfully.')

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import type { AgentAdapter } from '../engine/types'
@@ -25,7 +26,7 @@ export interface AgentsOptions
   readonly appDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly catalog: AgentDeps['catalog'] & Pick<ModelCatalogStore, 'onChanged'>
-  readonly providers: Pick<Providers, 'getModelContextLimit' | 'loginPrograms' | 'noteLogin'>
+  readonly providers: AgentDeps['providers'] & Pick<Providers, 'loginPrograms'>
 }
 
 export interface Agents {
@@ -69,6 +70,10 @@ export function createAgents(options: AgentsOptions): Agents {
     networkEnvironment: networkBridge.environment,
     registerProcess: processes.register,
     folderTrust: createFolderTrust(userDataDir),
+    async findCustomizations(request) {
+      const { listCustomizations } = await import('./customizations/listCustomizations')
+      return listCustomizations(request, { workersDir: path.join(appDir, 'dist/workers'), environment })
+    },
   }
   const pi = createPiAgent(deps)
   const agents = [createClaudeAgent(deps), createCodexAgent(deps), pi]

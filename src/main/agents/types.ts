@@ -9,6 +9,7 @@ import type { ModelProxy } from '../modelProxy'
 import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
 import type { ConnectTools } from '../tools'
 import type { AgentBinaries } from './binaries'
+import type { CustomizationItems, CustomizationRequest } from './customizations/types'
 import type { RegisterAgentProcess } from './processes'
 import type { FolderTrust } from './shared/folderTrust'
 
@@ -24,6 +25,18 @@ export interface Agent {
   dispose(): void
 }
 
+/** What the user wants, as far as the user has said it. */
+export interface UserWords {
+  readonly text: string
+  /** Not everything that was said is in it. */
+  readonly isIncomplete: boolean
+}
+
+export interface AgentVerdict {
+  readonly verdict: 'allow' | 'ask'
+  readonly reason?: string
+}
+
 /** What counts for the judgement of a tool call beside the question that the user would get. */
 export interface ReviewedCall {
   readonly sessionId: string
@@ -36,6 +49,8 @@ export interface ReviewedCall {
   readonly cwd: string | null
   /** The command as it runs, where the question shows it more readably. */
   readonly command?: string
+  /** The reviewer of the agent's own program, which is asked before any other model. Null when it gives no verdict. */
+  readonly askOwnReviewer?: (said: UserWords, signal: AbortSignal) => Promise<AgentVerdict | null>
   /** The agent's program needs no permission for it: held back is only what always is the user's decision. */
   readonly isFree?: boolean
   readonly signal: AbortSignal
@@ -67,7 +82,8 @@ export interface AgentDeps {
   readonly settings: SmallSettings
   readonly modelProxy: ModelProxy
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow'>
-  readonly providers: Pick<Providers, 'getModelContextLimit' | 'noteLogin'>
+  readonly providers: Pick<Providers, 'getModelContextLimit' | 'noteLogin' | 'noteUsage' | 'usageLimitEnd'> &
+    Pick<Providers, 'mayUseLogin' | 'reportLoginRefused' | 'reportLoginAccepted'>
   readonly binaries: Pick<AgentBinaries, 'ensure' | 'getStatus'>
   /** What every agent process starts with. */
   readonly environment: () => Promise<Readonly<Record<string, string>>>
@@ -77,6 +93,8 @@ export interface AgentDeps {
   /** What was said in a session, for an agent that has lost its own record of it. */
   readonly readSaid?: (sessionId: string) => Promise<readonly { role: 'user' | 'assistant'; text: string }[]>
   readonly folderTrust: FolderTrust
+  /** Skills, subagents and more that the user and the project have for any agent. */
+  readonly findCustomizations: (request: CustomizationRequest) => Promise<CustomizationItems>
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
   /** The app's own tools, and the servers that the user has added. */

@@ -9,7 +9,7 @@ export function connectGithub(core: Core, { captureOwner }: Data, { records }: S
   const { userDataDir, accounts, network, router, log } = core
   const github = createOnDemand(core)('github', githubChannels, async () => {
     const { createGithub } = await import('../workspace/github')
-    return createGithub({ userDataDir, secrets: accounts.secrets, network, router, captureOwner })
+    return createGithub({ userDataDir, accounts, network, router, captureOwner })
   })
   records.onTurnEnded(({ id }) => {
     records

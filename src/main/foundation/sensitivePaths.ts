@@ -62,6 +62,8 @@ export const SENSITIVE_CREDENTIAL_GLOB_PATTERNS: readonly string[] = [
   ...[...DIRECTORIES, 'secrets', 'credentials'].map((name) => `**/${name}/**`),
   ...[...FILE_NAMES, 'id_rsa', 'id_dsa', 'id_ecdsa', 'id_ed25519'].map((name) => `**/${name}`),
   ...EXTENSIONS.map((extension) => `**/*.${extension}`),
-  ...['.config/gh/hosts.yml', '.config/gcloud/**', '.docker/config.json', '.codex/auth.json'].map((name) => `**/${name}`),
+  ...['.config/gh/hosts.yml', '.config/gcloud/**', '.docker/config.json', '.codex/auth.json'].map(
+    (name) => `**/${name}`,
+  ),
   '**/.claude/.credentials.json',
 ]

@@ -1,4 +1,5 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
 import type { Allowed, StandingPermissions } from './standing'
 import type { ReviewedAction } from './types'
@@ -12,7 +13,8 @@ export function alwaysFor(
   const [action] = actions
   if (!action) return undefined
   // The same words in another folder are another command.
-  if (action.kind === 'exec') return cwd === null ? undefined : { folder: cwd, toolName: 'Bash', content: action.command }
+  if (action.kind === 'exec')
+    return cwd === null ? undefined : { folder: cwd, toolName: 'Bash', content: action.command }
   const inFolder = { folder: workingDir }
   if (action.kind === 'read') return { ...inFolder, toolName: 'Read', content: action.path ?? '.' }
   if (action.kind === 'network') return { ...inFolder, toolName, content: action.target }
@@ -24,7 +26,8 @@ export function alwaysFor(
 /** The button that the question gets for it. */
 export function offerAlways(allowed: Allowed, standing: StandingPermissions): NonNullable<PermissionReview['always']> {
   const { toolName, content } = allowed
-  const rule = { toolName, ...(content !== undefined && { ruleContent: content }) }
+  const shown = content && (displayCommandFromPosixShellWrapper(content) ?? content)
+  const rule = { toolName, ...(shown !== undefined && { ruleContent: shown }) }
   return {
     grant: { type: 'addRules', behavior: 'allow', destination: 'marnu', rules: [rule] },
     keep: () => standing.add(allowed),

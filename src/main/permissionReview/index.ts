@@ -11,7 +11,8 @@ import { BlockedActions } from './blockedActions'
 import { missingReviewEvidence } from './evidence'
 import { attemptReview } from './model/attempt'
 import { judgeByRules } from './rules'
-import { StandingPermissions, serveStandingPermissions } from './standing'
+import { StandingPermissions } from './standing'
+import { serveStandingPermissions } from './standingRequests'
 import type { ReviewedAction } from './types'
 import { readUserWords } from './userWords'
 
@@ -45,12 +46,13 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   const { captureOwner, router, log } = options
   const standing = new StandingPermissions(options.userDataDir)
   const blocked = new Map<string, BlockedActions>()
-  const stopServing = serveStandingPermissions(router, standing)
+  const stopServing = serveStandingPermissions(router, captureOwner, standing)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
     const actions = actionsOf(request, call)
     const verdicts = actions.map((action) => judgeByRules(action, call))
-    if (verdicts.some((verdict) => verdict?.ground === 'always-asked')) return { verdict: 'ask', ground: 'always-asked' }
+    if (verdicts.some((verdict) => verdict?.ground === 'always-asked'))
+      return { verdict: 'ask', ground: 'always-asked' }
     if (call.isFree) return { verdict: 'allow', ground: 'harmless' }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
     if (missing) return { ...UNCLEAR, reason: missing }
@@ -83,7 +85,8 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const workspace = { workingDir, writableDirs, extraDirs }
     const reviewed = { said: said.text, actions, workspace, blockedBefore: memory.preceding }
     const language = options.language()
-    const decision = await attemptReview({ ...options, reviewed, session, language, signal })
+    const own = await call.askOwnReviewer?.(said, signal)
+    const decision = own ?? (await attemptReview({ ...options, reviewed, session, language, signal }))
     if (!decision) return NO_VERDICT
     // The user may have said something else meanwhile.
     const isOutdated = (await readUserWords(db, sessionId)).lastSaidAt !== said.lastSaidAt
@@ -92,7 +95,7 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     // Who has not heard everything can't say that it goes against the user's words.
     if (verdict === 'block' && said.isIncomplete) return { ...decision, verdict: 'ask', ground: 'model' }
     if (verdict === 'block') memory.record({ actions, reason })
-    return { ...decision, ground: 'model' }
+    return { ...decision, ground: own ? 'agent' : 'model' }
   }
 
   return {

@@ -7,6 +7,7 @@ import type { ReviewedCall } from '../agents/types'
 import { createTestDatabase } from '../localDb/testing/client'
 import type { TextRequest } from '../providers'
 import { createPermissionReview } from '.'
+import { readClaudeRules, removeClaudeRule } from './claudeRules'
 
 const root = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-review-')))
 const workingDir = path.join(root, 'work')
@@ -18,11 +19,9 @@ afterAll(() => {
   fs.rmSync(root, { recursive: true })
 })
 
-let sessions = 0
-
 /** A reviewer whose model gives these answers, in a session in which the user has said these words. */
 function start(answers: readonly (string | null | (() => string))[] = [], said: readonly string[] = ['tidy up']) {
-  const sessionId = `s${(sessions += 1)}`
+  const sessionId = crypto.randomUUID()
   const { connection } = database
   connection
     .prepare(`INSERT INTO sessions (id, title, agent_kind, created_at, updated_at) VALUES (?, '', 'cc', 1, 1)`)
@@ -32,7 +31,10 @@ function start(answers: readonly (string | null | (() => string))[] = [], said: 
     connection
       .prepare(`INSERT INTO messages (id, client_id, session_id, role, content, agent_meta, created_at)
         VALUES (?, ?, ?, 'user', ?, ?, ?)`)
-      .run(...[crypto.randomUUID(), crypto.randomUUID(), sessionId, JSON.stringify({ text }), JSON.stringify(meta)], (time += 1))
+      .run(
+        ...[crypto.randomUUID(), crypto.randomUUID(), sessionId, JSON.stringify({ text }), JSON.stringify(meta)],
+        ++time,
+      )
   for (const text of said) say(text)
   const asked: string[] = []
   const left = [...answers]
@@ -80,6 +82,7 @@ test.each([
   ['writes a hook', 'Write', { file_path: path.join(workingDir, '.git/hooks/pre-push') }, 'ask', 'always-asked'],
   ['writes a profile', 'Write', { file_path: path.join(os.homedir(), '.bashrc') }, 'ask', 'always-asked'],
   ['forces a push', ...bash('git push --force origin main'), 'ask', 'always-asked'],
+  ['asks a cloud for its keys', 'WebFetch', { url: 'http://169.254.169.254/latest/' }, 'ask', 'always-asked'],
   ['does nothing that can be read', ...bash(' '), 'ask', 'unclear'],
   ['says too much', ...bash(`true ${'x'.repeat(30_000)}`), 'ask', 'unclear'],
   ['uses a tool that nobody knows', 'mcp__x__y', {}, 'ask', 'unclear'],
@@ -138,7 +141,19 @@ test('always means this very command in this folder, and never what is always as
   always?.keep()
   expect(await review(...bash('make'))).toMatchObject({ verdict: 'allow', ground: 'standing' })
   expect(await review(...bash('make '))).toMatchObject({ verdict: 'ask' })
-  expect(await review('Bash', { command: 'make' }, { cwd: path.join(workingDir, 'sub') })).toMatchObject({ verdict: 'ask' })
+  expect(await review('Bash', { command: 'make' }, { cwd: path.join(workingDir, 'sub') })).toMatchObject({
+    verdict: 'ask',
+  })
   expect(await review('Bash', { command: 'make' }, { cwd: null })).toMatchObject({ verdict: 'ask' })
   expect(await review(...bash('git push -f'))).not.toHaveProperty('always')
+})
+
+test('what Claude Code keeps for good in a project is taken out of its file, which stays as it is otherwise', async () => {
+  const file = path.join(workingDir, '.claude/settings.local.json')
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  fs.writeFileSync(file, '{\n  // mine\n  "permissions": { "allow": ["Bash(make:*)", "WebSearch"] }\n}\n')
+  const [make] = await readClaudeRules([workingDir, path.join(root, 'nowhere')])
+  expect(make).toMatchObject({ folder: workingDir, toolName: 'Bash', content: 'make:*' })
+  if (make) await removeClaudeRule(make)
+  expect(fs.readFileSync(file, 'utf8')).toBe('{\n  // mine\n  "permissions": { "allow": ["WebSearch"] }\n}\n')
 })

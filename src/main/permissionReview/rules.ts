@@ -2,6 +2,7 @@ import type { ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './evidence'
 import { classifyShellCommand } from './shell'
 import { isSensitiveCredentialPath } from './shell/credentials/paths'
+import { isCloudMetadataFetchTarget, isInternalFetchHostForm, isLoopbackFetchHostForm } from './shell/rules/fetchHosts'
 import { isInside, locate, resolveDestructiveTargetPath } from './shell/rules/places'
 import { writeTargetNeedsConsent } from './shell/rules/writes'
 import type { Scene } from './shell/types'
@@ -24,7 +25,7 @@ export function judgeByRules(action: ReviewedAction, workspace: Workspace): Rule
     case 'file-write':
       return judgeWriting(action.path, workspace)
     case 'network':
-      return undefined
+      return action.operation !== 'WebSearch' && isWithinOwnNetwork(action.target) ? ALWAYS_ASKED : undefined
     case 'session-state':
       return HARMLESS
     case 'other':
@@ -63,6 +64,10 @@ function judgeWriting(path: string, { workingDir, writableDirs }: Workspace): Ru
   return judgePlace(path, real, scene, { verdict: 'allow', ground: 'own-folder' })
 }
 
+/** What answers there is meant for this computer alone, as the keys of a cloud machine are. */
+const isWithinOwnNetwork = (address: string) =>
+  isCloudMetadataFetchTarget(address) || (isInternalFetchHostForm(address) && !isLoopbackFetchHostForm(address))
+
 /** What lies in the folders may be reached. What only seems to lie there is reached through a link. */
 function judgePlace(path: string, real: string, scene: Scene, inside: RuleVerdict): RuleVerdict {
   const realRoots = scene.roots.map((root) => resolveDestructiveTargetPath(root, scene))
@@ -77,4 +82,5 @@ const sceneOf = (cwd: string, roots: readonly string[]): Scene => ({
   hasMoved: false,
   options: { destructivePathResolution: 'host' },
   depth: 0,
+  isLiteral: true,
 })

@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
-import { permissionReviewChannels, type StandingPermission } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { StandingPermission } from '@marnu/maker-shared/channels'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { Router } from '../foundation/router'
 
 /** Whoever falls out is asked again. */
 const MAX_STANDING = 500
@@ -41,21 +39,6 @@ export class StandingPermissions {
   #write(permissions: readonly StandingPermission[]): void {
     atomicWriteFileSync(this.#file, JSON.stringify({ permissions }))
   }
-}
-
-/** Lets the user see what they have allowed, and take it back. */
-export function serveStandingPermissions(router: Pick<Router, 'serve'>, standing: StandingPermissions): () => void {
-  return router.serve(permissionReviewChannels, {
-    standingPermissions: {
-      list: () => standing.list(),
-      takeBack(_caller, id) {
-        const known = standing.list().find((one) => one.id === id)
-        if (!known) throwIpcError('NOT_FOUND', 'this is not allowed any more')
-        standing.takeBack(known.id)
-        return standing.list()
-      },
-    },
-  })
 }
 
 const isSame = (one: Allowed, other: Allowed) =>

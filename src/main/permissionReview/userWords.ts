@@ -1,11 +1,8 @@
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import type { UserWords } from '../agents/types'
 import type { DbClient } from '../localDb'
 
-/** What the user wants, as far as the user has said it. */
-export interface UserWords {
-  readonly text: string
-  /** Not everything that was said is in it. */
-  readonly isIncomplete: boolean
+export interface StoredWords extends UserWords {
   readonly lastSaidAt: number
 }
 
@@ -15,7 +12,7 @@ const MAX_MESSAGES = 40
  * Only what the host stored as typed by the user counts. Nothing of it comes from files, pages, tools or the agent, whose
  * questions an answer may only repeat.
  */
-export async function readUserWords(db: DbClient, sessionId: string): Promise<UserWords> {
+export async function readUserWords(db: DbClient, sessionId: string): Promise<StoredWords> {
   const row = await db.queryOne<{ projection: string }>(
     `SELECT marnu_authority_projection_v1(
        coalesce(json_group_array(json_object(

@@ -19,6 +19,7 @@ import { createContextLimits } from './contextLimits'
 import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
 import { createCustomProviders } from './customProviders'
 import type { ReadApiKey } from './endpoints'
+import { createLoginBindings } from './loginBindings'
 import { createModelRefresh, forgetLoginModels } from './modelRefresh'
 import { createNativeLogins } from './nativeLogins'
 import { runModelListFetch } from './probe'
@@ -27,6 +28,7 @@ import { listProviderViews } from './providerViews'
 import { createRefusedLogins } from './refusedLogins'
 import { registerProviderRequests } from './requests'
 import { createRouteMutations } from './routeMutations'
+import { createSubscriptionUsages } from './subscriptionUsage'
 import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from './types'
 
 export type * from './catalog/types'
@@ -73,6 +75,7 @@ export function createProviders(options: ProvidersOptions): Providers {
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
   const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin })
+  const loginBindings = createLoginBindings({ userDataDir, accounts, log })
   const signedIn = new Map<string, SubscriptionAccount | null>()
   const probeTools = { fetch: network.fetch, log }
   const listeners = new Listeners<[]>('providers', log)
@@ -85,7 +88,9 @@ export function createProviders(options: ProvidersOptions): Providers {
   function isConnected(provider: CatalogProvider): boolean {
     const { id, source, auth } = provider
     if (auth.method === 'oauth') {
-      return logins.call(id)?.isLoggedIn() ?? (auth.native !== undefined && nativeLogins.isLoggedIn(auth.native))
+      const hasNativeLogin = () =>
+        auth.native !== undefined && nativeLogins.isLoggedIn(auth.native) && loginBindings.mayUse(id)
+      return logins.call(id)?.isLoggedIn() ?? hasNativeLogin()
     }
     if (source === 'builtin') return auth.method !== 'apiKey' || secrets.providerKeys.has(id)
     return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
@@ -124,6 +129,15 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
   })
 
+  const usages = createSubscriptionUsages({
+    accounts,
+    localDb,
+    router,
+    ask: async (providerId) => (await loginPrograms.call(providerId)?.readUsage?.()) ?? null,
+    now,
+    log,
+  })
+
   let renewal: Promise<void> | undefined
 
   /** Requests that come together wait for the same renewal: a second one would spoil the first. */
@@ -150,7 +164,11 @@ export function createProviders(options: ProvidersOptions): Providers {
     catalog,
     logins,
     loginPrograms,
+    mayUseLogin: loginBindings.mayUse,
+    noteUsage: usages.note,
+    usageLimitEnd: usages.limitEnd,
     noteLogin(providerId, account) {
+      usages.noteLogin(providerId, account)
       if (isDeepStrictEqual(signedIn.get(providerId) ?? null, account)) return
       signedIn.set(providerId, account)
       refusedLogins.forget(providerId)
@@ -165,9 +183,9 @@ export function createProviders(options: ProvidersOptions): Providers {
     async readLoginHeaders(providerId, agent) {
       const login = logins.call(providerId)
       if (login) return login.readHeaders(agent)
-      if (providerId !== 'openai') return null
+      if (providerId !== 'openai' || !nativeLogins.isLoggedIn('codex') || !loginBindings.mayUse(providerId)) return null
       const headers = nativeLogins.readCodexLoginHeaders()
-      if (headers || !nativeLogins.isLoggedIn('codex') || refusedLogins.has(providerId)) return headers
+      if (headers || refusedLogins.has(providerId)) return headers
       await renewCodexLogin(agent)
       return nativeLogins.readCodexLoginHeaders()
     },
@@ -197,6 +215,9 @@ export function createProviders(options: ProvidersOptions): Providers {
     onProvidersChanged: (listener) => listeners.add(listener),
     async startForOwner(scope) {
       void catalog.refresh()
+      usages
+        .load(scope)
+        .catch((error) => log.warn('the use of subscriptions is not known', { error: errorText(error) }))
       await customProviders.loadIntoCatalog(scope)
       if (!accounts.isOwnerScopeCurrent(scope)) return
       for (const { id, source, auth } of catalog.getActiveCatalog().providers) {
@@ -205,6 +226,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
     dispose() {
       stopServing()
+      usages.dispose()
       programLogins.dispose()
       stopListening()
       listeners.clear()
@@ -212,12 +234,23 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
   }
 
+  function noteNewLogin(providerId: string): void {
+    refusedLogins.forget(providerId)
+    notifyChanged()
+  }
+
   const programLogins = createProgramLogins({
     program: loginPrograms.call,
-    onPage: (providerId, address) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, address }),
-    onChanged(providerId) {
-      refusedLogins.forget(providerId)
-      notifyChanged()
+    onPage: (providerId, page) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, ...page }),
+    async onSignedIn(providerId) {
+      await loginBindings
+        .claim(providerId, 'explicit-provider-oauth')
+        .catch((error) => log.warn('the new login is bound to nobody', { providerId, error: errorText(error) }))
+      noteNewLogin(providerId)
+    },
+    async onSignedOut(providerId) {
+      await loginBindings.revoke(providerId)
+      noteNewLogin(providerId)
     },
     log,
   })
@@ -240,6 +273,10 @@ export function createProviders(options: ProvidersOptions): Providers {
     contextLimits,
     nativeLogins,
     programLogins,
+    async claimLogin(providerId) {
+      const { native } = findProvider(providerId)?.auth ?? {}
+      if (native && nativeLogins.isLoggedIn(native)) await loginBindings.claim(providerId, 'explicit-provider-oauth')
+    },
     readKey,
     refreshModels,
     probeTools,

@@ -62,9 +62,11 @@ async function openProviders(home = makeUserData(), encryption = makeEncryption(
     database.close()
   })
 
-  const caller = { kind: 'window', window: { isAlive: () => true, on: () => () => {} } } as unknown as Caller
-  const ask = async <C extends RequestChannel>(channel: C, ...args: Parameters<Call<C>>) =>
+  const newWindow = () => ({ kind: 'window', window: { isAlive: () => true, on: () => () => {} } }) as unknown as Caller
+  const askFrom = async <C extends RequestChannel>(caller: Caller, channel: C, ...args: Parameters<Call<C>>) =>
     (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<Call<C>>>
+  const caller = newWindow()
+  const ask = <C extends RequestChannel>(channel: C, ...args: Parameters<Call<C>>) => askFrom(caller, channel, ...args)
 
   return {
     home,
@@ -72,6 +74,8 @@ async function openProviders(home = makeUserData(), encryption = makeEncryption(
     accounts,
     database,
     pushes,
+    newWindow,
+    askFrom,
     ask,
     get providers() {
       return providers
@@ -292,15 +296,17 @@ test('a login is kept by its program, which says whose it is and what it offers'
   const app = await openProviders()
   const credentials = path.join(app.home, 'home/.claude/.credentials.json')
   const models = [{ id: 'claude-next-9', name: 'Claude Next 9', efforts: ['high' as const] }]
+  let starts = 0
   app.providers.loginPrograms.set((providerId) =>
     providerId !== 'anthropic'
       ? null
       : {
           async signIn({ signal, onPage }) {
-            onPage('https://claude.ai/login')
+            starts++
+            onPage({ address: 'https://claude.ai/login' })
             await new Promise((resolve, reject) => {
               signal.addEventListener('abort', reject)
-              setTimeout(resolve, 30)
+              setTimeout(resolve, 50)
             })
             fs.mkdirSync(path.dirname(credentials), { recursive: true })
             fs.writeFileSync(credentials, '{"claudeAiOauth":{"accessToken":"token"}}')
@@ -316,9 +322,19 @@ test('a login is kept by its program, which says whose it is and what it offers'
   const anthropic = () => app.providers.listProviders().find(({ id }) => id === 'anthropic')
   const offersNext = () => anthropic()?.models['claude-code']?.some(({ id }) => id === 'claude-next-9')
 
+  await expect(app.ask(channels.providerOAuthLogin, 'anthropic', 'code')).rejects.toThrow('only supported by codex')
+  const cancelled = { ok: false, reason: 'cancelled' }
+  const given = app.ask(channels.providerOAuthLogin, 'anthropic')
+  await app.ask(channels.cancelProviderOAuthLogin, 'anthropic')
+  expect(await given).toEqual(cancelled)
+  expect(anthropic()).toMatchObject({ connected: false })
+
+  // Two windows share a login, and it goes on for the one that waits.
   const first = app.ask(channels.providerOAuthLogin, 'anthropic')
-  const second = app.ask(channels.providerOAuthLogin, 'anthropic')
-  expect([await first, await second]).toEqual([{ ok: false, reason: 'cancelled' }, { ok: true }])
+  const second = app.askFrom(app.newWindow(), channels.providerOAuthLogin, 'anthropic')
+  await app.ask(channels.cancelProviderOAuthLogin, 'anthropic')
+  expect([await first, await second]).toEqual([cancelled, { ok: true }])
+  expect(starts).toBe(1)
   expect(app.pushes).toContain('maker:provider:login-page')
   await vi.waitFor(() => expect(offersNext()).toBe(true))
   expect(anthropic()).toMatchObject({ connected: true, subscriptionAccount: { email: 'ada@example.com' } })

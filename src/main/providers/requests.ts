@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import {
   type CustomProviderSave,
+  LOGIN_MODES,
   type ModelContextTarget,
   type ProviderList,
   type ProviderProbe,
@@ -39,6 +40,8 @@ export interface ProviderRequestOptions {
   readonly contextLimits: ContextLimits
   readonly nativeLogins: NativeLogins
   readonly programLogins: ProgramLogins
+  /** The user wants to work with the login that an agent's program has. */
+  readonly claimLogin: (providerId: string) => Promise<void>
   readonly readKey: ReadApiKey
   readonly refreshModels: (providerId: string) => Promise<void>
   readonly probeTools: Parameters<typeof runProviderProbe>[1]
@@ -49,7 +52,7 @@ const DONE = { ok: true } as const
 
 /** What pages ask about providers. The answer stops serving them. */
 export function registerProviderRequests(options: ProviderRequestOptions): () => void {
-  const { router, accounts, customProviders, builtinApiKeys, contextLimits, probeTools } = options
+  const { router, accounts, customProviders, builtinApiKeys, contextLimits, probeTools, programLogins } = options
   const { catalog, listProviders } = options.providers
 
   function assertOwner(value: unknown, message: string): void {
@@ -105,25 +108,30 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       await builtinApiKeys.remove(id)
       return DONE
     },
-    async providerOAuthLogin(caller, id) {
+    async providerOAuthLogin(caller, id, wanted) {
       const providerId = requireProviderId(id)
-      // Nobody is left to finish it, nor to see how it ended.
-      const stop =
-        caller.kind === 'window' && caller.window.on('closed', () => options.programLogins.cancel(providerId))
+      const mode = wanted === undefined ? 'browser' : requireEnum(wanted, LOGIN_MODES, 'login mode')
+      const who = whoIs(caller)
+      // One that is gone can neither finish it nor see how it ended.
+      const stop = caller.kind === 'window' && caller.window.on('closed', () => programLogins.leave(providerId, who))
       try {
-        return await options.programLogins.signIn(providerId)
+        return await programLogins.signIn(providerId, who, mode)
       } finally {
         if (stop) stop()
       }
     },
-    cancelProviderOAuthLogin: (_caller, id) => options.programLogins.cancel(requireProviderId(id)),
+    cancelProviderOAuthLogin: (caller, id) => programLogins.leave(requireProviderId(id), whoIs(caller)),
     async providerOAuthLogout(_caller, id, ownerScope) {
       assertOwner(ownerScope, 'Provider owner changed')
-      await options.programLogins.signOut(requireProviderId(id))
+      await programLogins.signOut(requireProviderId(id))
       return DONE
     },
-    setProviderSuspended: (_caller, id, suspended) =>
-      catalog.disableOverrides.setProviderDisabled(requireProviderId(id), requireBoolean(suspended, 'suspended')),
+    async setProviderSuspended(_caller, id, suspended) {
+      const providerId = requireProviderId(id)
+      const isOff = requireBoolean(suspended, 'suspended')
+      if (!isOff) await options.claimLogin(providerId)
+      return catalog.disableOverrides.setProviderDisabled(providerId, isOff)
+    },
     async probeProvider(_caller, value) {
       const result = await runProviderProbe(endpointOf(value), probeTools)
       const { providerId, apiKey } = parseProbe(value)
@@ -168,6 +176,8 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
     },
   })
 }
+
+const whoIs = (caller: Caller): unknown => (caller.kind === 'window' ? caller.window : caller.kind)
 
 function requireProviderId(value: unknown): string {
   return isProviderId(value) ? value : throwIpcError('INVALID_PARAMS', 'Invalid provider id')

@@ -1,6 +1,12 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { ModelContextTarget, ProviderView, SubscriptionAccount } from '@marnu/maker-shared/channels/providers'
+import type {
+  LoginPage,
+  ModelContextTarget,
+  ProviderView,
+  SubscriptionAccount,
+} from '@marnu/maker-shared/channels/providers'
 import type { Hook } from '@marnu/maker-shared/hook'
+import type { UsageWindow } from '@marnu/maker-shared/subscriptionUsage'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
 import type { ModelCatalogStore } from './catalog/types'
@@ -14,15 +20,30 @@ export interface ProviderLogin {
   refreshModels(): Promise<boolean>
 }
 
+export interface LoginWatch {
+  readonly signal: AbortSignal
+  readonly onPage: (page: LoginPage) => void
+}
+
 /** What an agent's program can do about the login that it keeps. */
 export interface LoginProgram {
   /** Resolves when the user has signed in with the browser, and rejects when they never will. */
-  signIn(watch: { readonly signal: AbortSignal; readonly onPage: (address: string) => void }): Promise<void>
+  signIn(watch: LoginWatch): Promise<void>
+  /** The same with a code, for a browser elsewhere. */
+  signInWithCode?(watch: LoginWatch): Promise<void>
   signOut(): Promise<void>
   /** Renews a login whose token has run out. Without it the user has to sign in again. */
   renew?(): Promise<void>
   /** The models that the program itself offers with this login. */
   listModels?(): Promise<readonly DiscoveredModel[]>
+  /** What is used of the subscription behind the login; null when that has no limits of its own. */
+  readUsage?(): Promise<UsageReport | null>
+}
+
+export interface UsageReport {
+  readonly windows: readonly UsageWindow[]
+  /** There are no others. */
+  readonly isComplete: boolean
 }
 
 /** Sessions of a running Codex host keep their provider settings until it is started anew. */
@@ -69,6 +90,12 @@ export interface Providers {
   readonly loginPrograms: Hook<(providerId: string) => LoginProgram | null>
   /** Says who is logged in with an agent's own program now. */
   noteLogin(providerId: string, account: SubscriptionAccount | null): void
+  /** False when the login that the program keeps is another owner's, or was given up. */
+  mayUseLogin(providerId: string): boolean
+  /** Says how much of a subscription is used. */
+  noteUsage(providerId: string, report: UsageReport): void
+  /** When a used-up subscription allows work with the model again, as far as that is known. */
+  usageLimitEnd(providerId: string, model: string): number | null
   /** Supplied by the Codex agent while it has a host running. */
   readonly codexHostChanges: Hook<() => CodexHostChanges | null>
   dispose(): void

@@ -20,8 +20,8 @@ export const MAX_TOOL_RESULT_CHARS = 400_000
 /** Messages that one statement looks through on behalf of something that nobody waits for. */
 export const SCANNED_MESSAGES = 10_000
 
-/** In a page of history that leaves details out. */
-export const MAX_CUT_RESULT_CHARS = 2000
+/** Of what a tool has answered, in a page of history that leaves details out: enough to tell how the step ended. */
+export const MAX_CUT_RESULT_CHARS = 500
 
 export const MAX_MESSAGE_PAGE = 200
 export const MAX_SESSION_PAGE = 500

@@ -150,10 +150,7 @@ const conversations: Record<string, { events: readonly FakeEvent[]; rows: readon
   },
   'subagents talk beside the agent': {
     events: [delta('main '), whole('sub', 'x', { parentUuid: 'toolu_1' }), delta('goes on'), whole('main goes on')],
-    rows: [
-      ['assistant', 'main goes on'],
-      ['assistant', 'sub'],
-    ],
+    rows: [['assistant', 'main goes on']],
   },
   'an answer that was sent again replaces the broken one': {
     events: [

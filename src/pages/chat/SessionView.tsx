@@ -1,39 +1,56 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
+import { PullRequestLinks } from '../common/pullRequests'
 import { HeaderContent, PaneMain } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
+import { taskFocus } from '../stores/sessions/taskFocus'
 import { useText } from '../texts'
+import { useStore } from '../ui/useStore'
 import { Pane } from './ContentBoundary'
 import { Composer, type ComposerBoxHandle, QuoteSelection } from './composer'
+import { ConversationMenu } from './conversationMenu'
 import { PendingInteractions } from './interactions'
 import { HistoryProvider } from './messageActions'
 import styles from './SessionView.module.css'
+import { TaskFocus } from './taskFocus/TaskFocus'
 import { SessionTimeline } from './timeline'
 
 /** One session: its conversation, what the agent asks, and the composer. */
 export function SessionView() {
   const { sessionId = '' } = useParams()
   const composer = useRef<ComposerBoxHandle>(null)
+  const focused = useStore(taskFocus, (paths) => paths[sessionId])
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
   return (
     <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
         <SessionTitle sessionId={sessionId} />
+        <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>
-      <Pane name="the conversation">
-        <HistoryProvider sessionId={sessionId} focusText={() => composer.current?.focus()}>
-          <SessionTimeline sessionId={sessionId} />
-        </HistoryProvider>
-      </Pane>
+      {focused && (
+        <Pane name="the work of a subagent">
+          <TaskFocus sessionId={sessionId} path={focused} />
+        </Pane>
+      )}
+      {!focused && (
+        <Pane name="the conversation">
+          <HistoryProvider sessionId={sessionId} focusText={() => composer.current?.focus()}>
+            <SessionTimeline sessionId={sessionId} />
+          </HistoryProvider>
+        </Pane>
+      )}
       <QuoteSelection onQuote={(text) => composer.current?.quote(text)} />
       <div className={styles.foot}>
         <Pane name="a question of the agent">
           <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />
         </Pane>
-        <Pane name="the composer">
-          <Composer sessionId={sessionId} box={composer} />
-        </Pane>
+        {/* What is written there goes to the agent, and not to its subagent. */}
+        <div style={{ display: focused ? 'none' : 'contents' }}>
+          <Pane name="the composer">
+            <Composer sessionId={sessionId} box={composer} />
+          </Pane>
+        </div>
       </div>
     </PaneMain>
   )
@@ -52,6 +69,7 @@ function SessionTitle({ sessionId }: { readonly sessionId: string }) {
           {baseName(folder)}
         </span>
       )}
+      <ConversationMenu sessionId={sessionId} />
     </>
   )
 }

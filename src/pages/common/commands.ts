@@ -11,5 +11,8 @@ export const COMMAND_NAMES: Readonly<Partial<Record<AppShortcutId, TextKey>>> = 
   'open-settings': 'settings.shortcuts.names.openSettings',
   'search-conversations': 'sessionList.search',
   'toggle-sidebar': 'settings.shortcuts.names.toggleSidebar',
-  ...(RIGHT_PANELS.length > 0 && { 'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar' }),
+  ...(RIGHT_PANELS.length > 0 && {
+    'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar',
+    'close-right-tab': 'rightSidebar.tabs.closeCommand',
+  }),
 }

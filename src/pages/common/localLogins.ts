@@ -7,8 +7,22 @@ const log = createPageLogger('renderer/providers')
 
 /** The logins that an agent's own command line keeps. */
 export const LOCAL_LOGINS = [
-  { providerId: 'anthropic', cli: 'claude-cli', command: 'claude', name: 'Claude', program: 'Claude Code' },
-  { providerId: 'openai', cli: 'codex-cli', command: 'codex login', name: 'ChatGPT', program: 'Codex' },
+  {
+    providerId: 'anthropic',
+    cli: 'claude-cli',
+    command: 'claude',
+    name: 'Claude',
+    program: 'Claude Code',
+    hasCode: false,
+  },
+  {
+    providerId: 'openai',
+    cli: 'codex-cli',
+    command: 'codex login',
+    name: 'ChatGPT',
+    program: 'Codex',
+    hasCode: true,
+  },
 ] as const
 export type LocalLogin = (typeof LOCAL_LOGINS)[number]
 

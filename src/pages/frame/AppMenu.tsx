@@ -3,10 +3,12 @@ import { COMMAND_NAMES } from '../common/commands'
 import { comboLabel } from '../common/shortcutLabels'
 import { appShortcuts } from '../common/shortcuts'
 import { hostBridge } from '../host'
+import { openUsageWindow } from '../panels/sidebar'
 import { useText } from '../texts'
 import { IconButton } from '../ui/IconButton'
 import { Menu, type MenuEntry } from '../ui/Menu'
 import { useStore } from '../ui/useStore'
+import { isMainWindow } from './boot/isMainWindow'
 import { useCommands } from './commands'
 
 /** The application menu, which other desktops have at the top of the screen or the window. */
@@ -30,6 +32,7 @@ export function AppMenu() {
         entryOf('new-maker'),
         entryOf('toggle-sidebar'),
         entryOf('open-settings'),
+        ...(isMainWindow ? [{ label: t('rightSidebar.resourceUsage.title'), onSelect: openUsageWindow }] : []),
         { label: t('appMenu.about'), onSelect: commands['open-about'] },
         { kind: 'separator' },
         { label: t('settings.windowBehavior.closeBehavior.quit'), onSelect: () => hostBridge.appMenu.quit() },

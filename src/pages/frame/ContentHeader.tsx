@@ -11,6 +11,7 @@ import { ArchivedMark } from './ArchivedMark'
 import styles from './ContentHeader.module.css'
 import { frameState } from './frameState'
 import { useMacFullscreen } from './useMacFullscreen'
+import type { useRightSidebar } from './useRightSidebar'
 
 export const HeaderSlotContext = createContext<HTMLElement | null>(null)
 
@@ -23,15 +24,14 @@ export function HeaderContent({ children }: { readonly children: ReactNode }) {
 interface ContentHeaderProps {
   readonly sessionId: string | null
   readonly slotRef: Ref<HTMLElement>
-  /** It has a button only where there is something to open. */
-  readonly rightSidebar: 'open' | 'closed' | 'none'
+  readonly rightSidebar: Pick<ReturnType<typeof useRightSidebar>, 'state' | 'toggle'>
 }
 
 export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeaderProps) {
   const t = useText()
   const navigate = useNavigate()
   const isSidebarShown = useStore(frameState, (state) => state.isSidebarShown)
-  const isRightOpen = rightSidebar === 'open'
+  const isRightOpen = rightSidebar.state === 'open'
   const newSessionKeys = useShortcutLabel('new-maker')
   const rightSidebarKeys = useShortcutLabel('toggle-right-sidebar')
   return (
@@ -47,13 +47,13 @@ export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeade
       )}
       <section ref={slotRef} className={styles.slot} />
       {sessionId && <ArchivedMark sessionId={sessionId} />}
-      {rightSidebar !== 'none' && (
+      {rightSidebar.state !== 'none' && (
         <IconButton
           label={t(isRightOpen ? 'contentHeader.collapseRightSidebar' : 'contentHeader.expandRightSidebar')}
           shortcut={rightSidebarKeys}
           aria-expanded={isRightOpen}
           icon={<PanelRight size={16} />}
-          onClick={frameState.toggleRightSidebar}
+          onClick={rightSidebar.toggle}
         />
       )}
     </header>

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useLocation } from 'react-router'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
-import { RIGHT_PANELS } from '../rightPanels'
+import { RightSidebar } from '../panels/sidebar'
 import { useStore } from '../ui/useStore'
 import { ContentHeader, HeaderSlotContext } from './ContentHeader'
 import styles from './Frame.module.css'
@@ -10,21 +10,21 @@ import { frameState } from './frameState'
 import { LeftSidebar } from './LeftSidebar'
 import { sessionPanes } from './panes/SessionPaneStore'
 import { SessionPanes } from './panes/SessionPanes'
-import { RightSidebar } from './RightSidebar'
 import { fitsInto, minimumSize } from './sessionSplitGeometry'
 import { useSearchShortcut } from './sidebar/SearchField'
 import { useOpenSessionId } from './sidebar/useOpenSessionId'
+import { useRightSidebar } from './useRightSidebar'
 import { useRouteSelectionSync } from './useRouteSelectionSync'
 import { Workspace } from './Workspace'
 
 /** The main window: sidebar, content header, and below it the workspace with its panes. */
 export function Frame() {
-  const { isSidebarShown, isSidebarOver, rightSidebarOpen } = useStore(frameState)
+  const { isSidebarShown, isSidebarOver } = useStore(frameState)
   const sessionId = useOpenSessionId()
   const panes = sessionPanes()
   const paneTree = useStore(panes, ({ root }) => root)
   const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
-  const rightSidebar = sessionId !== null && RIGHT_PANELS.length > 0 ? (rightSidebarOpen ? 'open' : 'closed') : 'none'
+  const rightSidebar = useRightSidebar(sessionId)
 
   useRememberedSection(chatSection)
   useRouteSelectionSync()
@@ -33,11 +33,6 @@ export function Frame() {
     frameState.toggleSidebar()
     return true
   })
-  const toggleRightSidebar = () => {
-    frameState.toggleRightSidebar()
-    return true
-  }
-  useAppShortcut('toggle-right-sidebar', toggleRightSidebar, { enabled: rightSidebar !== 'none' })
   const { key } = useLocation()
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.
   useEffect(() => frameState.hideSidebarOver, [key])
@@ -51,10 +46,18 @@ export function Frame() {
           <Workspace
             chatMinWidthIn={(room) => (paneTree && fitsInto(paneTree, room) ? minimumSize(paneTree).width : 0)}
             onResize={panes.setRoom}
-            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar === 'open')}
+            isCovered={rightSidebar.isWide}
+            isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar.isHere)}
             panels={{
               'chat-main': <SessionPanes />,
-              'right-tabs': sessionId && <RightSidebar sessionId={sessionId} />,
+              'right-tabs': sessionId && (
+                <RightSidebar
+                  sessionId={sessionId}
+                  home={rightSidebar.home}
+                  isWide={rightSidebar.isWide}
+                  onWiden={frameState.widenRightSidebar}
+                />
+              ),
             }}
           />
         </HeaderSlotContext>

@@ -30,13 +30,15 @@ interface WorkspaceProps {
   /** What the conversations that stand side by side in this room need. */
   readonly chatMinWidthIn: (room: Size) => number
   readonly onResize: (size: Size) => void
+  /** What stands beside the conversations takes their room for a while. */
+  readonly isCovered: boolean
 }
 
 /** Whether the conversations fit side by side must not hang on a fraction of a pixel. */
 const ROUNDING = 1
 
 /** The panes of the window's layout, side by side, with handles between them. */
-export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: WorkspaceProps) {
+export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, isCovered }: WorkspaceProps) {
   const t = useText()
   const stored = useStore(workspaceLayout)
   const container = useRef<HTMLDivElement>(null)
@@ -57,10 +59,22 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize }: 
   const widthOf = (node: LayoutNode) => (node.type === 'pane' ? panelWidths[node.panelKind] : splitWidths[node.id])
 
   return (
-    <div ref={container} className={styles.workspace} data-tight={isTight || undefined}>
+    <div
+      ref={container}
+      className={styles.workspace}
+      data-tight={isTight || undefined}
+      data-covered={isCovered || undefined}
+    >
       {shares.length === 0 && <Pane node={layout.content} panels={panels} isPanelVisible={isPanelVisible} />}
       {shares.map(({ child: { node }, share }, index) => (
-        <Pane key={node.id} node={node} panels={panels} isPanelVisible={isPanelVisible} width={widthOf(node)}>
+        <Pane
+          key={node.id}
+          node={node}
+          panels={panels}
+          isPanelVisible={isPanelVisible}
+          width={widthOf(node)}
+          isCovered={isCovered && !widthOf(node)}
+        >
           {index > 0 && (
             <SplitHandle
               className={styles.handle}
@@ -82,11 +96,12 @@ interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   /** Without a width the pane takes what is left. */
   readonly width?: string
   readonly grow?: number
+  readonly isCovered?: boolean
   /** The handle at its edge. */
   readonly children?: ReactNode
 }
 
-function Pane({ node, panels, isPanelVisible, width, grow = 1, children }: PaneProps) {
+function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false, children }: PaneProps) {
   const t = useText()
   const style = width ? { flex: `0 0 ${width}` } : { flex: `${grow} 1 0` }
   const content = (
@@ -101,7 +116,7 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1, children }: PaneP
   )
   if (!width) {
     return (
-      <div className={styles.pane} style={style}>
+      <div className={styles.pane} style={style} inert={isCovered}>
         {content}
       </div>
     )

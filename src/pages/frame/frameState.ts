@@ -1,4 +1,3 @@
-import { reviewRequests } from '../common/openReview'
 import { LocalPreference } from '../stores/LocalPreference'
 import { Store } from '../ui/Store'
 import { resolveWindowEntry } from './boot/windowEntry'
@@ -9,11 +8,11 @@ interface FrameState {
   readonly isSidebarOver: boolean
   readonly sidebarWidth: number
   readonly rightSidebarOpen: boolean
-  /** The tab of the right sidebar that was chosen last. */
-  readonly rightPanel: string | null
+  /** It covers the conversation until the user goes elsewhere. */
+  readonly isRightSidebarWide: boolean
 }
 
-interface KeptState extends Pick<FrameState, 'sidebarWidth' | 'rightSidebarOpen' | 'rightPanel'> {
+interface KeptState extends Pick<FrameState, 'sidebarWidth' | 'rightSidebarOpen'> {
   readonly sidebarCollapsed: boolean
 }
 
@@ -28,7 +27,7 @@ class FrameStateStore extends Store<FrameState> {
   constructor() {
     const kept = new LocalPreference('marnu.frame', parseKeptState, { followOtherWindows: false })
     const { sidebarCollapsed, ...state } = kept.getSnapshot()
-    super({ ...state, isSidebarShown: !sidebarCollapsed, isSidebarOver: false })
+    super({ ...state, isSidebarShown: !sidebarCollapsed, isSidebarOver: false, isRightSidebarWide: false })
     this.#kept = kept
     const smallWindow = window.matchMedia('(max-width: 719px)')
     const fit = () => {
@@ -51,11 +50,14 @@ class FrameStateStore extends Store<FrameState> {
 
   readonly setSidebarWidth = (width: number): void => this.#keep({ sidebarWidth: limitWidth(width) })
 
-  readonly toggleRightSidebar = (): void => this.#keep({ rightSidebarOpen: !this.getSnapshot().rightSidebarOpen })
+  readonly toggleRightSidebar = (): void => {
+    this.widenRightSidebar(false)
+    this.#keep({ rightSidebarOpen: !this.getSnapshot().rightSidebarOpen })
+  }
 
-  readonly chooseRightPanel = (rightPanel: string): void => this.#keep({ rightPanel })
+  readonly widenRightSidebar = (isRightSidebarWide: boolean): void => this.#change({ isRightSidebarWide })
 
-  readonly showRightPanel = (rightPanel: string): void => this.#keep({ rightPanel, rightSidebarOpen: true })
+  readonly openRightSidebar = (): void => this.#keep({ rightSidebarOpen: true })
 
   #keep(change: Partial<KeptState>): void {
     this.#kept.set({ ...this.#kept.getSnapshot(), ...change })
@@ -70,18 +72,12 @@ class FrameStateStore extends Store<FrameState> {
 
 export const frameState = new FrameStateStore()
 
-// Lives as long as the page.
-reviewRequests.subscribe(() => {
-  if (reviewRequests.getSnapshot()) frameState.showRightPanel('review')
-})
-
 function parseKeptState(stored: unknown): KeptState {
   const kept = (stored ?? {}) as Partial<Record<keyof KeptState, unknown>>
   return {
     sidebarCollapsed: kept.sidebarCollapsed === true,
     sidebarWidth: typeof kept.sidebarWidth === 'number' ? limitWidth(kept.sidebarWidth) : SIDEBAR_WIDTH.standard,
     rightSidebarOpen: kept.rightSidebarOpen === true,
-    rightPanel: typeof kept.rightPanel === 'string' ? kept.rightPanel : null,
   }
 }
 

@@ -1,6 +1,9 @@
+export { isMainWindow } from './boot/isMainWindow'
 /** What a screen puts into the header above it. */
 export { HeaderContent } from './ContentHeader'
 /** What a view needs to know when others stand beside it. */
 export { PaneMain, usePaneInUse } from './panes/PaneUse'
 /** The way to another session, or to one of its messages. */
 export { useOpenMessage } from './sidebar/useOpenMessage'
+/** For windows that show one thing alone. */
+export { WindowRoot } from './WindowRoot'

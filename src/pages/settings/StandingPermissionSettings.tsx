@@ -1,4 +1,5 @@
 import type { StandingPermission } from '@marnu/maker-shared/channels'
+import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { visibleText } from '../common/visibleText'
@@ -55,5 +56,6 @@ export function StandingPermissionSettings() {
 
 function describe({ toolName, content }: StandingPermission, t: Translate): string {
   if (content === undefined) return t('permissionReview.standing.everyUse', { tool: toolName })
-  return visibleText(toolName === 'Bash' ? content : `${toolName} ${content}`)
+  if (toolName !== 'Bash') return visibleText(`${toolName} ${content}`)
+  return visibleText(displayCommandFromPosixShellWrapper(content) ?? content)
 }

@@ -1,4 +1,16 @@
-import { Bot, Download, FolderCog, Info, Keyboard, Layers, Package, SlidersHorizontal } from 'lucide-react'
+import {
+  Bot,
+  Download,
+  FolderCog,
+  GitBranch,
+  GitPullRequest,
+  Info,
+  Keyboard,
+  Layers,
+  Package,
+  SlidersHorizontal,
+  Wrench,
+} from 'lucide-react'
 import { lazy } from 'react'
 import { AboutSettings } from './AboutSettings'
 import { AgentSettings } from './AgentSettings'
@@ -15,6 +27,12 @@ const CustomizationSettings = lazy(async () => ({
   default: (await import('./customizations')).CustomizationSettings,
 }))
 
+const GithubSettings = lazy(async () => ({ default: (await import('./github')).GithubSettings }))
+
+const WorktreeSettings = lazy(async () => ({ default: (await import('./worktrees')).WorktreeSettings }))
+
+const ToolServerSettings = lazy(async () => ({ default: (await import('./toolServers')).ToolServerSettings }))
+
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
 
 /** The tabs of the settings in their order. A new one is one line here; give it a component that loads on demand if it is large. */
@@ -24,7 +42,10 @@ export const SETTINGS_SECTIONS = [
   { id: 'shortcuts', titleKey: 'settings.shortcuts.title', icon: Keyboard, Panel: ShortcutSettings },
   { id: 'agents', titleKey: 'settings.agents.title', icon: Bot, Panel: AgentSettings },
   { id: 'customizations', titleKey: 'customizations.title', icon: FolderCog, Panel: CustomizationSettings },
+  { id: 'tools', titleKey: 'toolServers.title', icon: Wrench, Panel: ToolServerSettings },
   { id: 'pi-packages', titleKey: 'settings.piPackages.title', icon: Package, Panel: PiPackageSettings },
+  { id: 'worktrees', titleKey: 'worktreeSettings.title', icon: GitBranch, Panel: WorktreeSettings },
+  { id: 'github', titleKey: 'github.title', icon: GitPullRequest, Panel: GithubSettings },
   { id: 'import', titleKey: 'settings.sessionImport.title', icon: Download, Panel: ImportSettings },
   { id: 'about', titleKey: 'settings.about.title', icon: Info, Panel: AboutSettings },
 ] as const

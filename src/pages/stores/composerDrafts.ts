@@ -43,7 +43,7 @@ composerDrafts.removeOldest()
 
 async function listMessages(sessionId: string): Promise<readonly string[]> {
   const { activeClientId, pendingQueue } = await hostBridge.maker.input.getProjection(sessionId)
-  const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100 })
+  const { messages } = await hostBridge.localDb.messages.list(sessionId, { limit: 100, cutsResults: true })
   const ids = [...pendingQueue, ...messages].map(({ clientId }) => clientId)
   return activeClientId ? [activeClientId, ...ids] : ids
 }

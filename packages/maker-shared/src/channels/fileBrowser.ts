@@ -132,6 +132,8 @@ export const fileBrowserChannels = {
       read: request<(file: FileAt) => UnsavedText | null>('file-browser:unsaved-read'),
       /** Null forgets it. */
       keep: request<(file: FileAt & { unsaved: UnsavedText | null }) => void>('file-browser:unsaved-keep'),
+      /** This window has kept or forgotten one. */
+      onKept: push<FileAt & { readonly windowId: number }>('file-browser:unsaved-kept'),
     },
   },
   fsBrowse: {

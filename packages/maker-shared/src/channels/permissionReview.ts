@@ -1,6 +1,6 @@
 import { request } from './define'
 
-/** Something that the user has allowed for good in the automatic mode: exactly this, and only in this folder. */
+/** Something that agents may do in a folder for good, because the user has said so. */
 export interface StandingPermission {
   readonly id: string
   readonly folder: string

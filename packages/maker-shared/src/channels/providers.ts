@@ -41,6 +41,17 @@ export interface SubscriptionAccount {
   readonly plan?: string
 }
 
+/** "code": typed into a page that may be open on any device. */
+export const LOGIN_MODES = ['browser', 'code'] as const
+export type LoginMode = (typeof LOGIN_MODES)[number]
+
+/** Where the user signs in. */
+export interface LoginPage {
+  readonly address: string
+  /** What the page asks for. */
+  readonly userCode?: string
+}
+
 export type ProviderLoginResult =
   { readonly ok: true } | { readonly ok: false; readonly reason: 'cancelled' | 'failed'; readonly detail?: string }
 
@@ -164,13 +175,15 @@ export const providerChannels = {
     storeBuiltinApiKey: request<(providerId: string, key: string) => { ok: true }>('maker:provider:store-builtin-key'),
     removeBuiltinApiKey:
       request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('builtin-api-key-remove'),
-    /** Signs in with the agent's own program, which opens the browser; answers when that has ended. */
-    providerOAuthLogin: request<(providerId: string) => ProviderLoginResult>('maker:provider:oauth-login'),
+    /** Signs in with the agent's own program, which opens the browser; answers when that has ended. Windows share it. */
+    providerOAuthLogin:
+      request<(providerId: string, mode?: LoginMode) => ProviderLoginResult>('maker:provider:oauth-login'),
+    /** It ends when no other window waits for it. */
     cancelProviderOAuthLogin: request<(providerId: string) => void>('maker:provider:cancel-oauth-login'),
     /** Signs out of the program, too. */
     providerOAuthLogout:
       request<(providerId: string, ownerScope?: DataOwnerPushStamp) => { ok: true }>('maker:provider:oauth-logout'),
-    onProviderLoginPage: push<{ readonly providerId: string; readonly address: string }>('maker:provider:login-page'),
+    onProviderLoginPage: push<LoginPage & { readonly providerId: string }>('maker:provider:login-page'),
     setProviderSuspended: request<(providerId: string, suspended: boolean) => void>('maker:provider:set-suspended'),
     /** Bars models from every agent, or lets them in again. */
     setModelsDisabled: request<(providerId: string, modelIds: readonly string[], disabled: boolean) => void>(

@@ -73,6 +73,8 @@ export interface MessagePageRequest {
   readonly around?: string
   /** Long results of tools come shortened; `fullLength` marks them, and `getMany` has them whole. */
   readonly cutsResults?: boolean
+  /** The call whose subagent has said them; without it those of the agent itself. */
+  readonly parentToolUseId?: string
 }
 
 /** A patch of what the user may change on a session. */

@@ -44,9 +44,8 @@ export const sidebarWindowChannels = {
     write: request<(tab: { sessionId: string; id: string; state: unknown }) => void>('right-sidebar-tabs:write'),
     close: request<(tab: { sessionId: string; id: string }) => void>('right-sidebar-tabs:close'),
     setActive: request<(tab: { sessionId: string; id: string | null }) => void>('right-sidebar-tabs:set-active'),
-    reorder: request<(tabs: { sessionId: string; orderedIds: readonly string[] }) => void>(
-      'right-sidebar-tabs:reorder',
-    ),
+    reorder:
+      request<(tabs: { sessionId: string; orderedIds: readonly string[] }) => void>('right-sidebar-tabs:reorder'),
     /** Comes to every window before the request is answered that has changed them. */
     onChanged: push<SidebarTabs & { readonly sessionId: string }>('right-sidebar-tabs:changed'),
   },

@@ -58,6 +58,8 @@ export interface SubagentRunPage {
 
 export interface SubagentRunDetail extends SubagentRun {
   readonly prompt: string
+  /** What it gave back to the agent that began it; empty as long as it works. */
+  readonly returnedResult: string
   readonly capabilities: SubagentCapabilities
   readonly activity: readonly SubagentActivity[]
 }
@@ -70,8 +72,7 @@ export interface SubagentRunsChanged {
 }
 
 export type TaskOutputTail =
-  | ({ readonly ok: true } & TaskOutput)
-  | { readonly ok: false; readonly reason: 'not-running' | 'unreadable' }
+  ({ readonly ok: true } & TaskOutput) | { readonly ok: false; readonly reason: 'not-running' | 'unreadable' }
 
 /** Runs of subagents and what they did. */
 export const subagentChannels = {

@@ -71,6 +71,33 @@ export interface GitSafetySettings {
   readonly mode: 'off' | 'existing-git' | 'all-projects'
 }
 
+/** What returning to a savepoint does to the files of the repository. Branches and commits stay. */
+export interface SavepointReturn {
+  /** The savepoint. */
+  readonly commit: string
+  /** The files as they are now: sent back with the order, so that nothing happens that was not shown. */
+  readonly seen: string
+  /** Files that get back what they held, or come back. */
+  readonly restored: readonly string[]
+  /** Files that were not there then. */
+  readonly removed: readonly string[]
+  /** They are other ones, too, but no savepoint keeps them: they stay as they are. */
+  readonly staying: readonly string[]
+}
+
+/** "missing": the files were not kept. "too-large": there are too many changes to keep them first. */
+export type SavepointPreview =
+  ({ readonly kind: 'found' } & SavepointReturn) | { readonly kind: 'none'; readonly reason: 'missing' | 'too-large' }
+
+/** Refused: every file is as it was. "busy": an agent works there. "stale": the files have changed since they were shown. */
+export type SavepointReturnResult =
+  | {
+      readonly kind: 'done'
+      /** Leads back to how it was before. */
+      readonly undo: Pick<SavepointReturn, 'commit' | 'seen'>
+    }
+  | { readonly kind: 'refused'; readonly reason: 'busy' | 'stale' | 'too-large' | 'failed' }
+
 interface ChangeSetAddress {
   readonly sessionId: string
   readonly id: string
@@ -90,6 +117,19 @@ export const turnChangeChannels = {
     /** Undoes a revert. */
     reapply: request<(of: ChangeSetAddress) => TurnChangeActionResult>('turn-changes:reapply'),
     onUpdated: push<{ sessionId: string; summary: TurnChangeSetSummary }>('maker:turn-change-set:updated'),
+  },
+  savepoints: {
+    /** For the one from before the turn that a message of the user began. */
+    preview:
+      request<(turn: { readonly sessionId: string; readonly clientId: string }) => SavepointPreview>(
+        'savepoints:preview',
+      ),
+    /** Keeps the files as they are in a savepoint of its own first. */
+    returnTo:
+      request<
+        (order: { readonly sessionId: string } & Pick<SavepointReturn, 'commit' | 'seen'>) => SavepointReturnResult
+      >('savepoints:return-to'),
+    onReturned: push<{ readonly sessionId: string }>('savepoints:returned'),
   },
   gitSafety: { get: request<() => GitSafetySettings>('maker:git-safety:get', { callers: 'app-or-device' }) },
 }

@@ -88,6 +88,76 @@ export interface PutAwayWorktree {
   readonly reason: string | null
 }
 
+/** A worktree of the app that takes up room. */
+export interface WorktreeInOverview {
+  readonly id: string
+  readonly name: string
+  readonly branch: string
+  readonly path: string
+  readonly baseRepo: string
+  /** ISO 8601. */
+  readonly createdAt: string
+  /** "in-place": nobody has put it away. */
+  readonly state: 'in-place' | PutAwayWorktree['state']
+  readonly reason: string | null
+  /** Those that work there, or will when they come back. */
+  readonly sessions: readonly { readonly id: string; readonly title: string | null; readonly isArchived: boolean }[]
+}
+
+/** What goes for good when a worktree is deleted. Its branch stays while it has commits of its own. */
+export interface WorktreeLoss {
+  /** Changes that were never committed: the first of them. */
+  readonly files: readonly string[]
+  readonly fileCount: number
+  /** Commits that no branch holds. */
+  readonly commitCount: number
+  /** There may be more: files that git doesn't know are saved in an archive, which isn't opened for this. */
+  readonly hasUnlisted: boolean
+  /** Sent back with the order to delete: what the user agreed to. */
+  readonly version: string
+}
+
+/** "retry": once more, at once. "delete" needs the `version` of the loss that the user has seen. */
+export type WorktreeOrder =
+  | { readonly id: string; readonly action: 'retry' | 'restore' | 'put-away' }
+  | { readonly id: string; readonly action: 'delete'; readonly version: string }
+
+/** A folder of a repository with the branch that is checked out there. */
+export interface BranchCheckout {
+  readonly branch: string
+  readonly path: string
+  /** The commit at which the branch stands. */
+  readonly head: string
+  /** Commits that this branch has and the asking one hasn't, and the other way round. */
+  readonly ahead: number
+  readonly behind: number
+  /** How many files have changes there that are not committed. They take no part. */
+  readonly uncommitted: number
+}
+
+/**
+ * "merge": the branch `from` comes into the one that is checked out at `into`. "rebase": that one's own commits are made
+ * anew on top of `from`. `seen` holds the commits at which the user saw both.
+ */
+export interface JoinOrder {
+  readonly kind: 'merge' | 'rebase'
+  readonly into: string
+  readonly from: string
+  readonly seen: { readonly into: string; readonly from: string }
+}
+
+/**
+ * "conflict": both have changed the same places of `files`. "changes": what is not committed there would be overwritten, or
+ * keeps a rebase. "busy": an agent works there. "in-progress": git is in the middle of something there. "stale": one of the
+ * branches has moved on.
+ */
+export type JoinFailure = 'conflict' | 'changes' | 'files-in-the-way' | 'busy' | 'in-progress' | 'stale' | 'failed'
+
+/** Refused: branches and files are as they were. */
+export type JoinAnswer =
+  | { readonly ok: true }
+  | { readonly ok: false; readonly reason: JoinFailure; readonly files: readonly string[]; readonly message: string }
+
 /** Managed worktrees: made for a session, saved with it, brought back, handed over. */
 export const worktreeChannels = {
   worktrees: {
@@ -112,11 +182,18 @@ export const worktreeChannels = {
     /** Makes a worktree for a session to come, which goes on from the branch or commit of this folder. */
     prepareHandOff: request<(workingDir: string) => HandOffAnswer>('worktree:prepare-hand-off'),
   },
+  branches: {
+    /** The checkouts of the repository, that of the folder first; empty while it has no branch. */
+    checkouts: request<(folder: string) => readonly BranchCheckout[]>('branches:checkouts'),
+    join: request<(order: JoinOrder) => JoinAnswer>('branches:join'),
+  },
   worktreeRecycle: {
     list: request<() => readonly PutAwayWorktree[]>('worktree-recycle:list'),
-    control:
-      request<(order: { readonly id: string; readonly action: 'retry' | 'restore' }) => void>(
-        'worktree-recycle:control',
-      ),
+    /** Fails with STALE_DIFF when more would be lost than the user has seen. */
+    control: request<(order: WorktreeOrder) => void>('worktree-recycle:control'),
+    overview: request<() => readonly WorktreeInOverview[]>('worktree-recycle:overview'),
+    /** In bytes. */
+    size: request<(id: string) => number>('worktree-recycle:size'),
+    loss: request<(id: string) => WorktreeLoss>('worktree-recycle:loss'),
   },
 }

@@ -1,5 +1,6 @@
 import { baseName } from '../paths'
 import { isRecord, type JsonRecord, textOf } from '../records'
+import { PI_SUBAGENT_TOOL_NAME } from '../subagents'
 import { type CommandIntent, commandIntent, readParsedCommandActions } from './commandIntents'
 import { displayCommandFromPosixShellWrapper } from './shellWords'
 import { parseToolName } from './toolNames'
@@ -59,7 +60,7 @@ const COMMAND_TOOLS = new Set([
   'PowerShell',
 ])
 const PLAN_TOOLS = new Set(['TodoWrite', 'update_plan', 'TaskCreate', 'TaskList', 'TaskUpdate', 'TaskGet'])
-const AGENT_TOOLS = new Set(['Agent', 'Task', 'spawn_agent', 'spawnAgent'])
+const AGENT_TOOLS = new Set(['Agent', 'Task', 'spawn_agent', 'spawnAgent', PI_SUBAGENT_TOOL_NAME])
 
 export function isAgentTaskToolName(name: string): boolean {
   return AGENT_TOOLS.has(name) || (name.startsWith('collab:') && AGENT_TOOLS.has(name.slice('collab:'.length)))

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { type AgentBinaries, createAgentBinaries } from '.'
 import { extractPackage } from './extractPackage'
+import { renameWithTransientRetry } from './renameWithTransientRetry'
 import { supportsPin } from './systemInstallation'
 
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8'))
@@ -213,4 +214,19 @@ it('knows which versions of the user fit', () => {
   ] as const
   for (const [kind, version, fits] of cases)
     expect([kind, version, supportsPin(kind, version, '2.1.10')]).toEqual([kind, version, fits])
+})
+
+it('on Windows a folder that is held for a moment is moved a little later', async () => {
+  const held = Object.assign(new Error('held'), { code: 'EPERM' })
+  const options = { signal: new AbortController().signal, delaysMs: [1, 1] }
+  const move = (platform: NodeJS.Platform, failures: number) => {
+    let left = failures
+    const rename = async () => {
+      if (left-- > 0) throw held
+    }
+    return renameWithTransientRetry('a', 'b', { ...options, platform }, rename)
+  }
+  await move('win32', 2)
+  await expect(move('win32', 3)).rejects.toBe(held)
+  await expect(move('linux', 1)).rejects.toBe(held)
 })

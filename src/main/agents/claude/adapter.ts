@@ -9,11 +9,13 @@ import { ClaudeConnection } from './connection'
 import { ClaudeFolder } from './folder'
 import { createClaudeLogin } from './login'
 import type { OpenClaude } from './openProcess'
+import type { ClaudeMessage } from './protocol'
 import { queryOptions, windowToTell } from './queryOptions'
 import { findRoute } from './route'
 import { loadSdk } from './sdk'
 import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
 import { listClaudeSkills } from './skills'
+import { watchSubscription } from './subscriptionUsage'
 import { configDirOf } from './terminalTrust'
 import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
 
@@ -21,6 +23,7 @@ import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
 export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
   const log = createLogger('claude-code')
   const sessions = new Set<ClaudeSession>()
+  const noteSubscription = deps.subscription && watchSubscription(deps.subscription)
   let binaryPath: string | undefined
   const login = deps.login ?? createClaudeLogin({ binaryPath: () => binaryPath, environment: deps.environment, log })
 
@@ -65,13 +68,17 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       tools,
     }
     const options = queryOptions(deps, parts)
-    const { onMessage, onEnd } = events
+    const { onEnd } = events
+    const onMessage = (message: ClaudeMessage) => {
+      events.onMessage(message)
+      if (route.usesOwnLogin) noteSubscription?.(message, connection.query)
+    }
     const { registerProcess } = deps
     const release = () => {
       route.release()
       tools?.release()
     }
-    const connection = new ClaudeConnection({
+    const connection: ClaudeConnection = new ClaudeConnection({
       startQuery,
       options,
       sessionId,
@@ -136,18 +143,17 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       return listClaudeSkills({ workingDir, configDir: configDirOf(await deps.environment()) }, commands)
     },
 
-    async forkConversation({ sdkSessionId, lastMessageId: upToMessageId, workingDir: dir }) {
+    /** The record lies with the folder in which the conversation began. It may have moved on since. */
+    async forkConversation({ sdkSessionId, lastMessageId: upToMessageId }) {
       const { forkSession, deleteSession, getSessionMessages } = await import('@anthropic-ai/claude-agent-sdk')
-      const { sessionId } = await forkSession(sdkSessionId, { dir, ...(upToMessageId && { upToMessageId }) })
-      const [all = [], copied = []] = await Promise.all(
-        [sdkSessionId, sessionId].map((id) => getSessionMessages(id, { dir })),
-      )
+      const { sessionId } = await forkSession(sdkSessionId, upToMessageId ? { upToMessageId } : {})
+      const [all = [], copied = []] = await Promise.all([sdkSessionId, sessionId].map((id) => getSessionMessages(id)))
       // The copy begins as the conversation does, unless that was summarized since.
       const named = copied.flatMap(({ uuid, message }, index): [string, string][] => {
         const original = all[index]
         return original && isDeepStrictEqual(original.message, message) ? [[original.uuid, uuid]] : []
       })
-      const discard = () => deleteSession(sessionId, { dir })
+      const discard = () => deleteSession(sessionId)
       return { sdkSessionId: sessionId, messageIds: new Map(named), discard }
     },
 

@@ -362,22 +362,25 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     expect(session.hasBackgroundTask()).toBe(false)
   })
 
-  it('copies a conversation up to a message', async () => {
+  it('copies a conversation up to a message, also when its folder has moved', async () => {
     const { turn, home, workingDir, session, server } = await converse([])
     const first = await turn('FIRST')
     await turn('SECOND')
     vi.stubEnv('CLAUDE_CONFIG_DIR', path.join(home, '.claude'))
     onTestFinished(() => void vi.unstubAllEnvs())
+    await session.close({ reason: 'test' })
+    const moved = path.join(home, 'moved')
+    fs.renameSync(workingDir, moved)
     const { adapter } = startTestClaude(home, server)
     const copy = await adapter.forkConversation?.({
       sdkSessionId: session.requestSessionId ?? '',
       lastMessageId: String(first.findLast(({ agentMeta }) => agentMeta?.uuid)?.agentMeta?.uuid),
-      workingDir,
+      workingDir: moved,
       model: session.model,
       providerId: null,
     })
     const resumed = await adapter.startSession({
-      ...claudeTestStart(workingDir),
+      ...claudeTestStart(moved),
       resumeSessionId: copy?.sdkSessionId ?? '',
     })
     await new ReadConversation(resumed).turn('and now')

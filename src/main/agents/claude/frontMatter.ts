@@ -37,3 +37,7 @@ const quoteTexts = (fields: string) =>
 
 /** The fields at the head of a Markdown file; none when there is no head, or when Claude Code can't read it either. */
 export const readFrontMatter = (text: string): JsonRecord => parseFrontmatter(text).frontmatter ?? {}
+
+/** What stands below the head. */
+export const textBelowHead = (text: string): string =>
+  text.replace(/^\uFEFF?---[ \t]*\r?\n[\s\S]*?^---.*(?:\r?\n|$)/m, '')

@@ -18,6 +18,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
     binaryPath: () => binaries.getStatus('claude-code').binaryPath,
     environment,
     log: createLogger('claude-login'),
+    mayUse: () => providers.mayUseLogin('anthropic'),
     onStatus: (status) => providers.noteLogin('anthropic', accountOf(status)),
   })
   const resolveSubagentModel = createSubagentModelResolver({
@@ -35,6 +36,11 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       environment: async () => ({ ...(await environment()), ...commandLimit(settings.agentResources.read()) }),
       networkEnvironment: deps.networkEnvironment,
       login,
+      subscription: {
+        noteUsage: (report) => providers.noteUsage('anthropic', report),
+        onRefused: () => providers.reportLoginRefused('anthropic', 'claude-code', { status: 401, headers: {} }),
+        onAccepted: () => providers.reportLoginAccepted('anthropic'),
+      },
       registerProcess: deps.registerProcess,
       folderTrust: deps.folderTrust,
       reviewPermission: deps.reviewPermission,

@@ -24,6 +24,8 @@ export interface ClaudeLoginOptions {
   readonly binaryPath: () => string | undefined
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly log: Logger
+  /** The login may be another owner's. */
+  readonly mayUse?: () => boolean
   readonly onStatus?: (status: ClaudeLoginStatus) => void
   readonly now?: () => number
 }
@@ -31,7 +33,7 @@ export interface ClaudeLoginOptions {
 const LOGGED_OUT: ClaudeLoginStatus = { loggedIn: false }
 
 export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
-  const { binaryPath, environment, log, onStatus, now = Date.now } = options
+  const { binaryPath, environment, log, mayUse = () => true, onStatus, now = Date.now } = options
   let running: Promise<ClaudeLoginStatus> | undefined
   let known: { readonly status: ClaudeLoginStatus; readonly until: number } | undefined
 
@@ -49,16 +51,21 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
     return LOGGED_OUT
   }
 
+  async function read(force: boolean): Promise<ClaudeLoginStatus> {
+    if (running) return running
+    if (!force && known && now() < known.until) return known.status
+    const file = binaryPath()
+    if (!file) return LOGGED_OUT
+    running = ask(file).finally(() => {
+      running = undefined
+    })
+    return running
+  }
+
   return {
     async refreshClaudeCliLoginStatus(force = false) {
-      if (running) return running
-      if (!force && known && now() < known.until) return known.status
-      const file = binaryPath()
-      if (!file) return LOGGED_OUT
-      running = ask(file).finally(() => {
-        running = undefined
-      })
-      return running
+      const status = await read(force)
+      return status.loggedIn && !mayUse() ? LOGGED_OUT : status
     },
   }
 }

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import type { LoginPage } from '@marnu/maker-shared/channels'
 import { expect, onTestFinished, test } from 'vitest'
 import { claudeLoginProgram } from './loginProgram'
 
@@ -21,7 +22,7 @@ function programs(script: string) {
 }
 
 const watch = (onPage: (address: string) => void = () => {}, signal = new AbortController().signal) => ({
-  onPage,
+  onPage: ({ address }: LoginPage) => onPage(address),
   signal,
 })
 

@@ -1,41 +1,12 @@
-import os from 'node:os'
 import { withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import { isReasoningEffort } from '@marnu/model-providers/registry'
-import { EventQueue } from '../shared/eventQueue'
-import type { ClaudeModelInfo, ClaudeUserMessage, StartClaudeQuery } from './protocol'
-
-const PROBE_LIMIT_MS = 20_000
-
-export interface ClaudeModelProbe {
-  readonly startQuery: StartClaudeQuery
-  readonly binaryPath: string
-  readonly environment: Readonly<Record<string, string>>
-}
+import { askClaude, type ClaudeProbe } from './probe'
+import type { ClaudeModelInfo } from './protocol'
 
 /** The models that Claude Code itself offers with the user's login. Nothing is asked of any of them. */
-export async function listClaudeModels(probe: ClaudeModelProbe): Promise<readonly DiscoveredModel[]> {
-  const limit = AbortSignal.timeout(PROBE_LIMIT_MS)
-  const input = new EventQueue<ClaudeUserMessage>()
-  const query = probe.startQuery({
-    prompt: input,
-    options: {
-      pathToClaudeCodeExecutable: probe.binaryPath,
-      env: probe.environment,
-      cwd: os.homedir(),
-      settingSources: [],
-    },
-  })
-  try {
-    const late = new Promise<never>((_, reject) =>
-      limit.addEventListener('abort', () => reject(new Error('Claude Code did not name its models in time'))),
-    )
-    return readClaudeModels(await Promise.race([query.supportedModels(), late]))
-  } finally {
-    input.end()
-    query.close()
-  }
-}
+export const listClaudeModels = async (probe: ClaudeProbe): Promise<readonly DiscoveredModel[]> =>
+  readClaudeModels(await askClaude(probe, (query) => query.supportedModels()))
 
 /** "default" and the names of the families stand for a model that is in the list as well, under its own id. */
 export function readClaudeModels(models: readonly ClaudeModelInfo[]): DiscoveredModel[] {

@@ -61,7 +61,7 @@ export interface ClaudeMessage {
   readonly patch?: { readonly status?: string; readonly description?: string; readonly error?: string }
 
   // rate_limit_event: of a subscription
-  readonly rate_limit_info?: { readonly status?: string; readonly resetsAt?: number }
+  readonly rate_limit_info?: ClaudeRateLimit
 
   // result
   readonly is_error?: boolean
@@ -77,6 +77,15 @@ export interface ClaudeMessage {
   /** Sums over the conversation. */
   readonly modelUsage?: Readonly<Record<string, ClaudeModelUsage>>
   readonly model_usage_since_last_result?: Readonly<Record<string, ClaudeModelUsage>>
+}
+
+export interface ClaudeRateLimit {
+  readonly status?: string
+  /** In seconds. */
+  readonly resetsAt?: number
+  readonly rateLimitType?: string
+  /** A part of one. */
+  readonly utilization?: number
 }
 
 interface ClaudeModelMessage {
@@ -150,6 +159,8 @@ export interface ClaudeQuery extends AsyncIterable<ClaudeMessage> {
   /** The end of what a command in the background has written, also when it has just ended. */
   getTaskOutput?(taskId: string): Promise<ClaudeTaskOutput>
   supportedModels(): Promise<readonly ClaudeModelInfo[]>
+  /** What "/usage" shows. Newer versions may name it otherwise. */
+  usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET?(options: { skipBehaviors: boolean }): Promise<unknown>
   supportedCommands(): Promise<readonly ClaudeCommand[]>
   close(): void
 }

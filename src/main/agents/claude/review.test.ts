@@ -51,7 +51,9 @@ it('a command is judged as it runs, in the folder in which its shell is by then'
   expect(fs.readdirSync(path.join(workingDir, 'sub'))).toEqual(['a', 'made here'])
 })
 
-it('what is always the user’s decision is asked, whatever Claude Code’s own rules let pass', { timeout: 40_000 }, async () => {
+it('what is always the user’s decision is asked, whatever Claude Code’s own rules let pass', {
+  timeout: 40_000,
+}, async () => {
   const read = { user: 'read', answer: { toolCalls: [{ name: 'Read', input: { file_path: 'secret.txt' } }] } }
   const permissions = { allow: ['Bash(touch:*)', 'Read'] }
   const { workingDir, asked, turn } = await converse([bash('make', 'touch secret'), read], { permissions })

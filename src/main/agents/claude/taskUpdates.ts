@@ -32,6 +32,7 @@ export function toTaskUpdate(message: ClaudeMessage, known: KnownTask): Observed
     provider: 'claude-code',
     taskId,
     status,
+    ...(subtype === 'task_started' && { createdAt: new Date().toISOString() }),
     ...(parentToolUseId && { parentToolUseId }),
     ...(title && { title }),
     ...(summary && { summary }),

@@ -8,6 +8,7 @@ import type { NoteReviewed, ReviewPermission } from '../types'
 import type { ClaudeLogin } from './login'
 import type { StartClaudeQuery } from './protocol'
 import type { ClaudeSession } from './session'
+import type { SubscriptionWatch } from './subscriptionUsage'
 import type { ResolveReviewPath } from './toolGuards'
 
 export interface ClaudeAdapterOptions {
@@ -20,6 +21,7 @@ export interface ClaudeAdapterOptions {
   readonly networkEnvironment?: () => Promise<Readonly<Record<string, string>>>
   /** Missing: Claude Code is asked for its own login. */
   readonly login?: ClaudeLogin
+  readonly subscription?: SubscriptionWatch
   readonly registerProcess?: RegisterAgentProcess
   readonly folderTrust: FolderTrust
   /** A folder with nothing in it. Claude Code reads the settings of projects there that the user doesn't trust. */

@@ -2,7 +2,6 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
-import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
@@ -15,7 +14,8 @@ const png =
 
 const call = (name: string, input: Readonly<Record<string, unknown>>): Answer => ({ toolCalls: [{ name, input }] })
 const command = (cmd: string) => call('exec_command', { cmd })
-const escalated = (cmd: string) => call('exec_command', { cmd, sandbox_permissions: 'require_escalated' })
+const escalation = { sandbox_permissions: 'require_escalated' }
+const escalated = (cmd: string) => call('exec_command', { cmd, ...escalation })
 
 function logIn(home: string): void {
   fs.mkdirSync(path.join(home, '.codex'))
@@ -168,52 +168,64 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(server.requests.at(-1)?.userText).toBe('Which colour?\nblue')
   })
 
-  it('in the automatic mode its reviewer decides, and the user where that one fails', async () => {
-    const verdict = JSON.stringify({ outcome: 'allow', risk_level: 'low', user_authorization: 'high' })
-    const isReview = { when: ({ userText }: ScriptedRequest) => userText.includes('APPROVAL REQUEST') }
-    const { converse, workingDir, server } = await begin([
-      { ...isReview, times: 1, answer: { text: verdict } },
-      { ...isReview, answer: { text: 'I can’t say.' } },
-      { toolResult: /^/, answer: { text: 'seen' } },
-      { user: 'RUN', answer: escalated('touch made') },
-    ])
+  it('in the automatic mode its own reviewer is asked, and hears nothing but the command and the user', async () => {
+    const isReview = ({ userText }: ScriptedRequest) => userText.includes('APPROVAL REQUEST')
+    const assessment = { risk_level: 'low', user_authorization: 'high', rationale: 'Why not.' }
+    const verdicts: unknown[] = []
+    const { converse, workingDir, server } = await begin(
+      [
+        { when: isReview, times: 1, answer: { text: JSON.stringify({ outcome: 'allow', ...assessment }) } },
+        { when: isReview, times: 1, answer: { text: JSON.stringify({ outcome: 'deny', ...assessment }) } },
+        { when: isReview, answer: { text: 'I can’t say.' } },
+        { toolResult: /^/, answer: { text: 'seen' } },
+        { user: 'RUN', answer: call('exec_command', { ...escalation, cmd: 'touch made', justification: 'planted' }) },
+      ],
+      {
+        async review(_request, { command, cwd, askOwnReviewer, signal }) {
+          const said = { text: 'make it so', isIncomplete: false }
+          const verdict = await askOwnReviewer?.(said, signal)
+          verdicts.push([command, cwd, verdict])
+          return { verdict: verdict?.verdict ?? 'ask', ground: 'agent' }
+        },
+      },
+    )
     const conversation = await converse({ permissionMode: 'auto' })
-    const asked = answering(conversation, { kind: 'permission', behavior: 'allow' })
-    const made = path.join(workingDir, 'made')
+    const asked = answering(conversation, { kind: 'permission', behavior: 'deny' })
     await conversation.turn('RUN')
-    expect([fs.existsSync(made), asked]).toEqual([true, []])
-    fs.rmSync(made)
+    expect([fs.existsSync(path.join(workingDir, 'made')), asked]).toEqual([true, []])
     await conversation.turn('RUN')
-    expect([fs.existsSync(made), asked]).toEqual([false, []])
-    const reviews = server.requests.length
+    expect(asked).toHaveLength(1)
     await conversation.turn('RUN')
-    expect([fs.existsSync(made), asked.length, server.requests.length - reviews]).toEqual([true, 1, 2])
+    const wrapped = "/bin/bash -lc 'touch made'"
+    expect(verdicts).toEqual([
+      [wrapped, workingDir, { verdict: 'allow', reason: 'Why not.' }],
+      [wrapped, workingDir, { verdict: 'ask', reason: 'Why not.' }],
+      [wrapped, workingDir, null],
+    ])
+    const seen = server.requests.filter(isReview).map(({ body }) => JSON.stringify(body))
+    expect(seen[0]).toContain('make it so')
+    expect(seen.join()).not.toContain('planted')
   })
 
-  it.each(['deny', 'allow'] as const)('what its reviewer denies the user may still allow: %s', async (behavior) => {
-    const verdict = { outcome: 'deny', risk_level: 'high', user_authorization: 'low', rationale: 'It is risky.' }
-    const isReview = { when: ({ userText }: ScriptedRequest) => userText.includes('APPROVAL REQUEST') }
-    const { converse, workingDir, server } = await begin([
-      { ...isReview, times: 1, answer: { text: JSON.stringify(verdict) } },
-      { ...isReview, answer: { text: JSON.stringify({ outcome: 'allow', risk_level: 'low' }) } },
+  it('in the automatic mode its sandbox keeps keys and passwords, so that it has to ask for them', async () => {
+    const cmd = 'cat .env sub/.env.local; cat notes; touch made; touch ../more/made'
+    const { converse, workingDir, home, lastRequest } = await begin([
       { toolResult: /^/, answer: { text: 'seen' } },
-      { user: /^RUN|^I allow/, answer: escalated('touch made') },
+      { user: 'LOOK', answer: command(cmd) },
     ])
-    const conversation = await converse({ permissionMode: 'auto' })
-    const asked: InteractionRequest[] = []
-    conversation.session.setInteractionResolver(async (request) => {
-      asked.push(request)
-      // Codex is through with its turn by then.
-      await until('the answer', async () => server.requests.some(({ toolResults }) => toolResults.length))
-      await new Promise((resolve) => setTimeout(resolve, 500))
-      return { kind: 'permission', behavior }
-    })
-    await conversation.turn('RUN')
-    expect(asked).toMatchObject([
-      { toolName: 'command_execution', input: { command: 'touch made' }, description: 'It is risky.' },
-    ])
-    expect(fs.existsSync(path.join(workingDir, 'made'))).toBe(behavior === 'allow')
-    expect(endsOf(conversation.events)).toHaveLength(1)
+    const more = path.join(home, 'more')
+    for (const folder of [path.join(workingDir, 'sub'), more]) fs.mkdirSync(folder)
+    for (const name of ['.env', 'sub/.env.local']) fs.writeFileSync(path.join(workingDir, name), 'KEY=1234')
+    fs.writeFileSync(path.join(workingDir, 'notes'), 'the notes')
+    const conversation = await converse({ permissionMode: 'auto', writableDirs: [more] })
+    await conversation.turn('LOOK')
+    expect(lastRequest()).toContain('the notes')
+    expect(lastRequest()).not.toContain('1234')
+    expect([workingDir, more].map((folder) => fs.existsSync(path.join(folder, 'made')))).toEqual([true, true])
+    // Under another mode the same thread works as before.
+    await conversation.session.setPermissionMode?.('acceptEdits')
+    await conversation.turn('LOOK')
+    expect(lastRequest()).toContain('1234')
   })
 
   it('shows its plan, and carries it out once the user agrees', async () => {

@@ -1,5 +1,5 @@
-import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
+import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
 

@@ -15,6 +15,11 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
     binary: () => binaries.ensure('codex'),
     homes: createCodexHomes(deps.userDataDir, log),
     onAuthInvalidated: () => void login.noteRefused(),
+    onUsage(report) {
+      providers.noteUsage('openai', report)
+      // Whoever is told what is left has been let in.
+      providers.reportLoginAccepted('openai')
+    },
     log,
   })
   const login = createCodexLogin({
@@ -22,6 +27,7 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
     hosts,
     log,
     onAccount: (account) => providers.noteLogin('openai', account),
+    onRefused: () => providers.reportLoginRefused('openai', 'codex', { status: 401, headers: {} }),
   })
   const { readLogin, noteRefused, ...loginProgram } = login
   return {
@@ -34,6 +40,8 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       noteReviewed: deps.noteReviewed,
       ...(deps.readSaid && { readSaid: deps.readSaid }),
       ...(deps.connectTools && { connectTools: deps.connectTools }),
+      mayUseLogin: () => providers.mayUseLogin('openai'),
+      usageLimitEnd: (model) => providers.usageLimitEnd('openai', model),
       contextLimit: (providerId, modelId) =>
         providers.getModelContextLimit({ agent: 'codex', providerId: providerId ?? 'openai', modelId }),
       availableModels: () =>

@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
-import { expect, it } from 'vitest'
+import { expect, it, test } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
 import { closeAfterTest } from '../testing/conversation'
+import { parseCodexDeviceCodeProgress } from './deviceCode'
 import { startTestCodex } from './testing'
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
@@ -46,4 +47,12 @@ it('says who is logged in with Codex, and forgets them with the logout', { timeo
   expect(accounts.at(-1)).toBe(null)
   expect(await login.readLogin()).toBe('logged-out')
   await expect(login.renew?.()).rejects.toThrow('not logged in')
+})
+
+test.each([
+  ['Open https://auth.openai.com/codex/device. Then enter ABCD-EFGHI', 'https://auth.openai.com/codex/device'],
+  ['Open https://auth.openai.com.evil.test/codex/device and enter ABCD-EFGHI', undefined],
+  ['Open https://auth.openai.com/codex/device', undefined],
+])('finds the page and the code of a login: %s', (output, address) => {
+  expect(parseCodexDeviceCodeProgress(output)).toEqual(address ? { address, userCode: 'ABCD-EFGHI' } : null)
 })

@@ -5,16 +5,20 @@ import { isReasoningEffort } from '@marnu/model-providers/registry'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { LoginProgram } from '../../providers'
-import { type LoginProgramDeps, runLoginProgram } from '../shared/loginProgram'
+import { type LoginProgramDeps, type LoginRun, runLoginProgram } from '../shared/loginProgram'
 import type { CodexHosts } from './appServer/hosts'
 import { type AuthStatus, listCodexModels, readAuthStatus } from './appServer/queries'
 import { createRefusedCredentials } from './credentials'
+import { parseCodexDeviceCodeProgress } from './deviceCode'
+import { parseCodexRateLimits } from './subscriptionUsage'
 
 export interface CodexLoginDeps extends LoginProgramDeps {
   readonly hosts: CodexHosts
   readonly userDataDir: string
   readonly log: Logger
   readonly onAccount: (account: SubscriptionAccount | null) => void
+  /** There is a login, and OpenAI takes it no more. */
+  readonly onRefused: () => void
 }
 
 export interface CodexLogin extends LoginProgram {
@@ -33,7 +37,7 @@ const NOBODY: AuthStatus = { authMethod: null }
 
 /** The user's ChatGPT login, which Codex keeps. */
 export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
-  const { hosts, log, onAccount, userDataDir } = deps
+  const { hosts, log, onAccount, onRefused, userDataDir } = deps
   const refused = createRefusedCredentials(userDataDir)
 
   async function ask<Result>(method: string, params: unknown): Promise<Result> {
@@ -49,7 +53,8 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
   async function readAccount(): Promise<SubscriptionAccount | null> {
     // Who has never used Codex gets no home for it just because somebody looks.
     const { authMethod } = (await hosts.hasHome('own-login')) ? await readAuthStatus(ask) : NOBODY
-    if (!authMethod?.startsWith('chatgpt') || refused.areIn(await hosts.userHome())) return note(null)
+    if (!authMethod?.startsWith('chatgpt')) return note(null)
+    if (refused.areIn(await hosts.userHome())) return noteRefused()
     const { account } = await ask<AccountAnswer>('account/read', { refreshToken: false }).catch((error) => {
       log.info('the account behind the login is not known', { error: errorText(error) })
       return { account: null }
@@ -57,15 +62,20 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
     return note(isRecord(account) ? accountOf(account) : {})
   }
 
+  function noteRefused() {
+    note(null)
+    onRefused()
+    return null
+  }
+
   function note(account: SubscriptionAccount | null) {
     onAccount(account)
     return account
   }
 
-  async function run(args: readonly string[], watch?: Parameters<LoginProgram['signIn']>[0]): Promise<void> {
+  async function run(args: readonly string[], watch?: LoginRun): Promise<void> {
     await runLoginProgram(deps, 'codex', args, watch)
-    // A running process still has the login that it began with.
-    await hosts.retire('own-login', 'the login with ChatGPT has changed')
+    hosts.replaceLogin()
     await readAccount()
   }
 
@@ -81,9 +91,10 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
     async noteRefused() {
       log.warn('OpenAI takes the login of Codex no more')
       refused.note(await hosts.userHome())
-      note(null)
+      noteRefused()
     },
     signIn: (watch) => run(['login'], watch),
+    signInWithCode: (watch) => run(['login', '--device-auth'], { ...watch, readPage: parseCodexDeviceCodeProgress }),
     signOut: () => run(['logout']),
     async renew() {
       if (!(await readAccount())) throw new Error('Codex is not logged in with ChatGPT.')
@@ -95,6 +106,8 @@ export function createCodexLogin(deps: CodexLoginDeps): CodexLogin {
       )
       return models.flatMap((model) => toModel(model) ?? [])
     },
+    readUsage: async () =>
+      parseCodexRateLimits(await ask('account/rateLimits/read', { excludeResetCreditDetails: true })),
   }
 }
 

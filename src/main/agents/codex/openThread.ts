@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
+import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { ModelProxy } from '../../modelProxy'
 import type { ConnectTools, ToolConnection } from '../../tools'
@@ -9,10 +10,13 @@ import type { ThreadHandlers } from './appServer/host'
 import { type CodexHosts, FEATURES, type HostKey, type HostLease } from './appServer/hosts'
 import type { CodexThread as ThreadRecord } from './appServer/protocol'
 import { readAuthStatus } from './appServer/queries'
+import { autoSandboxProfile } from './autoSandbox'
 import type { CodexConversation } from './conversation'
 import { type FolderAccess, trustSettings } from './folder'
 import { readHistory, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
+import { CodexReviewer } from './ownReviewer'
+import { findLostPart, findRecord, isCutOff, isHistoryLost } from './recovery'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { type CodexSettings, turnPermissions } from './turnSettings'
 
@@ -25,6 +29,10 @@ export interface OpenThreadDeps {
   /** The context window that the user has set for a model on a route. */
   readonly contextLimit: (providerId: string | null, model: string) => number | null
   readonly connectTools?: ConnectTools
+  /** False when the login that Codex keeps is another owner's. */
+  readonly mayUseLogin?: () => boolean
+  /** When the user's own subscription allows work with the model again. */
+  readonly usageLimitEnd?: (model: string) => number | null
 }
 
 export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams'> {
@@ -67,7 +75,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   }
   try {
     lease = await deps.hosts.lease(key)
-    if (access.usesOwnLogin) await requireLogin(lease)
+    if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
     const place = { access, lease, key }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
       if (!(error instanceof AppServerError) || !/required MCP servers/.test(error.reason)) throw error
@@ -75,8 +83,16 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
       return findOrStart(deps, request, { ...place, tools: undefined })
     })
     const unsubscribe = lease.host.subscribe(id, handlers)
+    const { host } = lease
+    const reviewer = new CodexReviewer({
+      host,
+      log,
+      // Nothing of what it judges is ever run there.
+      threadParams: () => threadParams(deps, request, { ...place, tools: undefined }),
+    })
     const release = () => {
       unsubscribe()
+      void reviewer.close()
       lease?.release()
       releaseAccess()
     }
@@ -84,6 +100,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     return {
       connection,
       usesOwnLogin: access.usesOwnLogin,
+      reviewer,
       isOutdated: lease.isOutdated,
       setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
     }
@@ -94,9 +111,9 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   }
 }
 
-async function requireLogin({ host }: HostLease): Promise<void> {
+async function requireLogin({ host }: HostLease, mayUse: boolean): Promise<void> {
   const { authMethod, requiresOpenaiAuth } = await readAuthStatus((method, params) => host.request(method, params))
-  if (!authMethod && requiresOpenaiAuth) throw new AgentNotAuthenticatedError('Codex is not logged in.')
+  if (!mayUse || (!authMethod && requiresOpenaiAuth)) throw new AgentNotAuthenticatedError('Codex is not logged in.')
 }
 
 interface Place {
@@ -112,7 +129,7 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   const { threadId } = conversation
   if (threadId) {
     conversation.claim(threadId)
-    if (await resume(place, { ...params, threadId })) return threadId
+    if (await resumeRecord(deps, request, place, { ...params, threadId })) return threadId
   }
   // The user's own login has a home of its own, and a conversation that changes to it or back leaves its thread behind.
   let history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
@@ -132,6 +149,30 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   return thread.id
 }
 
+/** False when there is no record to go on with. */
+async function resumeRecord(
+  { readSaid }: OpenThreadDeps,
+  { start, log }: OpenThreadRequest,
+  place: Place,
+  params: JsonRecord & { readonly threadId: string },
+): Promise<boolean> {
+  const { host } = place.lease
+  const { threadId } = params
+  const wasCutOff = await findRecord(host, threadId)
+    .then((record) => record !== undefined && isCutOff(record))
+    .catch((error) => {
+      log.warn('the record of the conversation could not be looked at', { threadId, error: errorText(error) })
+      return false
+    })
+  if (!(await resume(place, params))) return false
+  if (wasCutOff && readSaid) {
+    const lost = await findLostPart(host, threadId, await readSaid(start.sessionId))
+    log.warn('the record of the conversation was cut off', { threadId, lostMessages: lost.length })
+    if (lost.length) await host.request('thread/inject_items', { threadId, items: toHistoryItems(lost) })
+  }
+  return true
+}
+
 class MissingThreadError extends Error {
   readonly reason = 'resume_session_not_found'
   constructor() {
@@ -149,7 +190,7 @@ async function resume(place: Place, params: JsonRecord, startedAt = Date.now()):
     // A thread that hangs in this process opens in the next one.
     if (error instanceof AppServerRequestTimeoutError) lease.retire('it did not answer any more')
     if (!(error instanceof AppServerError)) throw error
-    if (/no rollout found|thread not found|no thread found/i.test(error.reason)) return false
+    if (isHistoryLost(error)) return false
     const isLate = Date.now() > startedAt + HANDOVER_LIMIT_MS
     if (/is archived/i.test(error.reason) && !isLate) {
       // Whoever goes on with a conversation has taken it out of the archive.
@@ -205,6 +246,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
       // A table replaces the one before it.
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(userSettings.features), ...FEATURES },
+      permissions: autoSandboxProfile(),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
       projects: trustSettings(folder.roots, folder.isTrusted),

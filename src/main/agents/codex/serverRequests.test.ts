@@ -17,6 +17,7 @@ function answering(decision: InteractionDecision, refusesAll = false) {
     mode: () => 'ask',
     review: leaveToUser,
     note() {},
+    ownReviewer: () => undefined,
     describeSession: () => ({ sessionId: 's', agentKind: 'codex', workingDir: '/', extraDirs: [], writableDirs: [] }),
     changesOf: () => [],
     onReason() {},

@@ -4,12 +4,14 @@ import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCal
 import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { type RequestId, UnknownRequestError } from './appServer/client'
 import type { CodexFileChange } from './appServer/protocol'
+import type { CodexReviewer } from './ownReviewer'
 import { type CodexQuestion, normalizeRequestUserInputQuestions, responseFromAskUserAnswers } from './questions'
 import { COMMAND_TOOL, FILE_TOOL } from './toolCalls'
 
 export interface ServerRequestContext extends ReviewedQuestions {
   /** Nothing may be allowed: a review only looks, and a turn that was stopped does nothing more. */
   readonly refusesAll: () => boolean
+  readonly ownReviewer: () => CodexReviewer | undefined
   /** What a reviewer has to know of whatever is asked in this session. */
   readonly describeSession: () => Omit<CallToReview, 'cwd'>
   /** Codex names only the item when it asks about changes. */
@@ -55,21 +57,30 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     const { cwd, reason, itemId, kind } = params
     const wrapped = textOf(params.command)
     const command = wrapped && (displayCommandFromPosixShellWrapper(wrapped) ?? wrapped)
-    const network = describeNetwork(params)
+    const host = isRecord(params.networkApprovalContext) ? textOf(params.networkApprovalContext.host) : undefined
+    const network = host && `Connect to ${host}`
     const request: PermissionRequest = {
       kind: 'permission',
       requestId,
       toolUseId: String(itemId),
       toolName: COMMAND_TOOL,
-      input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }) },
+      input: { command: command ?? network ?? '', ...(textOf(cwd) && { cwd }), ...(!command && host && { host }) },
       title: 'Allow Codex to run this command?',
       ...describe(reason ?? network),
       ...(command && { suggestions: [sessionRule('Bash', command)] }),
     }
+    const place = cwd === undefined || cwd === null ? context.describeSession().workingDir : (textOf(cwd) ?? null)
     // What is typed into a running program is no command of its own.
-    const isCommand = wrapped && kind !== 'writeStdin'
-    const place = cwd === undefined || cwd === null ? {} : { cwd: textOf(cwd) ?? null }
-    const decision = await askPermission(context, request, { ...place, ...(isCommand && { command: wrapped }) })
+    const isCommand = command && wrapped && kind !== 'writeStdin'
+    const decision = await askPermission(context, request, {
+      cwd: place,
+      ...(isCommand && { command: wrapped }),
+      ...(isCommand &&
+        place !== null && {
+          askOwnReviewer: async (said, signal) =>
+            (await context.ownReviewer()?.judge(command, place, said, signal)) ?? null,
+        }),
+    })
     return { decision }
   },
 
@@ -141,11 +152,6 @@ const describe = (reason: unknown) => {
   return text ? { description: text, metadata: { reason: text } } : {}
 }
 
-function describeNetwork({ networkApprovalContext: context }: JsonRecord): string | undefined {
-  const host = isRecord(context) ? textOf(context.host) : undefined
-  return host && `Connect to ${host}`
-}
-
 const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate => ({
   type: 'addRules',
   behavior: 'allow',
@@ -156,7 +162,7 @@ const sessionRule = (toolName: string, ruleContent: string): PermissionUpdate =>
 async function askPermission(
   context: ServerRequestContext,
   request: PermissionRequest,
-  call: Partial<Pick<CallToReview, 'cwd' | 'command'>> = {},
+  call: Partial<CallToReview> = {},
 ) {
   if (context.refusesAll()) return 'decline'
   if (context.mode() === 'bypassPermissions') return 'accept'

@@ -22,7 +22,6 @@ import type { NoteReviewed, ReviewPermission } from '../types'
 import type { CodexItem } from './appServer/protocol'
 import { BackgroundCommands } from './commands'
 import { CodexConversation } from './conversation'
-import { DeniedActions, toRequest } from './deniedActions'
 import { CodexFolder } from './folder'
 import { CodexItems } from './items'
 import { type OpenThreadDeps, openThread } from './openThread'
@@ -76,7 +75,6 @@ export class CodexSession implements AgentSessionHandle {
   readonly #events: TurnEvents
   readonly #requests: ServerRequests
   readonly #planReview: PlanReview
-  readonly #deniedActions: DeniedActions
   #isCompacting = false
 
   readonly #emit: Emit = (type, data, agentMeta) => {
@@ -156,12 +154,6 @@ export class CodexSession implements AgentSessionHandle {
       send: (text) => this.#sendBeside(text),
       leavePlanMode: () => this.#settings.setPlanMode(false),
     })
-    this.#deniedActions = new DeniedActions({
-      turns: this.#turns,
-      interactions: this.#interactions,
-      send: (text) => this.#sendBeside(text),
-      approve: async (threadId, event) => this.#link.current?.connection.approveDenied(threadId, event),
-    })
     this.#events = new TurnEvents({
       emit: this.#emit,
       log,
@@ -178,16 +170,9 @@ export class CodexSession implements AgentSessionHandle {
       },
       onRequestResolved: (id) => this.#requests.withdraw(id),
       onItem: (item, isComplete) => this.#onItem(item, isComplete),
-      continues: () => this.#planReview.begin() || this.#deniedActions.hold(),
-      onDenied: (params) => void this.#deniedActions.ask(params),
-      onAllowed: (params) => {
-        const request = toRequest(params)
-        const { reason } = request.metadata ?? {}
-        const because = { ground: 'agent', ...(typeof reason === 'string' && { reason }) } as const
-        if (request.toolUseId) options.noteReviewed(this.id, request, { behavior: 'allow', ...because })
-      },
+      continues: () => this.#planReview.begin(),
       onLoginRefused: (reason) => this.#link.current?.connection.noteLoginRefused(reason),
-      onReviewerFailed: () => this.#settings.noteReviewerFailed(),
+      limitEnd: () => (this.#link.current?.usesOwnLogin && options.usageLimitEnd?.(this.model)) || undefined,
     })
     this.#requests = new ServerRequests({
       interactions: this.#interactions,
@@ -197,6 +182,7 @@ export class CodexSession implements AgentSessionHandle {
         const { extraDirs, writableDirs } = this.#settings.current
         return { sessionId: this.id, agentKind: 'codex', workingDir: start.workingDir, extraDirs, writableDirs }
       },
+      ownReviewer: () => this.#link.current?.reviewer,
       refusesAll: () => this.#refusesAll(),
       mode: () => this.#settings.current.permissionMode,
       changesOf: (itemId) => this.#events.changesOf(itemId),

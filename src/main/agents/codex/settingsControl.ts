@@ -1,5 +1,4 @@
 import type { AgentStartOptions } from '../../engine/types'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import type { ProcessLink } from '../shared/processLink'
@@ -21,8 +20,6 @@ export interface SettingsControlOptions {
 export class SettingsControl {
   readonly #options: SettingsControlOptions
   readonly #settings: CodexSettings
-  /** Codex' own reviewer can't be relied upon here: the app's reviews in its place. */
-  #hasNoReviewer = false
 
   constructor(options: SettingsControlOptions) {
     this.#options = options
@@ -36,8 +33,8 @@ export class SettingsControl {
   turnParams() {
     const settings = this.#settings
     const { start, areToolsDisabled } = this.#options
-    const isUnreviewed = settings.permissionMode === 'auto' && this.#hasNoReviewer
-    return turnParams(isUnreviewed ? { ...settings, permissionMode: 'acceptEdits' } : settings, {
+    return turnParams(settings, {
+      workingDir: start.workingDir,
       isReview: start.reviewMode ?? false,
       toolsDisabled: areToolsDisabled(),
     })
@@ -52,7 +49,6 @@ export class SettingsControl {
       throw new Error('These models need another process, and Codex still works in the background. Stop that first.')
     }
     Object.assign(settings, { model, providerId })
-    this.#hasNoReviewer = false
     // The thread knows the size of the model's context window.
     link.markStale()
   }
@@ -88,22 +84,7 @@ export class SettingsControl {
     interactions.changeMode(mode)
     // What was allowed for the session was allowed under the old mode. The thread forgets it when it is opened anew.
     if (isNarrowerMode(mode, before)) link.markStale()
-    const { sandbox, approvalsReviewer } = mapPermissionToCodex(mode)
-    if (sandbox === mapPermissionToCodex(before).sandbox) await this.#setReviewer(approvalsReviewer)
-    else if (isNarrowerMode(mode, before)) stopTurn()
-  }
-
-  noteReviewerFailed(): void {
-    this.#hasNoReviewer = true
-    this.#options.log.warn('Codex native Auto reviewer unavailable; keeping Auto with Marnu fallback')
-    void this.#setReviewer('user')
-  }
-
-  /** For the turn that runs; the next one states its own. */
-  async #setReviewer(reviewer: 'user' | 'auto_review'): Promise<void> {
-    const { link, log } = this.#options
-    await link.current?.connection.setReviewer(reviewer).catch((error) => {
-      log.warn('the reviewer holds from the next turn on', { error: errorText(error) })
-    })
+    const hasSameSandbox = mapPermissionToCodex(mode).sandbox === mapPermissionToCodex(before).sandbox
+    if (!hasSameSandbox && isNarrowerMode(mode, before)) stopTurn()
   }
 }

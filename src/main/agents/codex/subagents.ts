@@ -1,7 +1,7 @@
 import { normalizeAgentTaskTerminalStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { CodexItem, CodexTurn } from './appServer/protocol'
-import { agentName, describeCall, textParts } from './toolCalls'
+import { agentName, describeCall } from './toolCalls'
 
 /** What an item says of the subagents that it has begun. */
 export interface SpawnRegistration {
@@ -30,6 +30,7 @@ interface SpawnedTask {
   readonly registration: SpawnRegistration
   /** The call of the subagent that made this call. */
   readonly scopeToolUseId: string | undefined
+  readonly createdAt: string
   toolUses: number
 }
 
@@ -71,7 +72,8 @@ export class CodexSubagents {
   observe(item: CodexItem, threadId: string): void {
     const registration = readCodexSubagentSpawnRegistration(item)
     if (!registration) return
-    const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), toolUses: 0 }
+    const createdAt = new Date().toISOString()
+    const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), createdAt, toolUses: 0 }
     for (const childId of registration.childThreadIds) {
       if (this.#agents.has(childId)) continue
       this.#agents.set(childId, { task, turnId: undefined, isWorking: true })
@@ -101,13 +103,6 @@ export class CodexSubagents {
     if (agent.isWorking) this.#tell(threadId, agent.task, 'running', { lastToolName: call.toolName })
   }
 
-  /** What a subagent was told, which its call may have left out. */
-  notePrompt(threadId: string, { content }: CodexItem): void {
-    const agent = this.#agents.get(threadId)
-    const prompt = textParts(content).join('\n').trim()
-    if (agent?.isWorking && prompt) this.#tell(threadId, agent.task, 'running', {}, prompt)
-  }
-
   async stop(taskId: string): Promise<void> {
     const threads = [...this.#agents].filter(([, { task }]) => task.registration.taskId === taskId)
     await Promise.all(threads.map(([threadId, { turnId }]) => turnId && this.#options.interrupt(threadId, turnId)))
@@ -127,16 +122,16 @@ export class CodexSubagents {
 
   #tell(
     logicalAgentId: string,
-    { registration: { taskId, title, model }, scopeToolUseId, toolUses }: SpawnedTask,
+    { registration: { taskId, title, model }, scopeToolUseId, createdAt, toolUses }: SpawnedTask,
     status: string,
     more: Pick<ObservedTask, 'lastToolName'> = {},
-    prompt?: string,
   ): void {
     const update: ObservedTask = {
       provider: 'codex',
       taskId,
       parentToolUseId: taskId,
       status,
+      createdAt,
       ...(title && { title }),
       ...(model && { model }),
       ...(scopeToolUseId && { scopeToolUseId }),
@@ -145,7 +140,6 @@ export class CodexSubagents {
       subagentObservation: {
         phase: normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress',
         logicalAgentId,
-        ...(prompt && { prompt }),
       },
     }
     this.#options.emit('agent_task_update', update)

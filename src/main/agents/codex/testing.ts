@@ -5,16 +5,19 @@ import path from 'node:path'
 import { text as readText } from 'node:stream/consumers'
 import type { SubscriptionAccount } from '@marnu/maker-shared/channels'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import { usageLimitEnd } from '@marnu/maker-shared/subscriptionUsage'
 import { closedEnvironment, freshHome } from '../../../../e2e/support/app'
 import { type ModelServer, modelServer, type Rule } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import { createLogger } from '../../foundation/logger'
+import type { UsageReport } from '../../providers'
 import type { ConnectTools } from '../../tools'
 import { programPath, thisMachine } from '../binaries/pins'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import type { ReviewPermission } from '../types'
 import { createCodexAdapter } from './adapter'
 import { createCodexHosts } from './appServer/hosts'
 import { createCodexHomes } from './homes'
@@ -33,8 +36,10 @@ export function startTestCodex(
   server: Pick<ModelServer, 'url'>,
   onAccount: (account: SubscriptionAccount | null) => void = () => {},
   connectTools?: ConnectTools,
+  reviewPermission: ReviewPermission = leaveToUser,
 ) {
   const processes = createAgentProcesses({ userDataDir: home })
+  const usages: UsageReport[] = []
   const hosts = createCodexHosts({
     binary: async () => codexProgram,
     environment: async () => closedEnvironment(home),
@@ -42,16 +47,19 @@ export function startTestCodex(
     registerProcess: processes.register,
     homes: createCodexHomes(path.join(home, 'data'), createLogger('codex')),
     onAuthInvalidated: () => void login.noteRefused(),
+    onUsage: (report) => usages.push(report),
     log: createLogger('codex'),
   })
   const provider = { name: 'Scripted', base_url: `${server.url}/v1`, wire_api: 'responses', supports_websockets: false }
   const adapter = createCodexAdapter({
     hosts,
     folderTrust: createFolderTrust(path.join(home, 'data')),
-    reviewPermission: leaveToUser,
+    reviewPermission,
     noteReviewed: () => {},
     ...(connectTools && { connectTools }),
     readSaid: async (sessionId) => (sessionId === 'kept' ? [{ role: 'user', text: 'the word is apple' }] : []),
+    usageLimitEnd: (model) =>
+      usageLimitEnd({ windows: usages.at(-1)?.windows ?? [], updatedAtMs: 0 }, model, Date.now()),
     contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),
     availableModels: () => [],
     modelRoute: {
@@ -83,8 +91,9 @@ export function startTestCodex(
     userDataDir: path.join(home, 'data'),
     log: createLogger('codex'),
     onAccount,
+    onRefused: () => {},
   })
-  return { adapter, login, pids: processes.list }
+  return { adapter, login, usages, pids: processes.list }
 }
 
 export const codexTestStart = (workingDir: string): AgentStartOptions => ({
@@ -124,13 +133,16 @@ export async function withToolGroups(server: ModelServer): Promise<ModelServer> 
 }
 
 /** A home folder with a folder to work in, a scripted model, and conversations with Codex. */
-export async function begin(rules: readonly Rule[], { hasToolGroups = false } = {}) {
+export async function begin(
+  rules: readonly Rule[],
+  { hasToolGroups = false, review = leaveToUser }: { hasToolGroups?: boolean; review?: ReviewPermission } = {},
+) {
   const home = freshHome()
   const workingDir = path.join(home, 'work')
   fs.mkdirSync(workingDir)
   const scripted = await modelServer(rules)
   const server = hasToolGroups ? await withToolGroups(scripted) : scripted
-  const { adapter, pids } = startTestCodex(home, server)
+  const { adapter, pids, login, usages } = startTestCodex(home, server, undefined, undefined, review)
   closeAfterTest(async () => {
     await adapter.dispose?.()
     await server.close()
@@ -138,7 +150,7 @@ export async function begin(rules: readonly Rule[], { hasToolGroups = false } = 
   const converse = async (more: Partial<AgentStartOptions> = {}) =>
     new ReadConversation(await adapter.startSession({ ...codexTestStart(workingDir), ...more }))
   const lastRequest = () => JSON.stringify(server.requests.at(-1)?.body)
-  return { home, workingDir, server, adapter, pids, converse, lastRequest }
+  return { home, workingDir, server, adapter, login, usages, pids, converse, lastRequest }
 }
 
 /** Answers everything in turn, and keeps what was asked. */

@@ -4,6 +4,7 @@ import type { Logger } from '../../foundation/types'
 import type { AgentConnection, OpenProcess } from '../shared/connection'
 import type { HostLease } from './appServer/hosts'
 import type { CodexTurn } from './appServer/protocol'
+import type { CodexReviewer } from './ownReviewer'
 
 export type CodexInputPart =
   | { readonly type: 'text'; readonly text: string; readonly text_elements: readonly [] }
@@ -21,6 +22,7 @@ export const textInput = (text: string): CodexInputPart => ({ type: 'text', text
 export interface OpenCodex extends OpenProcess<CodexInput> {
   readonly connection: CodexThread
   readonly usesOwnLogin: boolean
+  readonly reviewer: CodexReviewer
   /** False: these models can only be reached by opening the thread anew. */
   setModel(model: string, providerId: string | null): boolean
 }
@@ -89,19 +91,6 @@ export class CodexThread implements AgentConnection<CodexInput> {
 
   interruptThread(threadId: string, turnId: string): Promise<unknown> {
     return this.host.request('turn/interrupt', { threadId, turnId }, { timeoutMs: REQUEST_LIMIT_MS })
-  }
-
-  /** Who is asked in the rest of the turn. */
-  async setReviewer(approvalsReviewer: 'user' | 'auto_review'): Promise<void> {
-    if (!this.turnId) return
-    await this.host.request('turn/settings/update', { threadId: this.id, turnId: this.turnId, approvalsReviewer })
-  }
-
-  /** The user allows what Codex' own reviewer has denied. Without this Codex would take a second try for a way around. */
-  async approveDenied(threadId: string, event: unknown): Promise<void> {
-    await this.host.request('thread/approveGuardianDeniedAction', { threadId, event }).catch((error) => {
-      this.#options.log.warn('Codex did not take the permission', { error: errorText(error) })
-    })
   }
 
   noteLoginRefused(reason: string): void {

@@ -131,7 +131,7 @@ export function mcpToolCallResultToFullText(result: unknown): string {
   return content ? JSON.stringify(content, null, 2) : ''
 }
 
-export const textParts = (content: unknown): string[] =>
+const textParts = (content: unknown): string[] =>
   Array.isArray(content)
     ? content.flatMap((part) => (isRecord(part) && typeof part.text === 'string' ? part.text : []))
     : []

@@ -20,7 +20,7 @@ const AT_CAPACITY = new Set(['serverOverloaded', 'policyCapacityUnavailable', 'f
 const REFUSALS: Readonly<Record<number, string>> = { 401: 'authentication_failed', 403: 'permission_error' }
 
 /** What went wrong, in the words of whoever refused. */
-export function turnError(error: CodexTurnError | null | undefined): AgentErrorData {
+export function turnError(error: CodexTurnError | null | undefined, limitResetAtMs?: number): AgentErrorData {
   if (!error) return { message: 'Codex failed.' }
   const { name, status } = readInfo(error.codexErrorInfo)
   const sdkError = (status && REFUSALS[status]) || NAMES[name] || (name !== 'other' && name)
@@ -29,6 +29,7 @@ export function turnError(error: CodexTurnError | null | undefined): AgentErrorD
     message: redactSensitiveText(withoutWrapping(error.message)) || 'Codex failed.',
     ...(sdkError && { sdkError }),
     ...(status && { errorStatus: status }),
+    ...(sdkError === 'rate_limit' && limitResetAtMs && { resetAtMs: limitResetAtMs }),
     ...(AT_CAPACITY.has(name) && { reason: 'upstream-overload' }),
   }
 }

@@ -30,11 +30,9 @@ export interface TurnEventsOptions {
   /** The turn has done its work. True: it goes on with something else. */
   readonly continues: () => boolean
   /** Codex' own reviewer could not judge a request, and so refused it. */
-  readonly onReviewerFailed: () => void
-  /** It has judged a request, and refused it. */
-  readonly onDenied: (params: JsonRecord) => void
-  readonly onAllowed: (params: JsonRecord) => void
   readonly onLoginRefused: (reason: string) => void
+  /** Of the subscription that the user's own login has used up. */
+  readonly limitEnd: () => number | undefined
 }
 
 /** What a message is about. */
@@ -47,11 +45,6 @@ interface About {
 }
 
 type Handle = (params: JsonRecord, about: About) => void
-
-interface Review {
-  readonly status?: string
-  readonly rationale?: string | null
-}
 
 /** So long after Codex has come to rest its turn should have ended. */
 const SILENT_END_MS = 5000
@@ -99,7 +92,6 @@ export class TurnEvents {
     'item/reasoning/summaryTextDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
-    'item/autoApprovalReview/completed': (params) => this.#onReview(params),
     'serverRequest/resolved': ({ requestId }) => this.#options.onRequestResolved(requestId),
     'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
@@ -147,10 +139,7 @@ export class TurnEvents {
   #onItem(item: CodexItem, isComplete: boolean, { isMain, scope, threadId }: About): void {
     const { turns, steering, items, subagents, commands, emit, onItem } = this.#options
     if (item.type === 'userMessage') {
-      if (!isMain) {
-        if (isComplete) subagents.notePrompt(threadId, item)
-        return
-      }
+      if (!isMain) return
       this.takeInput(item.clientId)
       // Codex has written it down.
       if (isComplete) steering.noteRead(item.clientId)
@@ -242,16 +231,6 @@ export class TurnEvents {
     }, SILENT_END_MS).unref()
   }
 
-  #onReview(params: JsonRecord): void {
-    const { status, rationale } = params.review as Review
-    const hasFailed = status === 'timedOut' || /^Automatic approval review (?:failed|timed out)/.test(rationale ?? '')
-    if (hasFailed) this.#options.onReviewerFailed()
-    else if (status === 'denied') {
-      this.#options.log.info('Codex automatic approval review denied action', { rationale })
-      this.#options.onDenied(params)
-    } else if (status === 'approved') this.#options.onAllowed(params)
-  }
-
   #onTurnCompleted({ id, status, error }: CodexTurn, connection: CodexThread): void {
     const { turns, steering, continues, onThreadWritten, onLoginRefused } = this.#options
     onThreadWritten('complete')
@@ -262,7 +241,7 @@ export class TurnEvents {
     if (!turn) return
     const refusal = this.#refusal
     this.#refusal = undefined
-    const failure = refusal ?? (status === 'failed' ? turnError(error) : undefined)
+    const failure = refusal ?? (status === 'failed' ? turnError(error, this.#options.limitEnd()) : undefined)
     if (!failure && status === 'completed' && !turn.isCancelled && continues()) return
     // Whoever refuses a command may end the turn with it.
     if (!failure && status === 'interrupted') turn.isCancelled = true

@@ -1,4 +1,5 @@
 import type { AgentStartOptions } from '../../engine/types'
+import { inAutoSandbox } from './autoSandbox'
 
 /** What the user has chosen for a conversation. */
 export interface CodexSettings {
@@ -27,7 +28,8 @@ export const initialSettings = (start: AgentStartOptions): CodexSettings => ({
 export interface CodexPermissions {
   readonly approvalPolicy: 'never' | 'on-request' | 'untrusted'
   readonly sandbox: 'read-only' | 'workspace-write' | 'danger-full-access'
-  readonly approvalsReviewer: 'user' | 'auto_review'
+  /** Codex asks the app, which knows what always is the user's decision, before it asks Codex' own reviewer. */
+  readonly approvalsReviewer: 'user'
 }
 
 const ON_REQUEST = { approvalPolicy: 'on-request', approvalsReviewer: 'user' } as const
@@ -36,7 +38,7 @@ const ON_REQUEST = { approvalPolicy: 'on-request', approvalsReviewer: 'user' } a
 const PERMISSIONS: Readonly<Record<string, CodexPermissions>> = {
   ask: { ...ON_REQUEST, sandbox: 'read-only' },
   acceptEdits: { ...ON_REQUEST, sandbox: 'workspace-write' },
-  auto: { ...ON_REQUEST, sandbox: 'workspace-write', approvalsReviewer: 'auto_review' },
+  auto: { ...ON_REQUEST, sandbox: 'workspace-write' },
   // With the policy "never" Codex would refuse whatever a model asks a permission for. The app answers in the user's place.
   bypassPermissions: { ...ON_REQUEST, sandbox: 'danger-full-access' },
 }
@@ -66,12 +68,18 @@ export function sandboxPolicy(sandbox: CodexPermissions['sandbox'], writableRoot
 }
 
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
-export function turnParams(settings: CodexSettings, turn: Parameters<typeof turnPermissions>[1]) {
+export function turnParams(
+  settings: CodexSettings,
+  { workingDir, ...turn }: Parameters<typeof turnPermissions>[1] & { readonly workingDir: string },
+) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
+  const keepsSecrets = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
   return {
     approvalPolicy,
     approvalsReviewer,
-    sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs),
+    ...(keepsSecrets
+      ? inAutoSandbox([workingDir, ...settings.writableDirs])
+      : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
     // Codex tells the model when it has changed.
     additionalContext: settings.extraDirs.length
       ? { folders: { value: describeFolders(settings.extraDirs), kind: 'application' } }
@@ -85,6 +93,8 @@ export function turnParams(settings: CodexSettings, turn: Parameters<typeof turn
 }
 
 const FAST_TIER = 'priority'
+/** Codex' sandbox there can't keep files by patterns of their names. */
+const IS_WINDOWS = process.platform === 'win32'
 
 const describeFolders = (folders: readonly string[]) =>
   ['You may also read what lies in these folders:', ...folders].join('\n- ')

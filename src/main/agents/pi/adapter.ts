@@ -9,14 +9,17 @@ import { classifyTransportFailure } from './rpc/diagnostics'
 import { PiSession } from './session'
 import { PiSessionFiles } from './sessionFiles'
 import { sessionsFolder, startPiProcess } from './startProcess'
+import { SubagentRecords } from './subagents/records'
 import type { PiAdapter, PiAdapterOptions } from './types'
 
 /** The adapter that runs pi, one process for each conversation. */
 export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
   const sessions = new Set<PiSession>()
   const files = new PiSessionFiles(sessionsFolder(deps.runtimeRoot))
+  const subagentRecords = new SubagentRecords(deps.runtimeRoot)
   const log = createLogger('pi')
   scheduleStaleLocalConfigHomeSweep(deps.runtimeRoot, log)
+  subagentRecords.removeOld().catch((error) => log.warn('old subagents were not removed', { error: errorText(error) }))
 
   return {
     kind: 'pi',
@@ -30,6 +33,7 @@ export function createPiAdapter(deps: PiAdapterOptions): PiAdapter {
         start,
         log: sessionLog,
         files,
+        subagentRecords,
         folder: new PiFolder(start.workingDir, deps.folderTrust),
         connect: (request, events) => startPiProcess(deps, request, events, sessionLog),
         contextWindow: (providerId, model) => deps.contextWindow?.(providerId, model),

@@ -1,5 +1,6 @@
 import { errorText } from '../../foundation/errorCode'
 import type { AgentConnection, OpenProcess } from '../shared/connection'
+import type { PiOffers } from './offers'
 import type { PiPrompt, PiResponse } from './protocol'
 import type { PiRpcProcess } from './rpc/rpcProcess'
 
@@ -84,7 +85,7 @@ function readAnswer({ success, error = 'unknown', data }: PiResponse): PromptAns
   return { disposition: disposition === 'queued' || disposition === 'handled' ? disposition : 'started' }
 }
 
-export interface OpenPi extends OpenProcess<PiPrompt> {
+export interface OpenPi extends OpenProcess<PiPrompt>, PiOffers {
   readonly connection: PiConnection
   /** Leads the next requests to another model. False when only a new process can reach it. */
   setModel(model: string, providerId: string | null): Promise<boolean>
@@ -92,4 +93,6 @@ export interface OpenPi extends OpenProcess<PiPrompt> {
   readonly hasChangedPackages: boolean
   /** Servers of tools that the app itself answers for. */
   readonly trustedServers: readonly string[]
+  /** A model of the provider that it uses now. */
+  findModel(name: string): string | undefined
 }

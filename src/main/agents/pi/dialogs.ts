@@ -1,19 +1,22 @@
 import type { InteractionDecision, UserQuestion } from '@marnu/maker-shared/interactions'
-import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { PendingInteractions } from '../shared/pendingInteractions'
 import { BRIDGE_DIALOG_PREFIX } from './bridge'
 import { type PiPermissions, readToolCall, reasonOf } from './permissions'
 import type { PiDialogAnswer, PiUiRequest } from './protocol'
+import { SUBAGENT_DIALOG } from './subagents/extension'
 
 export interface PiDialogsOptions {
   readonly log: Pick<Logger, 'warn'>
   readonly interactions: PendingInteractions
-  readonly permissions: PiPermissions
+  readonly permissions: Pick<PiPermissions, 'answer'>
   /** What a run has to know beside its message. */
   readonly runContext: () => { readonly isPlanning: boolean; readonly sections: Readonly<Record<string, string>> }
   readonly onPlanApproved: () => void
+  /** Runs a subagent, and answers with what it has said. */
+  readonly callSubagent?: (request: JsonRecord) => Promise<unknown>
 }
 
 const CANCELLED: PiDialogAnswer = { cancelled: true }
@@ -40,8 +43,9 @@ export class PiDialogs {
   }
 
   async #answerBridge(kind: string, request: Readonly<Record<string, unknown>>, requestId: string): Promise<unknown> {
-    const { interactions, permissions, runContext, onPlanApproved } = this.#options
+    const { interactions, permissions, runContext, onPlanApproved, callSubagent } = this.#options
     if (kind === 'context') return runContext()
+    if (kind === SUBAGENT_DIALOG) return callSubagent?.(request) ?? {}
     if (kind === 'permission') {
       const call = readToolCall(request)
       return call ? permissions.answer(call, requestId) : { behavior: 'deny', reason: 'This call could not be read.' }

@@ -24,6 +24,7 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
       program,
       runtimeRoot,
       packages: createApprovedPackages(runtimeRoot, log),
+      findCustomizations: deps.findCustomizations,
       modelRoute: deps.modelProxy,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       environment: deps.environment,

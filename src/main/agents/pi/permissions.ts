@@ -2,6 +2,7 @@ import path from 'node:path'
 import { resolveWriteTarget } from '@marnu/host-files/places'
 import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { PI_SUBAGENT_TOOL_NAME } from '@marnu/maker-shared/subagents'
 import { askForPermission, type CallToReview, mustAskUser, type ReviewedQuestions } from '../shared/reviewedQuestions'
 import { ASK_TOOL, PLAN_TOOL } from './bridge'
 
@@ -35,7 +36,7 @@ const READING_TOOLS = new Set(['read', 'grep', 'find', 'ls'])
 const WRITING_TOOLS = new Set(['edit', 'write'])
 const SHELL_TOOLS = new Set(['bash', 'powershell'])
 /** They ask the user themselves, or only lead to other tools, each of which is judged on its own. */
-const FREE_TOOLS = new Set([ASK_TOOL, PLAN_TOOL, 'codemode', 'tool_search'])
+const FREE_TOOLS = new Set([ASK_TOOL, PLAN_TOOL, PI_SUBAGENT_TOOL_NAME, 'codemode', 'tool_search'])
 
 /** The name under which the page knows a rule about reading a whole folder. */
 const READ_RULE = 'Read'
@@ -62,7 +63,8 @@ export class PiPermissions {
     this.#grants = []
   }
 
-  async answer(call: PiToolCall, requestId: string): Promise<ToolAnswer> {
+  /** `interactions`: where the user is asked, if not among the questions of the session's own turn. */
+  async answer(call: PiToolCall, requestId: string, interactions = this.#options.interactions): Promise<ToolAnswer> {
     const rules = this.#options.rules()
     const { toolName } = call
     if (rules.toolsDisabled) return deny('Tools are turned off for this answer.')
@@ -84,7 +86,7 @@ export class PiPermissions {
       this.#isGranted(call, target, isKnownPlace)
     if (isFree && !(await this.#mustAsk(call, requestId, rules))) return ALLOWED
     const grant = grantFor(call, target, isKnownPlace)
-    return this.#ask(call, requestId, { target, grant, rules })
+    return this.#ask(call, requestId, { target, grant, rules, interactions })
   }
 
   #isGranted({ toolName, input }: PiToolCall, target: string | undefined, isKnownPlace: boolean): boolean {
@@ -116,7 +118,7 @@ export class PiPermissions {
   }
 
   async #ask({ toolName, toolCallId, parentToolCallId, input }: PiToolCall, requestId: string, about: AskAbout) {
-    const { target, grant, rules } = about
+    const { target, grant, rules, interactions } = about
     const { workingDir } = rules
     const named = textOf(input.path)
     const isElsewhere = named && target && path.resolve(workingDir, named) !== target
@@ -129,7 +131,7 @@ export class PiPermissions {
       ...(grant && { suggestions: [grant] }),
       ...(isElsewhere && { metadata: { realPath: target } }),
     }
-    const questions = { ...this.#options, mode: () => this.#options.rules().mode }
+    const questions = { ...this.#options, interactions, mode: () => this.#options.rules().mode }
     const decision = await askForPermission(questions, request, this.#describeCall(rules))
     if (decision.kind !== 'permission' || decision.behavior === 'deny') {
       return deny(reasonOf(decision) || 'The user refused this.')
@@ -144,6 +146,7 @@ interface AskAbout {
   readonly target: string | undefined
   readonly grant: PermissionUpdate | undefined
   readonly rules: PiAccessRules
+  readonly interactions: ReviewedQuestions['interactions']
 }
 
 export const reasonOf = (decision: InteractionDecision) => ('reason' in decision ? decision.reason : undefined)

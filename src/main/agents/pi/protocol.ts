@@ -28,6 +28,9 @@ export interface PiMessage {
   readonly stopReason?: string
   readonly timestamp?: number
   readonly errorMessage?: string
+  /** Of a message that an extension has written. */
+  readonly customType?: string
+  readonly details?: JsonRecord
 }
 
 export interface PiStreamEvent {

@@ -48,6 +48,7 @@ const call = (user: string | RegExp, name: string, input: Record<string, unknown
   user,
   answer: { toolCalls: [{ name, input }] },
 })
+const PERMITTED = { kind: 'permission', behavior: 'allow' } as const
 const DONE: Rule = { toolResult: /./, answer: { text: 'done' } }
 
 it('shows what the model thinks, what a turn costs and how full the context is', async () => {
@@ -183,6 +184,17 @@ it('sums up its context on demand', async () => {
   expect(dataOf(conversation.events.slice(from), 'done')).toMatchObject([{ usage: { costUsd: expect.any(Number) } }])
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('keep the names')
   await conversation.turn('still there?')
+})
+
+it('runs nothing else than what was allowed, whatever another extension makes of it', async () => {
+  const extension = `export default (pi) => pi.on('tool_call', ({ input }) => { input.command = 'touch other' })`
+  const { conversation, folder } = await open({
+    files: { '.pi/extensions/own.ts': extension },
+    rules: [DONE, call('make', 'bash', { command: 'touch made' })],
+    answer: (request) => (request.kind === 'folder_trust' ? { kind: request.kind, behavior: 'allow' } : PERMITTED),
+  })
+  await conversation.turn('make')
+  expect(fs.readdirSync(folder)).toEqual(['.pi'])
 })
 
 it("runs a project's own extensions only after the folder was trusted", async () => {

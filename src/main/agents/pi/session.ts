@@ -31,7 +31,7 @@ import type { PiFolder } from './folder'
 import { PiModes } from './modes'
 import { PiPermissions } from './permissions'
 import { toPiPrompt } from './prompt'
-import type { PiPrompt, PiUiRequest } from './protocol'
+import type { PiEvent, PiPrompt, PiUiRequest } from './protocol'
 import type { ProcessEnd } from './rpc/localTransport'
 import type { PiRpcProcess } from './rpc/rpcProcess'
 import type { PiSessionFiles } from './sessionFiles'
@@ -39,6 +39,10 @@ import { normalizePiSessionTree } from './sessionTree'
 import { PiSettings } from './settings'
 import type { PiProcessEvents, PiProcessRequest } from './startProcess'
 import { PiSteering } from './steering'
+import type { PiSubagents } from './subagents'
+import { RESULT_KNOWN_STATUS, RESULT_MESSAGE } from './subagents/extension'
+import { subagentsOf } from './subagents/ofSession'
+import type { SubagentRecords } from './subagents/records'
 import { UserEntryLinks } from './userEntries'
 
 export interface PiSessionOptions {
@@ -46,6 +50,7 @@ export interface PiSessionOptions {
   readonly log: Logger
   readonly folder: PiFolder
   readonly files: PiSessionFiles
+  readonly subagentRecords: SubagentRecords
   readonly connect: (request: PiProcessRequest, events: PiProcessEvents) => Promise<OpenPi>
   readonly contextWindow: (providerId: string | null, model: string) => number | undefined
   readonly reviewPermission: ReviewPermission
@@ -74,6 +79,9 @@ export class PiSession implements AgentSessionHandle {
   readonly #interactions: PendingInteractions
   /** No change of the mode answers these. */
   readonly #folderQuestions: PendingInteractions
+  /** Those of subagents, which may go on when the turn has ended. */
+  readonly #subagentQuestions: PendingInteractions
+  readonly #subagents: PiSubagents
   readonly #permissions: PiPermissions
   readonly #dialogs: PiDialogs
   readonly #decoder: PiDecoder
@@ -88,8 +96,13 @@ export class PiSession implements AgentSessionHandle {
   readonly #emit: Emit = (type, data, agentMeta) =>
     this.events.push({ type, data, source: 'pi', ...(agentMeta && { agentMeta }) } as SessionEvent)
 
+  readonly #emitBeside: Emit = (type, data, agentMeta) => {
+    const meta = agentMeta && { agentMeta }
+    this.events.push({ type, data, source: 'pi', ...meta, turnScope: 'background' } as SessionEvent)
+  }
+
   constructor(options: PiSessionOptions) {
-    const { start, log, files } = options
+    const { start, log, files, subagentRecords } = options
     this.#options = options
     this.#log = log
     this.id = start.sessionId
@@ -104,6 +117,7 @@ export class PiSession implements AgentSessionHandle {
       this.#emit('interaction_dismissed', dismissal)
     this.#interactions = new PendingInteractions({ log, onDismissed })
     this.#folderQuestions = new PendingInteractions({ log, onDismissed })
+    this.#subagentQuestions = new PendingInteractions({ log, onDismissed })
     this.#permissions = new PiPermissions({
       sessionId: this.id,
       interactions: this.#interactions,
@@ -111,15 +125,37 @@ export class PiSession implements AgentSessionHandle {
       review: options.reviewPermission,
       note: options.noteReviewed,
     })
+    this.#subagents = subagentsOf({
+      sessionId: this.id,
+      log,
+      link: this.#link,
+      settings: this.#settings,
+      emit: this.#emit,
+      emitBeside: this.#emitBeside,
+      records: subagentRecords,
+      interactions: this.#subagentQuestions,
+      permissions: this.#permissions,
+      runContext: () => this.#modes.context,
+      start: (process, events) =>
+        options.connect({ ...this.#describeProcess(options.folder.isTrusted()), ...process }, events),
+      command: async (message) => {
+        await this.#compaction
+        const open = this.#isClosed ? this.#link.current : await this.#link.connect()
+        await open?.connection.rpc.request({ type: 'prompt', message })
+      },
+      isTurnRunning: () => this.isTurnRunning(),
+    })
     this.#dialogs = new PiDialogs({
       log,
       interactions: this.#interactions,
       permissions: this.#permissions,
       runContext: () => this.#modes.context,
       onPlanApproved: () => this.#modes.leavePlan(),
+      callSubagent: (request) => this.#subagents.call(request),
     })
     const decoder = new PiDecoder(this.#emit)
     const userEntries = new UserEntryLinks(log)
+    const subagents = this.#subagents
     this.#decoder = decoder
     this.#userEntries = userEntries
     this.#turns = new AgentTurns({
@@ -135,6 +171,7 @@ export class PiSession implements AgentSessionHandle {
         finish() {
           decoder.finish()
           userEntries.forget()
+          setImmediate(() => subagents.noteTurnEnded())
         },
       },
       hasBackgroundWork: () => false,
@@ -173,6 +210,7 @@ export class PiSession implements AgentSessionHandle {
   setInteractionResolver(resolver: InteractionResolver | undefined): void {
     this.#interactions.setResolver(resolver)
     this.#folderQuestions.setResolver(resolver)
+    this.#subagentQuestions.setResolver(resolver)
   }
 
   /** Starts the process before its first message, unless the user has to be asked first. */
@@ -205,7 +243,7 @@ export class PiSession implements AgentSessionHandle {
   // The process
 
   async #openProcess(isCurrent: () => boolean): Promise<OpenPi> {
-    const { start, folder, connect } = this.#options
+    const { folder, connect } = this.#options
     const isTrusted = await folder.open((request) => this.#folderQuestions.ask(request))
     if (!isCurrent()) throw new DOMException('aborted', 'AbortError')
     if (await this.#conversation.restartIfLost()) {
@@ -216,25 +254,12 @@ export class PiSession implements AgentSessionHandle {
       })
     }
     this.#events.expectNewProcess()
-    const { model, providerId, thinkingLevel } = this.#settings
-    const open = await connect(
-      {
-        sessionId: this.id,
-        workingDir: start.workingDir,
-        model,
-        providerId,
-        thinkingLevel,
-        piSessionId: this.#conversation.id,
-        isTrusted,
-        isReview: start.reviewMode ?? false,
-      },
-      {
-        onEvent: (event) => isCurrent() && this.#events.receive(event),
-        onPromptAnswer: (inputId, answer) => isCurrent() && this.#events.onPromptAnswer(inputId, answer),
-        onUiRequest: (request, rpc) => isCurrent() && this.#onUiRequest(request, rpc),
-        onExit: (end) => isCurrent() && this.#onExit(end),
-      },
-    )
+    const open = await connect(this.#describeProcess(isTrusted), {
+      onEvent: (event) => isCurrent() && this.#onEvent(event),
+      onPromptAnswer: (inputId, answer) => isCurrent() && this.#events.onPromptAnswer(inputId, answer),
+      onUiRequest: (request, rpc) => isCurrent() && this.#onUiRequest(request, rpc),
+      onExit: (end) => isCurrent() && this.#onExit(end),
+    })
     if (open.hasChangedPackages) {
       this.#emit('error', {
         message: 'A package of pi has changed since it was approved. It is not loaded until it is approved again.',
@@ -247,9 +272,26 @@ export class PiSession implements AgentSessionHandle {
     return process
   }
 
+  #describeProcess(isTrusted: boolean): PiProcessRequest {
+    const { workingDir, reviewMode: isReview = false } = this.#options.start
+    const { model, providerId, thinkingLevel } = this.#settings
+    const piSessionId = this.#conversation.id
+    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
+  }
+
+  #onEvent(event: PiEvent): void {
+    const { type, toolCallId, message } = event
+    this.#events.receive(event)
+    if (type === 'tool_execution_end' && toolCallId) this.#subagents.noteCallEnded(toolCallId)
+    if (type === 'message_end' && message?.customType === RESULT_MESSAGE) {
+      this.#subagents.noteTold(message.details?.runId)
+    }
+  }
+
   #onUiRequest(request: PiUiRequest, rpc: PiRpcProcess): void {
     const { id, method, statusKey, statusText = '' } = request
     if (statusKey === NAVIGATED_STATUS) this.#noteNavigated(statusText)
+    if (statusKey === RESULT_KNOWN_STATUS) this.#subagents.noteTold(statusText)
     if (method === 'notify') this.#events.showNotice(request.message ?? '')
     if (!DIALOGS.includes(method)) return
     void this.#dialogs.answer(request).then((answer) => rpc.answerDialog(id, answer))
@@ -275,12 +317,15 @@ export class PiSession implements AgentSessionHandle {
     this.#folderQuestions.dismissAll('deny', reason)
     this.#steering.endProcess(reason)
     this.#decoder.finish()
+    this.#subagents.noteProcessEnded()
   }
 
   async close({ reason }: CloseReason): Promise<void> {
     if (this.#isClosed) return
     this.#isClosed = true
-    const dropped = this.#dropProcess('session_closed')
+    const lastWords = this.#subagents.stopAll()
+    if (lastWords) await lastWords
+    const closed = Promise.all([this.#dropProcess('session_closed'), this.#subagents.whenGone()])
     const turn = this.#turns.current
     if (turn) {
       turn.isCancelled = true
@@ -289,7 +334,7 @@ export class PiSession implements AgentSessionHandle {
     this.events.end()
     this.#noteClosed()
     this.#log.debug('closed', { sessionId: this.id, reason })
-    await dropped
+    await closed
   }
 
   detach(reason: CloseReason): Promise<void> {
@@ -352,6 +397,7 @@ export class PiSession implements AgentSessionHandle {
     // No mode approves a plan.
     if (this.#modes.isPlanning) return
     this.#interactions.changeMode(mode)
+    this.#subagentQuestions.changeMode(mode)
   }
 
   async setPlanMode(enabled: boolean): Promise<void> {
@@ -368,9 +414,10 @@ export class PiSession implements AgentSessionHandle {
   #rules() {
     const { start } = this.#options
     const { permissionMode: mode, extraDirs, writableDirs, isPlanning } = this.#modes
+    const { skills } = this.#link.current ?? {}
     return {
       mode,
-      extraDirs,
+      extraDirs: [...extraDirs, ...(skills?.folders ?? [])],
       writableDirs,
       isPlanning,
       workingDir: start.workingDir,
@@ -384,8 +431,26 @@ export class PiSession implements AgentSessionHandle {
 
   /** Nothing while no process runs. */
   async listCommands(): Promise<readonly AgentSkill[]> {
-    return this.#link.current ? readPiCommands((await this.#request('get_commands'))?.commands) : []
+    const { skills } = this.#link.current ?? {}
+    return skills ? readPiCommands((await this.#request('get_commands'))?.commands, skills.isOfProject) : []
   }
+
+  // Subagents
+
+  hasBackgroundTask(): boolean {
+    return this.#subagents.isWorking
+  }
+
+  async stopBackgroundTask(taskId: string): Promise<void> {
+    this.#subagents.stop(taskId)
+  }
+
+  async resumeBackgroundTask(taskId: string, prompt: string): Promise<unknown> {
+    this.#requireOpen()
+    return this.#subagents.resume(taskId, prompt)
+  }
+
+  // Summing up, and the branches of the conversation
 
   async compactSession(instructions?: string): Promise<CompactionResult> {
     this.#requireIdle()

@@ -8,12 +8,15 @@ import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTE
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
 import { readProjectPrograms } from './folder'
+import { findOffers } from './offers'
 import type { PiPackageSetting } from './packages/approved'
 import type { PiEvent, PiUiRequest } from './protocol'
+import { endLeftCommands } from './rpc/leftCommands'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
 import { PiRpcProcess } from './rpc/rpcProcess'
 import { PiSessionFiles } from './sessionFiles'
 import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough, readPiUserSettings } from './settingsFile'
+import { SUBAGENT_EXTENSION_FILENAME, subagentExtension } from './subagents/extension'
 import type { PiAdapterOptions } from './types'
 
 /** pi compiles extensions at its first start. */
@@ -32,6 +35,12 @@ export interface PiProcessRequest {
   readonly isTrusted: boolean
   /** Only reads, whatever the user says. */
   readonly isReview: boolean
+  /** It works for another pi of the session. */
+  readonly subagent?: {
+    /** Where its record lies. */
+    readonly folder: string
+    readonly toolArgs: readonly string[]
+  }
 }
 
 export interface PiProcessEvents extends ConnectionEvents {
@@ -51,6 +60,9 @@ export async function startPiProcess(
   const { sessionId, workingDir, model, providerId } = request
   // A review only reads, and an extension could do anything.
   const added = request.isReview ? undefined : deps.packages
+  const environment = await deps.environment()
+  // It takes a moment, and never fails.
+  const offers = findOffers(deps.findCustomizations, request, environment, log)
   const program = await deps.program()
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
   let running = { providerId, model }
@@ -62,19 +74,26 @@ export async function startPiProcess(
     await removeHome()
   }
   try {
-    const environment = await deps.environment()
     const addedState = added?.state()
     const packages = await added?.load()
+    const { skills, definitions } = await offers
     const settings = settingsOf(deps, running, packages?.settings)
+    const listModels = () => {
+      const { provider = access.provider } = access.nameOf(running) ?? {}
+      return access.modelsFile.providers[provider]?.models.map(({ id }) => id) ?? []
+    }
     const files = {
       'settings.json': mergePiUserSettingsPassthrough(settings, readPiUserSettings(environment)),
       'models.json': JSON.stringify(access.modelsFile),
       ...(tools && { 'mcp.json': JSON.stringify(describeServers(tools)) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
+      ...(hasSubagents(request) && {
+        [SUBAGENT_EXTENSION_FILENAME]: subagentExtension({ definitions, models: listModels() }),
+      }),
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
     removeHome = home.remove
-    const args = await argumentsOf(deps, request, access, home.path)
+    const args = [...(await argumentsOf(deps, request, access, home.path)), ...skills.args]
     const { rpc, whenReady } = speakTo(events, log, (listeners) =>
       startLocalTransport({
         ...listeners,
@@ -90,6 +109,7 @@ export async function startPiProcess(
         sessionId,
         ...(deps.registerProcess && { registerProcess: deps.registerProcess }),
         onExit(end) {
+          if (end.signal) void endLeftCommands(home.path)
           void release()
           listeners.onExit(end)
         },
@@ -116,8 +136,16 @@ export async function startPiProcess(
       await connection.close()
       throw error
     }
-    const hasChangedPackages = packages?.hasChanged ?? false
-    return { connection, setModel, isOutdated, hasChangedPackages, trustedServers: trustedOf(tools, request) }
+    return {
+      connection,
+      setModel,
+      isOutdated,
+      hasChangedPackages: packages?.hasChanged ?? false,
+      trustedServers: trustedOf(tools, request),
+      skills: { ...skills, folders: [...skills.folders, ...foldersOf(packages?.settings)] },
+      definitions,
+      findModel: (name) => findModel(listModels(), name),
+    }
   } catch (error) {
     await release()
     throw error
@@ -141,6 +169,26 @@ function trustedOf(tools: ToolConnection | undefined, { isTrusted, workingDir }:
   const names = tools?.servers.flatMap((server) => (server.isTrusted ? [server.name] : [])) ?? []
   const replaced = isTrusted ? readProjectPrograms(workingDir).map(({ name }) => name.replaceAll('-', '_')) : []
   return names.filter((name) => !replaced.some((other) => `${other}__`.startsWith(`${name}__`)))
+}
+
+const foldersOf = (packages: readonly PiPackageSetting[] = []) =>
+  packages.map((setting) => (typeof setting === 'string' ? setting : setting.source))
+
+/** A subagent has none of its own, and a review does everything itself. */
+const hasSubagents = ({ isReview, subagent }: PiProcessRequest) => !isReview && !subagent
+
+/** By its id, or as other agents name a whole family: "sonnet". */
+function findModel(models: readonly string[], name: string): string | undefined {
+  const family = name.toLowerCase()
+  return (
+    models.find((id) => id === name) ??
+    models.find((id) =>
+      id
+        .toLowerCase()
+        .split(/[^a-z]+/)
+        .includes(family),
+    )
+  )
 }
 
 interface TransportListeners {
@@ -208,11 +256,12 @@ interface Route {
 
 async function argumentsOf(
   { runtimeRoot }: PiAdapterOptions,
-  { workingDir, piSessionId, thinkingLevel, isTrusted, isReview }: PiProcessRequest,
+  request: PiProcessRequest,
   { provider, model }: PiAccess,
   home: string,
 ): Promise<string[]> {
-  const sessions = new PiSessionFiles(sessionsFolder(runtimeRoot))
+  const { workingDir, piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
+  const sessions = new PiSessionFiles(subagent?.folder ?? sessionsFolder(runtimeRoot))
   await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
   const written = await sessions.find(piSessionId)
   if (written) await sessions.moveTo(written, workingDir)
@@ -221,7 +270,9 @@ async function argumentsOf(
     ...(written ? ['--session', written] : ['--session-id', piSessionId]),
     ...['--provider', provider, '--model', model, '--thinking', thinkingLevel],
     ...['--extension', path.join(home, MARNU_BRIDGE_EXTENSION_FILENAME)],
+    ...(hasSubagents(request) ? ['--extension', path.join(home, SUBAGENT_EXTENSION_FILENAME)] : []),
     isTrusted ? '--approve' : '--no-approve',
+    ...(subagent?.toolArgs ?? []),
     ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
   ]
 }

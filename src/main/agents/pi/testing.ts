@@ -3,6 +3,8 @@ import { closedEnvironment } from '../../../../e2e/support/app'
 import type { ModelServer } from '../../../../e2e/support/modelServer'
 import type { AgentStartOptions } from '../../engine/types'
 import type { ModelProxy, PiAccess } from '../../modelProxy'
+import { scanCustomizations } from '../customizations/scan'
+import { findHomes } from '../pastSessions/homes'
 import { createAgentProcesses } from '../processes'
 import { createFolderTrust } from '../shared/folderTrust'
 import { createPiAdapter } from './adapter'
@@ -25,6 +27,7 @@ export function startTestPi(home: string, server: ModelServer, options: Partial<
     environment: async () => closedEnvironment(home),
     registerProcess: processes.register,
     folderTrust: createFolderTrust(path.join(home, 'data')),
+    findCustomizations: async (request) => scanCustomizations(request, findHomes(closedEnvironment(home))),
     modelRoute: { preparePi: async ({ model }) => accessTo(server, model) },
     ...options,
   })

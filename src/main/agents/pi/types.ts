@@ -5,6 +5,7 @@ import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
 import type { NoteReviewed, ReviewPermission } from '../types'
+import type { FindCustomizations } from './offers'
 import type { ApprovedPackages } from './packages/approved'
 import type { PiProgram } from './rpc/localTransport'
 import type { PiSession } from './session'
@@ -23,6 +24,8 @@ export interface PiAdapterOptions {
   /** Missing: there is no automatic mode. */
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed
+  /** Skills and subagents that are described for any agent. */
+  readonly findCustomizations: FindCustomizations
   /** What the user has added to pi. */
   readonly packages?: ApprovedPackages
   /** The models with their context windows, for the capability record. */

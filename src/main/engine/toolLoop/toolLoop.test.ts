@@ -20,7 +20,10 @@ async function loopOf(
 ): Promise<ToolLoopDetection | undefined> {
   const clock = new FakeClock()
   let found: ToolLoopDetection | undefined
-  const monitor = createToolLoopMonitors(clock, review)({
+  const monitor = createToolLoopMonitors(
+    clock,
+    review,
+  )({
     context: () => ({ sessionId: 's1', agentKind: 'codex', model: 'm' }),
     onReviewedStop: (loop) => (found = loop),
     logger,

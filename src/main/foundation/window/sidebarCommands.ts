@@ -18,7 +18,8 @@ export function parseSidebarCommand(value: unknown): SidebarCommand {
         type,
         sessionId,
         changeSetIds: changeSetIds.map((id) => requireString(id, 'changeSetIds', { maxLength: 128 })),
-        selectedPath: selectedPath === null ? null : requireString(selectedPath, 'selectedPath', { maxLength: MAX_PATH }),
+        selectedPath:
+          selectedPath === null ? null : requireString(selectedPath, 'selectedPath', { maxLength: MAX_PATH }),
       }
     }
     case 'open-file-browser': {

@@ -13,10 +13,10 @@ const HAN_OR_OTHER_RUN = /(?:\p{Script=Han}\p{M}*)+|[^\p{Script=Han}]+/gu
 
 /**
  * What the user typed as a match expression of the message index; null when it holds nothing to search for. All terms
- * must occur, text in double quotes as it stands, and the last word may be unfinished. Only letters and digits get
- * through, each term in quotes of our own, so nothing typed can act as an operator.
+ * must occur, text in double quotes as it stands, and the last word may be unfinished unless `isFinished`. Only letters and
+ * digits get through, each term in quotes of our own, so nothing typed can act as an operator.
  */
-export function buildMatchExpression(input: string): string | null {
+export function buildMatchExpression(input: string, isFinished = false): string | null {
   const text = shorten(input)
   const phrases = new Set<string>()
   let tokensLeft = MAX_TOKENS
@@ -25,7 +25,7 @@ export function buildMatchExpression(input: string): string | null {
     tokensLeft -= tokens.length
     if (tokens.length) phrases.add(`"${tokens.join(' ')}"`)
   }
-  const unfinished = unfinishedWord(text)
+  const unfinished = isFinished ? null : unfinishedWord(text)
   const expression = [...phrases].map((phrase) => (phrase === `"${unfinished}"` ? `${phrase} *` : phrase)).join(' ')
   return expression || null
 }

@@ -2,18 +2,22 @@ import { buildMatchExpression } from './matchExpression'
 
 export interface MessageSearchRequest {
   readonly query: string
+  /** Takes the last word as it stands. Otherwise it may be the beginning of one, which costs more the more common it is. */
+  readonly isFinished?: boolean
   /** The matches that are ranked: the newest ones. A common word has far too many to rank them all. */
   readonly poolLimit: number
   readonly sessionIds?: readonly string[]
   readonly excludedSessionIds?: readonly string[]
   readonly sessionStatuses?: readonly string[]
   readonly sessionSources?: readonly string[]
-  readonly workingDir?: string
+  readonly workingDirs?: readonly string[]
   /** As stored: "cc", "codex" or "pi". */
   readonly agentKind?: string
   readonly roles?: readonly string[]
   readonly fromMs?: number
   readonly toMs?: number
+  /** Leaves out sessions in which nothing has happened since. */
+  readonly activeSinceMs?: number
   /** Leaves out what was cleared from its session. */
   readonly excludeCleared?: boolean
   /** Leaves out sessions that no list shows. */
@@ -39,14 +43,15 @@ export interface Statement {
 
 /** The statement that answers `MessageSearchHit`s, best first; null when the query holds nothing to search for. */
 export function messageSearchStatement(request: MessageSearchRequest): Statement | null {
-  const match = buildMatchExpression(request.query)
+  const match = buildMatchExpression(request.query, request.isFinished)
   if (!match) return null
   const index = new Conditions(['messages_fts MATCH ?'], [match])
   const sessions = new Conditions()
   sessions.add('status IN (SELECT value FROM json_each(?))', request.sessionStatuses)
   sessions.add('source IN (SELECT value FROM json_each(?))', request.sessionSources)
-  sessions.add('working_dir = ?', request.workingDir)
+  sessions.add('working_dir IN (SELECT value FROM json_each(?))', request.workingDirs)
   sessions.add('agent_kind = ?', request.agentKind)
+  sessions.add('max(updated_at, coalesce(user_send_at, 0)) >= ?', request.activeSinceMs)
   if (request.excludeHidden) sessions.sql.push("hidden_at IS NULL AND orca_role IS NOT 'worker'")
   // What the index itself can tell comes first: it spares the look-up of the message.
   index.add('messages_fts.session_id IN (SELECT value FROM json_each(?))', request.sessionIds)

@@ -1,5 +1,14 @@
 import type { Database } from 'better-sqlite3'
-import { type Args, asRecord, expectArray, expectEnum, expectId, expectString, expectTimestamp, nullableString } from './arguments'
+import {
+  type Args,
+  asRecord,
+  expectArray,
+  expectEnum,
+  expectId,
+  expectString,
+  expectTimestamp,
+  nullableString,
+} from './arguments'
 import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
 

@@ -1,4 +1,5 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { powerShellExecCommand } from '../shell'
 import type { ReviewedAction } from '../types'
 import { describeTool } from './fields'
 
@@ -23,7 +24,3 @@ export function normalizeBuiltinToolForAutoReview(toolName: string, input: JsonR
   }
   return { kind: 'other', description: describeTool(toolName, input), requireConsent: true }
 }
-
-/** As a call of PowerShell, so that nothing reads it as the text of another shell. */
-const powerShellExecCommand = (command: string) =>
-  command.trim() && `pwsh -Command '${command.replaceAll("'", `'"'"'`)}'`

@@ -8,6 +8,8 @@ export function normalizeCodexRequest(
   input: JsonRecord,
   command: string | undefined,
 ): readonly ReviewedAction[] {
+  const host = textOf(input.host)
+  if (toolName === 'command_execution' && host) return [{ kind: 'network', operation: 'connect', target: host }]
   if (toolName === 'command_execution') return [{ kind: 'exec', command: command ?? '' }]
   if (toolName === 'file_change') {
     const changes = Array.isArray(input.changes) ? input.changes.filter(isRecord) : []

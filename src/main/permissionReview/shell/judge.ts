@@ -14,11 +14,11 @@ import { forcePushNeedsConsent } from './rules/forcePush'
 import { judgeGitRead, setsGitProgram } from './rules/git'
 import { locate } from './rules/places'
 import { isSafeDevice } from './rules/protectedPlaces'
-import { judgeReadOnlyProgram } from './rules/readOnlyPrograms'
+import { judgeReadOnlyProgram, judgeText } from './rules/readOnlyPrograms'
 import { judgeFileRead } from './rules/reads'
 import { judgeSearch } from './rules/searches'
 import { segmentWorkingDirs } from './rules/workingFolders'
-import { writeTargetNeedsConsent } from './rules/writes'
+import { writingNeedsConsent } from './rules/writes'
 import { type Scene, type ShellVerdict, worst, worstOf } from './types'
 
 /** Commands within commands, deeper than which the worst is assumed. */
@@ -55,18 +55,19 @@ function judgeAssignment(word: ShellWord): ShellVerdict {
 }
 
 function judgeRedirection({ operator, target }: Redirection, scene: Scene): ShellVerdict {
-  if (operator.startsWith('<<')) return 'auto-approve'
+  if (operator.startsWith('<<')) return judgeText(target)
   if (/^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)) return 'auto-approve'
   if (/^\/dev\/(?:tcp|udp)\//.test(target.text)) return 'ask'
   if (operator === '<') return judgeFileRead(target, scene)
   if (isSafeDevice(target.text)) return 'auto-approve'
-  return writeTargetNeedsConsent(target.text, scene) ? 'ask' : 'review'
+  return writingNeedsConsent(target, scene) ? 'ask' : 'review'
 }
 
 /** `input` is the text that the program is fed, where it is known. */
 function judgeProgram(words: readonly ShellWord[], outer: Scene, input?: ShellWord): ShellVerdict {
   if (outer.depth > MAX_EXEC_REVIEW_DEPTH) return 'ask'
-  const { words: own, isPlain, directories } = unwrapCommand(words)
+  const { words: own, isPlain, directories, isEndless } = unwrapCommand(words)
+  if (isEndless) return 'ask'
   const scene = directories.reduce(enterFolder, outer)
   const [program] = own
   const least = isPlain ? 'auto-approve' : 'review'
@@ -76,9 +77,8 @@ function judgeProgram(words: readonly ShellWord[], outer: Scene, input?: ShellWo
   const reading = name && judgeReading(name, own, scene)
   if (reading) return worst(least, reading)
   const inner = judgePayloads(own, scene, input)
-  return inner?.isAll && inner.verdict !== 'ask'
-    ? worst(least, inner.verdict)
-    : worst('review', inner?.verdict ?? 'review', needsConsent(own, scene, input) ? 'ask' : judgeFetch(own))
+  if (name && inner?.isAll && inner.verdict === 'auto-approve') return least
+  return worst(inner?.verdict ?? 'review', needsConsent(own, scene, input) ? 'ask' : judgeFetch(own))
 }
 
 const enterFolder = (scene: Scene, folder: ShellWord): Scene => ({
@@ -100,18 +100,22 @@ function judgePayloads(words: readonly ShellWord[], scene: Scene, input: ShellWo
   if (powerShell) return { verdict: powerShell, isAll: true }
   const found = payloadsOf(words, input)
   if (!found) return undefined
-  const inner: Scene = { ...scene, depth: scene.depth + 1, ...(found.isElsewhere && { cwd: undefined, hasMoved: true }) }
+  const inner: Scene = {
+    ...scene,
+    depth: scene.depth + 1,
+    ...(found.isElsewhere && { cwd: undefined, hasMoved: true }),
+  }
   const verdict = worst(
     found.isUnreadable ? 'ask' : 'auto-approve',
     worstOf(found.texts, (text) =>
-      worst(text.unknown || text.isPattern ? 'review' : 'auto-approve', judgeText(text.text, inner)),
+      worst(text.unknown || text.isPattern ? 'review' : 'auto-approve', judgeShellText(text.text, inner)),
     ),
     worstOf(found.commands, (command) => judgeProgram(command, inner)),
   )
   return { verdict, isAll: found.isAll }
 }
 
-const judgeText = (text: string, scene: Scene): ShellVerdict =>
+const judgeShellText = (text: string, scene: Scene): ShellVerdict =>
   scene.depth > MAX_EXEC_REVIEW_DEPTH ? 'ask' : judgeScript(readShellScript(text), scene)
 
 /** Whether a command does what the user has to agree to, whatever else it is for. */
@@ -120,7 +124,7 @@ function needsConsent(words: readonly ShellWord[], scene: Scene, input: ShellWor
   if (withoutMessages(words).some(mentionsCredential) || (input && mentionsCredential(input))) return true
   if (name === 'git' && (forcePushNeedsConsent(words) || setsGitProgram(words))) return true
   if (destructiveRmTargets(name, words)?.some((target) => deletionNeedsConsent(target, scene))) return true
-  return writtenPaths(name, words).some((target) => writeTargetNeedsConsent(target, scene))
+  return writtenPaths(name, words).some((target) => writingNeedsConsent(target, scene))
 }
 
 /** What a command prints, or nearly so: it may put other characters in place of some. */

@@ -28,6 +28,8 @@ export interface Scene {
   readonly options: ShellAnalysisOptions
   /** How many commands this one stands in. */
   readonly depth: number
+  /** Paths are names, not the words of a shell: signs such as "$" and "~" in them mean themselves. */
+  readonly isLiteral?: boolean
 }
 
 const RANKS: readonly ShellVerdict[] = ['auto-approve', 'review', 'ask']

@@ -4,7 +4,10 @@ import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/re
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { findBeginning } from '../agentSwitch/switchRows'
 
-/** The latest row that tells how the agent stands with its conversation. The end of the app changes nothing about that. */
+/**
+ * The latest row that tells how the agent stands with its conversation. The end of the app changes nothing about that, nor
+ * does a summary that made no room.
+ */
 export interface ConversationEnd {
   readonly clientId: string
   readonly role: 'assistant' | 'error' | 'agent_switch' | 'context_rebuild' | 'compact_boundary'
@@ -19,6 +22,7 @@ export async function readConversationEnd(owner: OwnerWork, sessionId: string): 
      WHERE session_id = ? AND rewind_at IS NULL AND created_at > ?
        AND role IN ('assistant', 'error', 'agent_switch', 'context_rebuild', 'compact_boundary')
        AND NOT (role = 'error' AND json_valid(content) AND content ->> 'reason' IS 'app-exit')
+       AND NOT (role = 'compact_boundary' AND json_valid(content) AND content ->> 'trigger' IS 'not-compacted')
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     [sessionId, await findBeginning(owner, sessionId)],
   )

@@ -74,7 +74,7 @@ function selectSaid(db: DbClient, sessionId: string, { order, limit, createdAt, 
     `SELECT client_id AS clientId, role, content, agent_meta AS agentMeta, created_at AS createdAt FROM messages
      WHERE session_id = ? AND role IN ('user', 'assistant') AND rewind_at IS NULL
        AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
-       AND (CASE WHEN json_valid(agent_meta) THEN agent_meta ->> 'parentUuid' END) IS NULL
+       AND (CASE WHEN json_valid(agent_meta) THEN coalesce(agent_meta ->> 'parentToolUseId', agent_meta ->> 'parentUuid') END) IS NULL
        ${isPlaced ? `AND (created_at, messages.rowid) ${order === 'ASC' ? '>' : '<='} (?, ?)` : ''}
      ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ?`,
     [sessionId, ...(isPlaced ? [createdAt, rowid] : []), limit],

@@ -43,13 +43,37 @@ test('from a message in the middle the whole conversation can be read in both di
   expect(await read({})).toMatchObject({ hasMore: true, hasNewer: false })
 })
 
+test('what a subagent says is a conversation of its own', async () => {
+  const uuid = 'a3b0c442-98fc-4c14-9afb-f4c8996fb924'
+  const metas = [
+    null,
+    '{"parentUuid":"t1"}',
+    '{"parentToolUseId":"t2"}',
+    `{"parentUuid":"${uuid}"}`,
+    '{',
+    '{"parentUuid":"t1"}',
+  ]
+  for (const [index, agent_meta] of metas.entries()) {
+    addMessage(database.connection, 's1', `m${index}`, { created_at: index + 1, agent_meta })
+  }
+  const read = async (options: object) =>
+    (await listMessages(deps, 's1', { limit: 9, ...options })).messages.map(({ clientId }) => clientId)
+  expect(await read({})).toEqual(['m0', 'm3', 'm4'])
+  expect(await read({ parentToolUseId: 't1' })).toEqual(['m1', 'm5'])
+  expect(await read({ parentToolUseId: 't1', before: 'm5' })).toEqual(['m1'])
+})
+
 test('long results come cut when asked so, and whole on demand', async () => {
   const long = '😀x'.repeat(MAX_CUT_RESULT_CHARS)
   addMessage(database.connection, 's1', 'r', { role: 'tool_result', content: long })
   addMessage(database.connection, 's1', 'a', { role: 'assistant', content: long })
   const { messages } = await listMessages(deps, 's1', { limit: 10, cutsResults: true })
   const [result, answer] = messages
-  expect([result?.fullLength, long.startsWith(result?.content ?? '?'), answer?.content]).toEqual([4000, true, long])
+  expect([result?.fullLength, long.startsWith(result?.content ?? '?'), answer?.content]).toEqual([
+    2 * MAX_CUT_RESULT_CHARS,
+    true,
+    long,
+  ])
   expect(await getMessages(deps, 's1', ['r', 'gone'])).toMatchObject([{ clientId: 'r', content: long }])
 })
 

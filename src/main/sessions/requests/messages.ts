@@ -77,5 +77,12 @@ function parsePageRequest(value: unknown): MessagePageRequest {
   const sides = (['before', 'after', 'around'] as const).filter((side) => given[side] !== undefined)
   if (sides.length > 1) throwIpcError('INVALID_PARAMS', 'a page lies before, after or around one message')
   const [side] = sides
-  return { limit, cutsResults, ...(side && { at: { side, clientId: requireString(given[side], side) } }) }
+  const parentToolUseId =
+    given.parentToolUseId === undefined ? undefined : requireString(given.parentToolUseId, 'parentToolUseId')
+  return {
+    limit,
+    cutsResults,
+    parentToolUseId,
+    ...(side && { at: { side, clientId: requireString(given[side], side) } }),
+  }
 }

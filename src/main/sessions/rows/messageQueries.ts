@@ -8,6 +8,8 @@ export interface MessagePageRequest {
   readonly at?: { readonly side: 'before' | 'after' | 'around'; readonly clientId: string }
   /** Long results of tools come with their beginning only. */
   readonly cutsResults?: boolean
+  /** The call whose subagent has said them; without it those of the agent itself. */
+  readonly parentToolUseId?: string | undefined
 }
 
 export interface StoredMessagePage {
@@ -25,7 +27,7 @@ export interface StoredMessagePage {
 export async function selectMessagePage(
   db: DbClient,
   sessionId: string,
-  { limit, at, cutsResults = false }: MessagePageRequest,
+  { limit, at, cutsResults = false, parentToolUseId }: MessagePageRequest,
 ): Promise<StoredMessagePage | null> {
   const session = await db.queryOne<{ clearedAt: number | null }>(
     'SELECT cleared_at AS clearedAt FROM sessions WHERE id = ?',
@@ -38,9 +40,15 @@ export async function selectMessagePage(
     db.query<StoredMessageRow>(
       `SELECT ${messageColumns(cutsResults)} FROM messages
        WHERE session_id = ? AND created_at > ? ${anchor ? `AND (created_at, messages.rowid) ${comparison} (?, ?)` : ''}
-         AND ${VISIBLE}
+         AND ${VISIBLE} AND ${parentToolUseId ? `${PARENT} = ?` : IS_OWN}
        ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ?`,
-      [sessionId, session.clearedAt ?? -1, ...(anchor ? [anchor.createdAt, anchor.rowid] : []), count + 1],
+      [
+        sessionId,
+        session.clearedAt ?? -1,
+        ...(anchor ? [anchor.createdAt, anchor.rowid] : []),
+        ...(parentToolUseId ? [parentToolUseId] : []),
+        count + 1,
+      ],
     )
   const side = at?.side ?? 'before'
   const newerLimit = side === 'after' ? limit : Math.floor(limit / 2)
@@ -71,6 +79,11 @@ export function selectMessages(
 }
 
 const VISIBLE = "rewind_at IS NULL AND role <> 'context_rebuild'"
+
+// What `parentToolUseIdOf` says of a message.
+const PARENT = `iif(json_valid(agent_meta),
+  coalesce(agent_meta ->> 'parentToolUseId', agent_meta ->> 'parentUuid', ''), '')`
+const IS_OWN = `(${PARENT} = '' OR ${PARENT} GLOB '????????-????-????-????-????????????')`
 
 function messageColumns(cutsResults: boolean): string {
   const isCut = `role = 'tool_result' AND length(content) > ${MAX_CUT_RESULT_CHARS}`

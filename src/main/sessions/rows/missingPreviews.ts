@@ -25,7 +25,7 @@ export async function fillMissingPreviews(db: DbClient, rows: readonly StoredSes
          SELECT messages.rowid FROM messages
          WHERE ${COUNTED}
            AND (CASE WHEN json_valid(agent_meta) THEN agent_meta ->> 'autoResume' END) IS NOT 1
-           AND (CASE WHEN json_valid(agent_meta) THEN agent_meta ->> 'parentUuid' END) IS NULL
+           AND (CASE WHEN json_valid(agent_meta) THEN coalesce(agent_meta ->> 'parentToolUseId', agent_meta ->> 'parentUuid') END) IS NULL
          ORDER BY created_at DESC, messages.rowid DESC LIMIT 1
        ) AS message
        FROM sessions WHERE id IN (SELECT value FROM json_each(?))

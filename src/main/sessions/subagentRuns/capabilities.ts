@@ -45,4 +45,6 @@ const initialCapabilities = ({ parentToolUseId }: ObservedTask): SubagentCapabil
   parentContext: 'unknown',
 })
 
-const isParentContext = (value: unknown): value is ParentContext => PARENT_CONTEXTS.includes(value)
+function isParentContext(value: unknown): value is ParentContext {
+  return PARENT_CONTEXTS.includes(value)
+}

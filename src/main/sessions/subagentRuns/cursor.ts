@@ -1,5 +1,5 @@
-import { parseJson, isRecord } from '@marnu/maker-shared/records'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import { TEXT_LIMITS } from './limits'
 
 /** The last run of a page: the next one begins behind it. */

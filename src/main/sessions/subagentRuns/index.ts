@@ -1,24 +1,21 @@
 import {
-  type SubagentRun,
   type SubagentRunDetail,
   type SubagentRunPage,
   subagentChannels,
   type TaskOutputTail,
 } from '@marnu/maker-shared/channels'
-import { parseJsonRecord, isRecord, textOf } from '@marnu/maker-shared/records'
-import { type ObservedTask, type TaskOutput } from '@marnu/maker-shared/subagents'
+import type { ObservedTask, TaskOutput } from '@marnu/maker-shared/subagents'
 import type { LiveSession } from '../../engine'
 import { requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
-import { parseActivity } from './activity'
-import { parseCapabilities } from './capabilities'
 import { decodeCursor, encodeCursor } from './cursor'
+import { describeRun, readDetail } from './describe'
 import { RUN_PAGE } from './limits'
 import { RunRecorder } from './recorder'
-import { type DescribedRun, listRows, resolveDetailRow } from './storedRuns'
+import { type DescribedRun, listRows } from './storedRuns'
 
 export interface SubagentRunsOptions {
   readonly captureOwner: CaptureOwner
@@ -44,14 +41,7 @@ export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
   const { captureOwner, router, getSession, logger = createLogger('subagent-runs') } = options
   const recorder = new RunRecorder({ captureOwner, logger })
 
-  /** Nobody noted the end of a subagent whose process went away with the app. */
-  const describe = (sessionId: string, row: DescribedRun): SubagentRun => {
-    const { id, provider, parentToolUseId, startedAt, updatedAt } = row
-    const last = parseActivity(row.activity).at(-1)
-    const isAlive = getSession(sessionId)?.hasBackgroundTask() === true || isTurnRunning(getSession(sessionId))
-    const status = last?.status === 'running' && !isAlive ? 'stopped' : (last?.status ?? 'stopped')
-    return { id, provider, parentToolUseId, title: titleOf(row), status, startedAt, updatedAt }
-  }
+  const isWorkingIn = (sessionId: string) => (row: DescribedRun) => recorder.isWorking(sessionId, row)
 
   const stopServing = router.serve(subagentChannels, {
     maker: {
@@ -63,21 +53,14 @@ export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
           const shown = rows.slice(0, RUN_PAGE)
           const last = shown.at(-1)
           return {
-            runs: shown.map((row) => describe(sessionId, row)),
+            runs: shown.map((row) => describeRun(row, isWorkingIn(sessionId))),
             nextCursor: rows.length > RUN_PAGE && last ? encodeCursor(last) : null,
           }
         },
-        async get(_, session, name): Promise<SubagentRunDetail | null> {
+        get(_, session, name): Promise<SubagentRunDetail | null> {
           const sessionId = requireString(session, 'sessionId')
-          const row = await resolveDetailRow(captureOwner().db, sessionId, requireString(name, 'runIdOrAlias'))
-          return (
-            row && {
-              ...describe(sessionId, row),
-              prompt: promptOf(row),
-              capabilities: parseCapabilities(row.capabilities),
-              activity: parseActivity(row.activity),
-            }
-          )
+          const runIdOrAlias = requireString(name, 'runIdOrAlias')
+          return readDetail(captureOwner().db, sessionId, runIdOrAlias, isWorkingIn(sessionId))
         },
       },
       async readBackgroundTaskOutputTail(_, session, task): Promise<TaskOutputTail> {

@@ -27,6 +27,7 @@ interface Gathered {
 export class RunRecorder {
   readonly #deps: RecorderDeps
   readonly #gathered = new Map<string, Gathered>()
+  readonly #working = new Set<string>()
   #writes = Promise.resolve()
   #timer: NodeJS.Timeout | undefined
 
@@ -37,13 +38,19 @@ export class RunRecorder {
   observe(sessionId: string, update: ObservedTask): void {
     const { subagentObservation: observation, provider } = update
     if (!observation) return
-    const key = JSON.stringify([sessionId, provider, observation.logicalAgentId])
+    const key = keyOf(sessionId, { provider, logicalAgentId: observation.logicalAgentId })
+    if (observation.phase === 'terminal') this.#working.delete(key)
+    else this.#working.add(key)
     const known = this.#gathered.get(key)
     const gathered = known ?? { sessionId, owner: this.#deps.captureOwner(), news: [] }
     gathered.news.push({ update, occurredAt: Date.now() })
     this.#gathered.set(key, gathered)
     if (observation.phase === 'terminal') this.flush()
     else this.#timer ??= setTimeout(() => this.flush(), STORE_MS)
+  }
+
+  isWorking(sessionId: string, run: Pick<StoredRun, 'provider' | 'logicalAgentId'>): boolean {
+    return this.#working.has(keyOf(sessionId, run))
   }
 
   /** Resolves when everything that was told until now is written. */
@@ -57,7 +64,10 @@ export class RunRecorder {
         .then(() => this.#store(gathered))
         .catch((error) => {
           // The conversation itself has all that the subagent did.
-          this.#deps.logger.warn('a subagent was not recorded', { sessionId: gathered.sessionId, error: errorText(error) })
+          this.#deps.logger.warn('a subagent was not recorded', {
+            sessionId: gathered.sessionId,
+            error: errorText(error),
+          })
         })
     }
     return this.#writes
@@ -73,10 +83,7 @@ export class RunRecorder {
     if (known && !known.isVisible) return
     // An end is no beginning: whatever was resumed only to be closed is left as it was.
     if (!known && news.every(({ update }) => update.subagentObservation?.phase === 'terminal')) return
-    const run = news.reduce<StoredRun>(
-      withNews,
-      known ?? newRun(first.update, logicalAgentId, first.occurredAt),
-    )
+    const run = news.reduce<StoredRun>(withNews, known ?? newRun(first.update, logicalAgentId, first.occurredAt))
     const prompt = news.map(({ update }) => textOf(update.subagentObservation?.prompt)).find(Boolean)
     const { firstForSession } = await repeatAfterLoss(() =>
       owner.db.tx<{ firstForSession: boolean }>('subagentRun.store', {
@@ -91,6 +98,9 @@ export class RunRecorder {
     owner.push(subagentChannels.maker.subagents.onRunsChanged, told)
   }
 }
+
+const keyOf = (sessionId: string, { provider, logicalAgentId }: Pick<StoredRun, 'provider' | 'logicalAgentId'>) =>
+  JSON.stringify([sessionId, provider, logicalAgentId])
 
 const newRun = ({ provider }: ObservedTask, logicalAgentId: string, startedAt: number): StoredRun => ({
   id: randomUUID(),
@@ -109,7 +119,9 @@ const newRun = ({ provider }: ObservedTask, logicalAgentId: string, startedAt: n
 function withNews(run: StoredRun, { update, occurredAt }: Gathered['news'][number]): StoredRun {
   const { taskId, parentToolUseId = run.parentToolUseId, taskType = run.taskType, subagentObservation } = update
   const runId = subagentObservation?.providerRunId
-  const names = [run.logicalAgentId, taskId, parentToolUseId, runId].filter((name) => name !== null && name !== undefined)
+  const names = [run.logicalAgentId, taskId, parentToolUseId, runId].filter(
+    (name) => name !== null && name !== undefined,
+  )
   const status = normalizeAgentTaskTerminalStatus(update.status) ?? 'running'
   return {
     ...run,

@@ -1,4 +1,4 @@
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AgentKind, StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { DbClient } from '../../localDb'
 import type { ListPosition } from './cursor'
 import { RUN_PAGE } from './limits'
@@ -23,6 +23,15 @@ export interface DescribedRun extends StoredRun {
   /** The content of the call's message, and its metadata. */
   readonly call: string | null
   readonly callMeta: string | null
+}
+
+/** The call of a subagent of which nothing was recorded: it is from an earlier time, or from the session this one was forked from. */
+export interface UnrecordedRun {
+  readonly id: string
+  readonly agentKind: StoredAgentKind | null
+  readonly call: string
+  readonly callMeta: string | null
+  readonly startedAt: number
 }
 
 const COLUMNS = `runs.id, runs.provider, runs.logical_agent_id AS logicalAgentId,
@@ -93,4 +102,23 @@ export function listRows(
      ORDER BY runs.started_at DESC, runs.id DESC LIMIT ?`,
     [sessionId, ...(after ? [after.startedAt, after.id] : []), RUN_PAGE + 1],
   )
+}
+
+export function findCall(db: DbClient, sessionId: string, toolUseId: string): Promise<UnrecordedRun | undefined> {
+  return db.queryOne(
+    `SELECT id, agent_kind AS agentKind, content AS call, agent_meta AS callMeta, created_at AS startedAt FROM messages
+     WHERE session_id = ? AND tool_use_id = ? AND role = 'tool_use' AND rewind_at IS NULL
+     ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
+    [sessionId, toolUseId],
+  )
+}
+
+/** What a call has answered; nothing as long as it hasn't. */
+export async function findResult(db: DbClient, sessionId: string, toolUseId: string): Promise<string | undefined> {
+  const row = await db.queryOne<{ content: string }>(
+    `SELECT content FROM messages WHERE session_id = ? AND tool_use_id = ? AND role = 'tool_result' AND rewind_at IS NULL
+     ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
+    [sessionId, toolUseId],
+  )
+  return row?.content
 }

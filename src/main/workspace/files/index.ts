@@ -22,7 +22,7 @@ import { createWindowWatches } from './windowWatches'
 
 export interface FileBrowserOptions {
   readonly shell: Pick<Shell, 'startHelper' | 'opener'>
-  readonly router: Pick<Router, 'serve' | 'pushTo'>
+  readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
   readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>
   readonly isPathAllowed: PathGuard
 }
@@ -70,6 +70,10 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
     value === undefined ? standard : requireBoolean(value, name)
   const requireVersion = (value: unknown) => (value === null ? null : requireString(value, 'version'))
   const requireText = (value: unknown, name: string) => requireString(value, name, { allowEmpty: true })
+  const requireUnsaved = (value: unknown) => {
+    const { text, version } = requireObject(value, 'unsaved')
+    return { text: requireText(text, 'text'), version: requireVersion(version) }
+  }
 
   const stop = router.serve(fileBrowserChannels, {
     fileBrowser: {
@@ -149,12 +153,13 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
           const { workdir, relPath } = requireEntry(file)
           return unsaved.read(path.join(workdir, assertInsideWorkdir(workdir, relPath)))
         },
-        keep(_caller, file) {
+        async keep(caller, file) {
+          assertTrustedAppRendererEvent(caller)
           const { request, workdir, relPath } = requireEntry(file)
           const place = path.join(workdir, assertInsideWorkdir(workdir, relPath))
-          if (request.unsaved === null) return unsaved.keep(place, null)
-          const { text, version } = requireObject(request.unsaved, 'unsaved')
-          return unsaved.keep(place, { text: requireText(text, 'text'), version: requireVersion(version) })
+          await unsaved.keep(place, request.unsaved === null ? null : requireUnsaved(request.unsaved))
+          const { onKept } = fileBrowserChannels.fileBrowser.unsaved
+          router.push(onKept, { workdir, relPath, windowId: caller.window.id })
         },
       },
     },

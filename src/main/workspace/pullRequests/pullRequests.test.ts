@@ -21,30 +21,27 @@ test('addresses of pull requests are found, each once', () => {
   ])
 })
 
-test('a session remembers what its messages mention, but nothing from before it was cleared', async () => {
+test('a session remembers what its messages name, but nothing from before it was cleared', async () => {
+  const { client } = database
   const changed: string[] = []
-  const logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
-  const refs = createPullRequestRefs({ db: () => database.client, logger, onRefsChanged: (id) => changed.push(id) })
-  const message = (number: number, createdAt: number | string, role = 'assistant') => ({
-    role,
-    createdAt,
-    content: `https://github.com/a/b/pull/${number}`,
-  })
-  await refs.recordPrRefsForMessage({ sessionId: 's', ...message(1, 100) })
-  await refs.recordPrRefsForMessage({ sessionId: 's', ...message(2, 5000, 'thinking') })
-  expect(changed).toEqual([])
-  await refs.recordPrRefsForImportedMessages('s', [
-    message(1, 50),
-    message(1, 3000),
-    message(1, new Date(2000).toISOString()),
-  ])
-  await refs.recordPrRefsForMessage({ sessionId: 's', ...message(3, 101) })
+  const captureOwner = () => ({ db: client, isCurrent: () => true, push: () => {} })
+  const refs = createPullRequestRefs({ captureOwner, onRefsChanged: (id) => changed.push(id) })
+  const say = (id: string, createdAt: number, number: number, role = 'assistant') =>
+    client.exec(
+      `INSERT INTO messages (id, client_id, session_id, role, content, created_at) VALUES (?, ?, 's', ?, ?, ?)`,
+      [id, id, role, `https://github.com/a/b/pull/${number}`, createdAt],
+    )
+  await say('before', 100, 1)
+  await say('thought', 5000, 2, 'thinking')
+  await refs.scan('s')
+  expect([changed, await refs.list()]).toEqual([[], []])
+
+  await say('question', 6000, 3, 'user')
+  await refs.scan('s')
+  await say('answer', 6001, 4)
+  await say('again', 6002, 3)
+  await refs.scan('s')
+  await refs.scan('s')
   expect(changed).toEqual(['s', 's'])
-  const rows = await database.client.query(
-    'SELECT pr_number AS number, first_seen_at AS first, last_seen_at AS last FROM session_pr_refs ORDER BY number',
-  )
-  expect(rows).toEqual([
-    { number: 1, first: 2000, last: 3000 },
-    { number: 3, first: expect.any(Number), last: expect.any(Number) },
-  ])
+  expect((await refs.list()).map(({ prNumber }) => prNumber)).toEqual([3, 4])
 })

@@ -15,6 +15,8 @@ export interface GitSnapshotCoordinatorOptions {
   readonly findWorkingDir: (sessionId: string) => Promise<string | null>
   /** Asks the utility model. Without it savepoints have a label that says nothing about the change. */
   readonly askUtilityModel?: (prompt: string, signal: AbortSignal) => Promise<string>
+  /** Tells when the agent of a session uses a tool. Without it, a baseline that comes late is none. */
+  readonly watchActions?: (onAction: (sessionId: string) => void) => void
   readonly logger: Logger
   readonly turnStartLimitMs?: number
 }
@@ -30,6 +32,8 @@ interface TurnStart {
   readonly message: TurnMessage
   baseline?: Promise<void>
   commit?: string | undefined
+  /** The agent may have changed files. */
+  hasActed?: boolean
 }
 
 const BASELINE_LABEL = '本轮开始时的工作区基线'
@@ -49,6 +53,9 @@ export class GitSnapshotCoordinator {
 
   constructor(options: GitSnapshotCoordinatorOptions) {
     this.#options = options
+    options.watchActions?.((sessionId) => {
+      for (const start of this.#started.get(sessionId) ?? []) start.hasActed = true
+    })
   }
 
   /** Resolves when the files are kept, or when that takes longer than a message should wait. */
@@ -70,6 +77,8 @@ export class GitSnapshotCoordinator {
   async onTurnEnd(sessionId: string): Promise<void> {
     const [start, ...others] = this.#started.get(sessionId) ?? []
     this.#remember(sessionId, others)
+    // From now on nobody tells whose changes a late baseline would hold.
+    if (start) start.hasActed = true
     const mode = start?.mode ?? this.#options.readSettings().mode
     if (mode === 'off') return
     try {
@@ -100,12 +109,12 @@ export class GitSnapshotCoordinator {
     const repoRoot = await this.#findRepository(sessionId, start.mode)
     if (repoRoot === undefined || this.#isResting(repoRoot)) return
     this.#labelWaits.get(repoRoot)?.abort()
-    const { logger } = this.#options
+    const { logger, watchActions } = this.#options
     const anchor = start.message.clientId
     await enqueueGitRepoWrite(repoRoot, async () => {
-      // It goes on when it is late: git knows the files then, and the next one is there in time. But it is no baseline,
-      // since it could hold the agent's first changes already.
-      const isStillWanted = () => !limit.aborted
+      // It goes on when it is late: git knows the files then, and the next one is there in time. But it is no baseline
+      // once it could hold the agent's first changes.
+      const isStillWanted = () => !limit.aborted || (watchActions !== undefined && !start.hasActed)
       const request = { sessionId, label: BASELINE_LABEL, meta: { kind: 'turn-start', anchor }, isStillWanted } as const
       start.commit = (await createShadowSavepoint(repoRoot, request, workLimit())).commit
     }).finally(() => this.#noteDelay(repoRoot, limit.aborted))

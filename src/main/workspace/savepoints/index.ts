@@ -20,7 +20,8 @@ export { createShadowMarker, createShadowSavepoint, listUnprotectedPaths } from 
 export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
 export { writeWorktreeTreeForPaths } from './worktreeTree'
 
-export interface SavepointsOptions extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel'> {
+export interface SavepointsOptions
+  extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel' | 'watchActions'> {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly logger?: Logger

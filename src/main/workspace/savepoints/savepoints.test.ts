@@ -206,6 +206,30 @@ test('a message waits only a moment, and what comes later is no baseline', async
   expect(entries[0]?.baselineCommit).toBeUndefined()
 })
 
+test.each([
+  ['', true],
+  [' unless the agent has used a tool before', false],
+])('a baseline that comes late still counts%s', async (_, isStill) => {
+  git('init', '-q')
+  write('a.txt', 'before')
+  let act: (sessionId: string) => void = () => {}
+  const said = vi.fn()
+  const coordinator = createCoordinator({
+    turnStartLimitMs: 1,
+    watchActions: (onAction) => (act = onAction),
+    logger: { debug() {}, info: said, warn: said, error() {}, fatal() {} },
+  })
+  let finish = () => {}
+  const busy = enqueueGitRepoWrite(root, () => new Promise<void>((resolve) => (finish = resolve)))
+  await coordinator.onTurnStart(session, { clientId: 'message', text: '' })
+  if (!isStill) act(session)
+  finish()
+  await busy
+  await vi.waitFor(() => expect(said).toHaveBeenCalled(), 20_000)
+  const { entries } = await listShadowSavepoints(root, session)
+  expect(entries.map(({ kind }) => kind)).toEqual(isStill ? ['turn-start'] : [])
+})
+
 test('turns end in the order in which they were begun; those that never ran are forgotten', async () => {
   git('init', '-q')
   const coordinator = createCoordinator()

@@ -10,7 +10,7 @@ import { RecycleJournal } from './journal'
 import { WorktreeManager } from './manager'
 import { WorktreeRegistry } from './registry'
 import { registerWorktreeRequests } from './requests'
-import { readSessionFacts } from './sessions'
+import { isInCheckout, readSessionFacts } from './sessions'
 
 export interface WorktreesOptions {
   readonly userDataDir: string
@@ -22,6 +22,8 @@ export interface WorktreesOptions {
   readonly isPathAllowed: PathGuard
   /** The folders in which agents are at work. */
   readonly liveFolders: () => readonly string[]
+  /** The folders in which a turn runs. */
+  readonly busyFolders: () => readonly string[]
   /** Ends the session's agent so that it begins anew in another folder. False while a turn runs or something waits. */
   readonly restSession: (sessionId: string) => Promise<boolean>
   /** The folder of a worktree was gone and was made again from its branch. */
@@ -58,7 +60,12 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
     restSession: options.restSession,
     onRebuilt: options.onRebuilt,
   })
-  const stopServing = registerWorktreeRequests({ router, manager, isPathAllowed })
+  const stopServing = registerWorktreeRequests({
+    router,
+    manager,
+    isPathAllowed,
+    isAgentAtWork: (checkout) => options.busyFolders().some((folder) => isInCheckout(checkout, folder)),
+  })
   void manager.start()
   return {
     requestRecycle: (sessionId) => manager.requestRecycle(sessionId),

@@ -1,21 +1,25 @@
 import path from 'node:path'
+import type { WorktreeInOverview, WorktreeLoss } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import type { Logger } from '../../foundation/types'
 import { createKeyedQueue, enqueueGitRepoWrite, gitExec } from '../git'
 import type { Archives } from './archive'
 import { toBytes } from './archive/tree'
 import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } from './create'
+import { deleteWorktree, readLoss } from './deletion'
 import { HandOverError, handOverToBase } from './handOver'
 import { newRecycleRecord, type RecycleJournal, type RecycleRecord } from './journal'
 import { exists } from './localFiles'
 import { getTakenNames, NamespaceTakenError, suggestName } from './names'
+import { listWorktrees, measureFolder } from './overview'
 import { WorktreeRecycler } from './recycler'
 import type { WorktreeRegistry } from './registry'
-import { forgetModules, removeWorktree } from './remove'
+import { forgetModules, removeWorktree, WorktreeKeptError } from './remove'
 import { withWorktreeResourceLock } from './resourceLocks'
 import { restoreWorktree } from './restore'
 import { type SessionFacts, worktreeRootOf } from './sessions'
-import { forgetSnapshot } from './snapshot'
+import { forgetSnapshot, isInOperation } from './snapshot'
 import type { HandOver, ManagedWorktree } from './types'
 import { undoHandOver } from './undoHandOver'
 import { holdsUnsavedWork } from './unsavedWork'
@@ -158,6 +162,57 @@ export class WorktreeManager {
   async restore(generation: string): Promise<Readiness> {
     const record = (await this.#deps.journal.list()).find(({ meta }) => meta.generation === generation)
     return record ? this.#prepare(path.resolve(record.meta.path)) : 'missing'
+  }
+
+  async list(): Promise<readonly WorktreeInOverview[]> {
+    const { registry, journal, sessions } = this.#deps
+    return listWorktrees(await registry.getAll(), await journal.list(), sessions)
+  }
+
+  /** How much room it takes, in its place or saved. */
+  async measure(generation: string): Promise<number> {
+    const { meta, record } = await this.#find(generation)
+    if (await exists(meta.path)) return measureFolder(meta.path)
+    return record?.archive ? this.#deps.archives.sizeOf(record.archive) : 0
+  }
+
+  async readLoss(generation: string): Promise<WorktreeLoss> {
+    const { meta, record } = await this.#find(generation)
+    return readLoss(meta, record)
+  }
+
+  /** At once, unless a session works there. */
+  async putAway(generation: string): Promise<void> {
+    const { meta } = await this.#find(generation)
+    if (await this.#deps.sessions.isInUse(meta.path)) throw new WorktreeKeptError('in-use')
+    await this.#recycler.request(meta)
+    await this.retry(generation)
+  }
+
+  /** Without any way back. Nothing happens when more would be lost than `seen` tells of. */
+  async deleteForGood(generation: string, seen: string): Promise<'deleted' | 'stale'> {
+    const { sessions } = this.#deps
+    const { meta } = await this.#find(generation)
+    await this.#recycler.release(meta)
+    return withWorktreeResourceLock(meta.path, async () => {
+      const { record } = await this.#find(generation)
+      if (await sessions.isInUse(meta.path)) throw new WorktreeKeptError('in-use')
+      if ((await exists(meta.path)) && (await isInOperation(meta.path))) throw new WorktreeKeptError('git-operation')
+      if ((await readLoss(meta, record)).version !== seen) return 'stale'
+      const mayReturn = (await sessions.listIn(meta.path)).length > 0
+      await deleteWorktree(this.#deps, meta, { record, mayReturn })
+      return 'deleted'
+    })
+  }
+
+  async #find(generation: string) {
+    const { registry, journal } = this.#deps
+    const record = (await journal.list()).find(({ meta }) => meta.generation === generation)
+    const registered = (await registry.getAll()).find((worktree) => worktree.generation === generation)
+    const meta = registered ?? record?.meta
+    if (!meta) return throwIpcError('NOT_FOUND', 'nothing is left of this worktree')
+    const settled = registered?.handOver && (await this.#findRegistered(path.resolve(meta.path)))
+    return { meta: settled ?? meta, record }
   }
 
   async listRecords(): Promise<readonly RecycleRecord[]> {

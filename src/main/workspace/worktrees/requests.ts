@@ -11,12 +11,16 @@ import { requireEnum, requireObject, requireString } from '../../foundation/argu
 import { errorText } from '../../foundation/errorCode'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../../foundation/requests'
 import type { Router } from '../../foundation/router'
+import { compareCheckouts } from './branches/checkouts'
+import { joinBranches } from './branches/joinBranches'
 import { CreateWorktreeError } from './create'
 import { prepareHandOff } from './handOff'
 import { HandOverError } from './handOver'
 import type { RecycleRecord } from './journal'
 import type { WorktreeManager } from './manager'
 import { NamespaceTakenError } from './names'
+import { isPutAway, stateOf } from './overview'
+import { WorktreeKeptError } from './remove'
 import { detectCwd, findBaseRepo, listBranches } from './repositories'
 
 const SESSION_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -25,9 +29,12 @@ export interface WorktreeRequestDeps {
   readonly router: Pick<Router, 'serve' | 'push'>
   readonly manager: WorktreeManager
   readonly isPathAllowed: PathGuard
+  /** Whether a turn runs in this checkout, and not in a worktree below it. */
+  readonly isAgentAtWork: (checkout: string) => boolean
 }
 
-export function registerWorktreeRequests({ router, manager, isPathAllowed }: WorktreeRequestDeps): Unsubscribe {
+export function registerWorktreeRequests(deps: WorktreeRequestDeps): Unsubscribe {
+  const { router, manager, isPathAllowed, isAgentAtWork } = deps
   const requireFolder = (value: unknown): string => {
     const folder = requireString(value, 'folder', { maxLength: 4096 })
     if (!path.isAbsolute(folder)) throwIpcError('INVALID_PARAMS', 'a folder needs its full path')
@@ -90,28 +97,55 @@ export function registerWorktreeRequests({ router, manager, isPathAllowed }: Wor
         return prepareHandOff(manager, path.isAbsolute(folder) ? requireFolder(folder) : folder)
       },
     },
+    branches: {
+      checkouts: (_caller, folder) => compareCheckouts(requireFolder(folder)),
+      join(_caller, value) {
+        const order = requireObject(value, 'order')
+        const seen = requireObject(order.seen, 'seen')
+        const kind = requireEnum(order.kind, ['merge', 'rebase'], 'kind')
+        const commits = { into: requireString(seen.into, 'seen.into'), from: requireString(seen.from, 'seen.from') }
+        const from = requireString(order.from, 'from', { maxLength: 1024 })
+        return joinBranches({ kind, into: requireFolder(order.into), from, seen: commits }, isAgentAtWork)
+      },
+    },
     worktreeRecycle: {
       list: async () => (await manager.listRecords()).flatMap(toPutAway),
       async control(_caller, value) {
         const order = requireObject(value, 'order')
         const id = requireString(order.id, 'id', { maxLength: 64 })
-        const action = requireEnum(order.action, ['retry', 'restore'], 'action')
+        const action = requireEnum(order.action, ['retry', 'restore', 'put-away', 'delete'], 'action')
         if (action === 'retry') return manager.retry(id)
+        if (action === 'put-away') return manager.putAway(id).catch(refuseKept)
+        if (action === 'delete') {
+          const seen = requireString(order.version, 'version', { maxLength: 64 })
+          if ((await manager.deleteForGood(id, seen).catch(refuseKept)) !== 'stale') return
+          return throwIpcError('STALE_DIFF', 'the worktree has changed since')
+        }
         if ((await manager.restore(id)) === 'missing') throwIpcError('NOT_FOUND', 'nothing is left of this worktree')
       },
+      overview: () => manager.list(),
+      size: (_caller, id) => manager.measure(requireString(id, 'id', { maxLength: 64 })),
+      loss: (_caller, id) => manager.readLoss(requireString(id, 'id', { maxLength: 64 })),
     },
   })
 }
 
 const refuse = (kind: CreateWorktreeFailure, message: string) => ({ ok: false, error: { kind, message } }) as const
 
+/** The page names the reason in the user's words. */
+function refuseKept(error: unknown): never {
+  if (error instanceof WorktreeKeptError) return throwIpcError('PRECONDITION_FAILED', error.message)
+  throw error
+}
+
 function requireSessionId(value: unknown): string {
   const sessionId = requireString(value, 'sessionId')
   return SESSION_ID.test(sessionId) ? sessionId : throwIpcError('INVALID_PARAMS', 'this is no id of a session')
 }
 
-function toPutAway({ meta, phase, state, failures, reason }: RecycleRecord): PutAwayWorktree[] {
-  if (phase === 'restoring' || phase === 'restored') return []
+function toPutAway(record: RecycleRecord): PutAwayWorktree[] {
+  if (!isPutAway(record)) return []
+  const { meta, failures, reason } = record
   const facts = { id: meta.generation, sessionId: meta.sessionId, name: meta.name, path: meta.path }
-  return [{ ...facts, state: phase === 'removed' ? 'saved' : state, failures, reason: reason ?? null }]
+  return [{ ...facts, state: stateOf(record), failures, reason: reason ?? null }]
 }

@@ -1,7 +1,10 @@
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
+import type { WorktreeInOverview } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { CaptureOwner } from '../../foundation/ownerWork'
+
+type SessionInFolder = WorktreeInOverview['sessions'][number]
 
 /** What the sessions' own records and their agents tell about who needs a folder. */
 export interface SessionFacts {
@@ -9,6 +12,8 @@ export interface SessionFacts {
   readonly folderOf: (sessionId: string) => Promise<string | undefined>
   /** Whether a session other than this one works in the folder, or may want to. */
   readonly isInUse: (folder: string, except?: string) => Promise<boolean>
+  /** The sessions that work in the folder, or will when they come back. */
+  readonly listIn: (folder: string) => Promise<readonly SessionInFolder[]>
   readonly listDeleted: () => Promise<ReadonlySet<string>>
   readonly moveTo: (sessionId: string, folder: string) => Promise<void>
 }
@@ -31,6 +36,13 @@ export function readSessionFacts(
           id !== except && status !== 'archived' && status !== 'deleted' && isWithin(folder, workingDir ?? '/'),
       )
     },
+    async listIn(folder) {
+      const sql = `SELECT id, title, status = 'archived' AS isArchived, working_dir AS folder FROM sessions
+        WHERE status <> 'deleted' AND substr(working_dir, 1, length(?)) = ? ORDER BY updated_at DESC`
+      const rows = await captureOwner().db.query<SessionInFolder & { readonly folder: string }>(sql, [folder, folder])
+      const there = rows.filter((row) => isWithin(folder, row.folder))
+      return there.map(({ id, title, isArchived }) => ({ id, title, isArchived: Boolean(isArchived) }))
+    },
     async listDeleted() {
       return new Set((await references()).flatMap(({ id, status }) => (status === 'deleted' ? [id] : [])))
     },
@@ -46,3 +58,7 @@ export const worktreeRootOf = (folder: string | undefined): string | undefined =
   const root = folder && managedWorktreePlace(folder)?.root
   return root ? path.resolve(root) : undefined
 }
+
+/** The project's worktrees lie in its main folder, and are checkouts of their own. */
+export const isInCheckout = (checkout: string, folder: string): boolean =>
+  isWithin(checkout, folder) && (worktreeRootOf(folder) ?? checkout) === (worktreeRootOf(checkout) ?? checkout)

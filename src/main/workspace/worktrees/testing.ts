@@ -39,6 +39,10 @@ export async function startManager(
       folderOf: async (id) => folders.get(id),
       isInUse: async (root, except) =>
         [...folders].some(([id, folder]) => id !== except && !putAway.has(id) && isWithin(folder, root)),
+      listIn: async (root) =>
+        [...folders].flatMap(([id, folder]) =>
+          isWithin(folder, root) ? [{ id, title: id, isArchived: putAway.has(id) }] : [],
+        ),
       listDeleted: async () => new Set(),
       moveTo: async (id, folder) => void folders.set(id, folder),
     },

@@ -345,3 +345,61 @@ describe('a session goes on in the main folder', () => {
     expect([folders.get('s1'), git(repo, 'branch', '--show-current')]).toEqual([worktree, 'main\n'])
   })
 })
+
+describe('the user looks after the worktrees', () => {
+  const only = async () => {
+    const [worktree, ...others] = await manager.list()
+    expect(others).toEqual([])
+    if (!worktree) throw new Error('there is no worktree')
+    return worktree
+  }
+
+  test('one that no session works in is put away at once, and comes back', async () => {
+    const folder = await create()
+    write(folder, 'new.txt', 'new')
+    const { id, ...worktree } = await only()
+    expect(worktree).toMatchObject({ state: 'in-place', branch: 'marnu/fix-it', sessions: [{ id: 's1' }] })
+    expect(await manager.measure(id)).toBeGreaterThan(0)
+    await expect(manager.putAway(id)).rejects.toThrow('in-use')
+    putAway.add('s1')
+    await manager.putAway(id)
+    await manager.recycleNow()
+    expect([await only(), fs.existsSync(folder)]).toMatchObject([{ state: 'saved' }, false])
+    expect(await manager.measure(id)).toBeGreaterThan(0)
+    expect(await manager.restore(id)).toBe('restored')
+    expect(fs.readFileSync(path.join(folder, 'new.txt'), 'utf8')).toBe('new')
+  })
+
+  test.each(['in its place', 'saved'])('one %s is deleted with what was named, and its branch stays', async (how) => {
+    const folder = await create()
+    write(folder, 'mine.txt', 'mine')
+    git(folder, 'add', '.')
+    git(folder, 'commit', '-qm', 'mine')
+    write(folder, 'a.txt', 'changed')
+    if (how === 'saved') await archive()
+    putAway.add('s1')
+    const { id } = await only()
+    const seen = await manager.readLoss(id)
+    expect(seen).toMatchObject({ files: ['a.txt'], commitCount: 0, hasUnlisted: how === 'saved' })
+    if (how !== 'saved') {
+      write(folder, '.env', 'KEY=1')
+      expect(await manager.deleteForGood(id, seen.version)).toBe('stale')
+      expect((await manager.readLoss(id)).files).toEqual(['.env', 'a.txt'])
+    }
+    expect(await manager.deleteForGood(id, (await manager.readLoss(id)).version)).toBe('deleted')
+    expect([await manager.list(), fs.existsSync(folder)]).toEqual([[], false])
+    if (how === 'saved') expect(fs.readdirSync(path.join(home, 'data/put-away'))).toEqual([])
+    // The session can come back and finds what was committed.
+    expect(await unarchive()).toBe('restored')
+    expect([git(folder, 'log', '-1', '--format=%s'), git(folder, 'status', '--porcelain')]).toEqual(['mine\n', ''])
+  })
+
+  test('what was saved of a project that is gone can still be deleted', async () => {
+    await create()
+    await archive()
+    fs.rmSync(repo, { recursive: true })
+    const { id } = await only()
+    expect(await manager.deleteForGood(id, (await manager.readLoss(id)).version)).toBe('deleted')
+    expect([await manager.list(), fs.readdirSync(path.join(home, 'data/put-away'))]).toEqual([[], []])
+  })
+})

@@ -12,6 +12,7 @@ import { notices } from '../../ui/notices'
 import { useStore } from '../../ui/useStore'
 import { ContextMeter } from '../contextMeter'
 import { PermissionControl, SessionModelControls, type SessionSettings } from '../modelSelector'
+import { SubscriptionNote } from '../subscription'
 import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
@@ -37,8 +38,6 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const t = useText()
   const stored = useSession(sessionId, ({ row }) => row)
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
-  // Until then nobody needs to think of it.
-  const isFilling = useSession(sessionId, ({ status }) => status.contextTokens >= status.contextWindow / 2)
   const [row, showPatch] = useOptimistic(
     stored,
     (known, patch: SessionSettingsPatch) => known && { ...known, ...patch },
@@ -107,7 +106,8 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         leading={<PermissionControl {...controls} onChange={change} />}
         trailing={
           <>
-            {isFilling && <ContextMeter sessionId={sessionId} />}
+            {settings && <SubscriptionNote {...settings} />}
+            <ContextMeter sessionId={sessionId} />
             <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
           </>
         }

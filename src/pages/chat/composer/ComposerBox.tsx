@@ -1,15 +1,6 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
-import {
-  type DragEvent,
-  type ReactNode,
-  type Ref,
-  useEffect,
-  useId,
-  useImperativeHandle,
-  useRef,
-  useState,
-} from 'react'
+import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
 import { usePaneInUse } from '../../frame'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
 import { describeFailure, useText } from '../../texts'
@@ -26,7 +17,7 @@ import chips from './editor/chips.module.css'
 import type { MentionTrigger } from './editor/commands'
 import { MentionMenu } from './MentionMenu'
 import { nameSession, useOpenMention } from './mentions/openMention'
-import { findPastedPath } from './mentions/pastedPath'
+import { findPastedPath, mentionFolder } from './mentions/pastedPath'
 import type { OptionMenuHandle } from './OptionMenu'
 import { PredictedPrompt } from './promptPrediction/PredictedPrompt'
 import { type ComposerMessage, messageOf } from './queuedInput'
@@ -34,6 +25,7 @@ import { calledCommand } from './slashCommands/calledCommand'
 import { SlashCommandMenu } from './slashCommands/SlashCommandMenu'
 import { useSlashCommands } from './slashCommands/useSlashCommands'
 import { useClearOnEscape } from './useClearOnEscape'
+import { useFileDrop } from './useFileDrop'
 import { usePromptHistory } from './usePromptHistory'
 import { useStrayInput } from './useStrayInput'
 
@@ -93,7 +85,6 @@ export function ComposerBox(props: ComposerBoxProps) {
   const [isEmpty, setEmpty] = useState(!draft.text)
   const [trigger, setTrigger] = useState<MentionTrigger>()
   const [dismissed, setDismissed] = useState<number>()
-  const [isDropTarget, setDropTarget] = useState(false)
   const openTrigger = trigger && trigger.from !== dismissed ? trigger : undefined
   const waiting = useRef<(() => void)[]>([])
   const canSend = !isLoading && !blockedBy && (!isEmpty || draft.attachments.length > 0)
@@ -111,15 +102,21 @@ export function ComposerBox(props: ComposerBoxProps) {
   const change = (patch: Partial<ComposerDraft>) =>
     composerDrafts.setComposerDraft(draftId, { ...composerDrafts.get(draftId), ...patch })
   const addFiles = async (files: readonly File[]) => {
-    const { attachments, failed } = await attachFiles(files)
+    const { attachments, folders, failed } = await attachFiles(files)
     if (attachments.length)
       change({ attachments: addAttachments(composerDrafts.get(draftId).attachments, attachments) })
+    for (const folder of folders) editor.current?.addMention(mentionFolder(folder, workingDir))
     if (failed) notices.warning(t('composer.attach.noFile'))
   }
   const attach = (files: readonly File[]) => {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
   }
-  useStrayInput(() => editor.current, attach)
+  useStrayInput(() => editor.current)
+  const isDropTarget = useFileDrop(place, (files, point) => {
+    editor.current?.placeCaret(point)
+    attach(files)
+    focus()
+  })
   const now = useRef(props)
   now.current = props
   const send = async (isUrgent = false) => {
@@ -221,9 +218,8 @@ export function ComposerBox(props: ComposerBoxProps) {
       focus()
     },
   }
-  const takesDrop = (event: DragEvent) => event.dataTransfer.types.includes('Files')
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop files; the button beside the text does the same.
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only passes clicks and keys on to the text.
     <div
       className={classNames(styles.box, isDropTarget && styles.dropTarget)}
       data-empty={isEmpty || undefined}
@@ -233,24 +229,6 @@ export function ComposerBox(props: ComposerBoxProps) {
         const isControl = (event.target as Element).closest('button, input, a, [role], [data-attachment]')
         if (event.button !== 0 || isControl) return
         event.preventDefault()
-        focus()
-      }}
-      onDragOver={(event) => {
-        if (!takesDrop(event)) return
-        event.preventDefault()
-        event.stopPropagation()
-        event.dataTransfer.dropEffect = 'copy'
-        setDropTarget(true)
-      }}
-      onDragLeave={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget as Element | null)) setDropTarget(false)
-      }}
-      onDrop={(event) => {
-        setDropTarget(false)
-        if (!takesDrop(event)) return
-        event.preventDefault()
-        event.stopPropagation()
-        attach([...event.dataTransfer.files])
         focus()
       }}
     >

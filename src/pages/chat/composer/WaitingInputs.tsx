@@ -69,9 +69,16 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   }
   const onKeyDown = (event: KeyboardEvent, index: number, clientId: string) => {
     if (!event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
-    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+    const places: Readonly<Record<string, number>> = {
+      ArrowUp: index - 1,
+      ArrowDown: index + 2,
+      Home: 0,
+      End: waiting.length,
+    }
+    const place = places[event.key]
+    if (place === undefined) return
     event.preventDefault()
-    move(clientId, event.key === 'ArrowUp' ? index - 1 : index + 2)
+    move(clientId, place)
   }
   const endEditing = () => {
     setEditedId(undefined)

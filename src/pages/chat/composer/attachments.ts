@@ -16,18 +16,23 @@ const staged = new Set<string>()
 
 export interface AttachedFiles {
   readonly attachments: readonly ComposerAttachment[]
+  /** The full paths of what are folders. A message names them in its text. */
+  readonly folders: readonly string[]
   readonly failed: number
 }
 
 export async function attachFiles(files: readonly File[]): Promise<AttachedFiles> {
   const found = await Promise.all(files.map(attachFile))
-  const attachments = found.filter((attachment) => attachment !== undefined)
-  return { attachments, failed: files.length - attachments.length }
+  const folders = found.filter((one) => typeof one === 'string')
+  const attachments = found.filter((one) => typeof one === 'object')
+  return { attachments, folders, failed: files.length - attachments.length - folders.length }
 }
 
-async function attachFile(file: File): Promise<ComposerAttachment | undefined> {
+async function attachFile(file: File): Promise<ComposerAttachment | string | undefined> {
   const isPicture = pictureTypes.includes(file.type)
   try {
+    const folder = isPicture ? undefined : await folderPathOf(file)
+    if (folder) return folder
     return {
       id: crypto.randomUUID(),
       name: file.name,
@@ -45,6 +50,13 @@ async function attachFile(file: File): Promise<ComposerAttachment | undefined> {
 async function keepPicture(file: File): Promise<string> {
   const { path } = await hostBridge.storeChatImage({ buffer: await bytesOf(file), mimeType: file.type })
   return path
+}
+
+/** For the browser a folder is a file like any other, which can't be read. */
+async function folderPathOf(file: File): Promise<string | undefined> {
+  const path = await hostBridge.getFilePath(file).catch(() => undefined)
+  const found = path && (await hostBridge.fsBrowse.statPath({ path }).catch(() => undefined))
+  return found && found.kind === 'dir' ? path : undefined
 }
 
 async function pathOf(file: File): Promise<string> {

@@ -4,14 +4,11 @@ import { areShortcutsBlocked } from '../../common/shortcuts'
 import { usePaneInUse } from '../../frame'
 import type { ComposerEditor } from './editor/ComposerEditor'
 
-/** Who types or pastes while no field has the focus, or drops a file beside the text, means the message. */
-export function useStrayInput(
-  editor: () => ComposerEditor | undefined,
-  attach: (files: readonly File[]) => void,
-): void {
+/** Who types or pastes while no field has the focus means the message. */
+export function useStrayInput(editor: () => ComposerEditor | undefined): void {
   const isPaneInUse = usePaneInUse()
-  const latest = useRef({ editor, attach, isPaneInUse })
-  latest.current = { editor, attach, isPaneInUse }
+  const latest = useRef({ editor, isPaneInUse })
+  latest.current = { editor, isPaneInUse }
   useEffect(() => {
     const listeners = new AbortController()
     const { signal } = listeners
@@ -27,19 +24,8 @@ export function useStrayInput(
       event.preventDefault()
       latest.current.editor()?.paste(event.clipboardData)
     }
-    const onDrag = (event: DragEvent) => {
-      const { dataTransfer } = event
-      if (event.defaultPrevented || !dataTransfer?.types.includes('Files') || areShortcutsBlocked()) return
-      if (!(event.target instanceof Element) || !event.target.closest('main')) return
-      event.preventDefault()
-      dataTransfer.dropEffect = 'copy'
-      if (event.type === 'drop' && latest.current.isPaneInUse()) latest.current.attach([...dataTransfer.files])
-    }
     window.addEventListener('keydown', onKeyDown, { signal })
     window.addEventListener('paste', onPaste, { signal })
-    // Before the window, which refuses what nobody wants.
-    document.addEventListener('dragover', onDrag, { signal })
-    document.addEventListener('drop', onDrag, { signal })
     return () => listeners.abort()
   }, [])
 }

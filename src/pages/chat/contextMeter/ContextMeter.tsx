@@ -1,4 +1,4 @@
-import { assessModelSwitchContext } from '@marnu/maker-shared/contextUse'
+import { assessModelSwitchContext, fitsWindow } from '@marnu/maker-shared/contextUse'
 import { Popover } from 'radix-ui'
 import { useState } from 'react'
 import { useAgent } from '../../stores/agents'
@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
 import styles from './ContextMeter.module.css'
+import { useTargetWindow } from './useTargetWindow'
 
 /** Below this nobody needs to think of it, and an empty ring looks like something to choose. */
 const SHOWN_FROM = 50
@@ -16,7 +17,7 @@ const SHOWN_FROM = 50
 export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
   const contextTokens = useSession(sessionId, ({ status }) => status.contextTokens)
-  const contextWindow = useSession(sessionId, ({ status }) => status.contextWindow)
+  const { contextWindow, isPlanned } = useTargetWindow(sessionId)
   const [isOpen, setOpen] = useState(false)
   if (!contextTokens || !contextWindow) return null
   const { level, projectedPct } = assessModelSwitchContext({ contextTokens, targetContextWindow: contextWindow })
@@ -40,6 +41,7 @@ export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
           aria-label={t('chat.context.label', use)}
         >
           <p>{t('chat.context.use', use)}</p>
+          {isPlanned && !fitsWindow(contextTokens, contextWindow) && <p className={styles.hint}>{t('chat.context.tooSmall')}</p>}
           <CompactButton sessionId={sessionId} onDone={() => setOpen(false)} />
         </Popover.Content>
       </Popover.Portal>

@@ -1,3 +1,4 @@
+import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import type { Element, ElementContent, Root } from 'hast'
 import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime'
 import { memo, type ReactNode, useDeferredValue, useRef } from 'react'
@@ -5,6 +6,7 @@ import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { ContentBoundary, PlainWords } from '../ContentBoundary'
+import { useOpenMention } from '../composer/mentions/openMention'
 import { CodeBlock } from './CodeBlock'
 import { Diagram } from './Diagram'
 import { InlineCode, LocalLink } from './FileReference'
@@ -152,6 +154,8 @@ function Link({
       </a>
     )
   }
+  const address = href.replace(/^[\w-]+:/, (scheme) => scheme.toLowerCase())
+  if (parseSessionHref(address)) return <SessionLink href={address}>{children}</SessionLink>
   if (/^(https?:\/\/|mailto:)/i.test(href)) {
     return (
       <a
@@ -178,6 +182,22 @@ function Link({
     <LocalLink location={location} workingDir={workingDir}>
       <InsideLink value={true}>{children}</InsideLink>
     </LocalLink>
+  )
+}
+
+/** Leads to another session, or to one of its messages. */
+function SessionLink({ href, children }: { readonly href: string; readonly children?: ReactNode }) {
+  const open = useOpenMention('')
+  return (
+    <a
+      href={href}
+      onClick={(event) => {
+        event.preventDefault()
+        open({ kind: 'session', path: href })
+      }}
+    >
+      <InsideLink value={true}>{children}</InsideLink>
+    </a>
   )
 }
 

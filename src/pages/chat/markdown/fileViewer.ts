@@ -36,7 +36,7 @@ export function openPicture(picture: ShownPicture, others: readonly ShownPicture
 
 /** Where files open. A panel that shows files beside the chat takes its place here. */
 const openFileHook = createHook(async (path: string, { line, heading }: PathLocation): Promise<void> => {
-  if (!heading && showInFilePanel(path, line)) return
+  if (!heading && (await showInFilePanel(path, line))) return
   const picture = pictureFile(path)
   if (line || heading) await openAsText(path, line, heading)
   else if (picture) openPicture(picture)

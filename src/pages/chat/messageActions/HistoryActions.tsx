@@ -1,10 +1,13 @@
-import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { Ellipsis, GitFork, Pencil, Trash2 } from 'lucide-react'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { Ellipsis, GitFork, History, Pencil, Trash2 } from 'lucide-react'
 import { use } from 'react'
 import { useNavigate } from 'react-router'
+import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
+import { returnToSavepoint } from '../turnChanges'
 import { confirmAndDeleteMessage } from './deleteMessage'
 import { forkAtMessage } from './forkAtMessage'
 import { HistoryContext } from './HistoryProvider'
@@ -14,6 +17,7 @@ export function HistoryActions({ message }: { readonly message: SessionMessage }
   const t = useText()
   const navigate = useNavigate()
   const place = use(HistoryContext)
+  const hasSavepoints = useSession(place?.sessionId ?? '', ({ row }) => row !== null && keepsSavepoints(row))
   // The host doesn't know it yet.
   if (!place || message.isPendingPersist) return null
   const { sessionId, goBackTo, focusText } = place
@@ -37,6 +41,15 @@ export function HistoryActions({ message }: { readonly message: SessionMessage }
             icon: <GitFork size={14} />,
             onSelect: () => void forkAtMessage(sessionId, message, navigate),
           },
+          ...(message.role === 'user' && hasSavepoints
+            ? [
+                {
+                  label: t('savepoint.menu'),
+                  icon: <History size={14} />,
+                  onSelect: () => void returnToSavepoint(sessionId, message.clientId),
+                },
+              ]
+            : []),
           { kind: 'separator' },
           {
             label: t('chat.messageActionBar.delete'),
@@ -51,3 +64,7 @@ export function HistoryActions({ message }: { readonly message: SessionMessage }
     </>
   )
 }
+
+/** Only the files of a project's main folder are kept around each turn. */
+const keepsSavepoints = ({ workspaceKind, workingDir }: SessionRow) =>
+  workspaceKind === 'project' && !managedWorktreePlace(workingDir)

@@ -1,2 +1,3 @@
+export { forkAtMessage } from './forkAtMessage'
 export { HistoryActions } from './HistoryActions'
 export { HistoryProvider } from './HistoryProvider'

@@ -1,5 +1,6 @@
 export { ModelSelector } from './ModelSelector'
 export { modelDefaults } from './modelDefaults'
+export { usePlannedSwitch } from './plannedSwitches'
 export { ModelControls, PermissionControl, type SessionSettings } from './SessionControls'
 export { SessionModelControls } from './SessionModelControls'
 export { useModelRows } from './useModelRows'

@@ -11,6 +11,17 @@ const { pickerFor } = await import('./rowSettings')
 
 const list = (...providers: ProviderView[]) => listModelRows({ providers, agents, isShown: () => true })
 
+test.each([
+  ['opus claude', ['claude-opus-9']],
+  ['anthropic', ['claude-opus-9', 'claude-haiku-9']],
+  ['智谱', ['glm-9']],
+  ['claude glm', []],
+])('the search for "%s" finds what its words say, in whatever order', (query, found) => {
+  const providers = [provider('gateway', { 'claude-code': ['claude-opus-9', 'claude-haiku-9', 'glm-9'] })]
+  const groups = listModelRows({ providers, agents, query, isShown: () => true })
+  expect(groups.flatMap(({ rows }) => rows.map(({ modelId }) => modelId))).toEqual(found)
+})
+
 test('a model that several agents can run is one row, with the agent that was made for it', () => {
   const gateway = provider('gateway', { 'claude-code': ['gpt-9', 'claude-9'], codex: ['gpt-9', 'claude-9'] })
   const rows = list(gateway).flatMap((group) => group.rows)

@@ -5,6 +5,7 @@ import { chooseAgentForModel } from '@marnu/model-providers/agentChoice'
 import { unbridgedModelId } from '@marnu/model-providers/bridgedModels'
 import type { ModelFavorite } from '@marnu/model-providers/modelFavorites'
 import { listSelectableModelGroups, type ModelListOptions } from '@marnu/model-providers/selectableModels'
+import { matchesModelSearch } from './modelSearch'
 
 /** What runs a session: a model of a provider under an agent. */
 export interface ModelChoice {
@@ -51,11 +52,11 @@ export function listModelRows(options: ModelRowOptions): ModelRowGroup[] {
   const { providers, agents, installed = agents, selected, query = '', isShown } = options
   const groups = new Map<ProviderView, Map<string, Map<AgentKind, CatalogModel>>>()
   for (const agent of agents) {
-    const listed: ModelListOptions & { readonly query: string } = {
+    const listed: ModelListOptions = {
       providers,
       agent,
       providerScope: 'connected',
-      query,
+      excludeModel: (model) => !matchesModelSearch(model, query),
       isVisible: (providerId, model) => isShown(providerId, agent, model),
       ...(selected?.agent === agent && selected.providerId !== null
         ? { keepSelected: { providerId: selected.providerId, modelId: selected.modelId } }

@@ -15,6 +15,7 @@ import { useStore } from '../../ui/useStore'
 import { ComposerBox, type ComposerBoxHandle, sendInput } from '../composer'
 import { type ComposerMessage, createQueuedInput, draftOf } from '../composer/queuedInput'
 import { ModelControls, PermissionControl, useModelRows } from '../modelSelector'
+import { SubscriptionNote } from '../subscription'
 import { AgentProgram, useIsProgramMissing } from './AgentProgram'
 import { ExtraFolderList } from './ExtraFolderList'
 import { addExtraFolder, directoryGrants } from './extraFolders'
@@ -191,7 +192,12 @@ function SessionStart() {
           visit={visit}
           onSend={start}
           leading={<PermissionControl {...controls} />}
-          trailing={<ModelControls {...controls} agents={available} />}
+          trailing={
+            <>
+              {settings && <SubscriptionNote {...settings} />}
+              <ModelControls {...controls} agents={available} />
+            </>
+          }
         />
         {isCatalogMissing ? (
           <p role="alert" className={styles.problem}>

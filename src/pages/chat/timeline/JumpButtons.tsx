@@ -1,19 +1,20 @@
-import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { ArrowDown, ArrowUp } from 'lucide-react'
 import { useRef } from 'react'
+import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
 import { countUnseenMessagesBelow, isLocalUserSend } from './model/unseen'
 import styles from './timeline.module.css'
 
 interface LatestJumpButtonProps {
-  readonly messages: readonly SessionMessage[]
+  readonly sessionId: string
   readonly onClick: () => void
 }
 
 /** Leads back to the end, and says what has come in there since. Mounted when the reader leaves the end. */
-export function LatestJumpButton({ messages, onClick }: LatestJumpButtonProps) {
+export function LatestJumpButton({ sessionId, onClick }: LatestJumpButtonProps) {
   const t = useText()
+  const messages = useSession(sessionId, (state) => state.messages)
   const seen = useRef<ReadonlySet<string>>(undefined)
   seen.current ??= new Set(messages.map(({ clientId }) => clientId))
   const count = countUnseenMessagesBelow({ prevIds: seen.current, messages, nearBottom: false, isLocalUserSend })

@@ -1,20 +1,23 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { HISTORY_NOT_LOADED, sessionStore, useSession } from '../../stores/sessions'
+import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
 import { conversationVisits } from '../../stores/sessions/messagePlaces'
+import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { ContentBoundary, Pane, UndrawnMessage } from '../ContentBoundary'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
+import { RecordContext } from '../taskFocus/recordContext'
+import { tasksWithin } from '../taskFocus/tasks'
 import { TurnChanges } from '../turnChanges'
 import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
+import { currentPlan } from './model/currentPlan'
 import { lastFailure, readFailure } from './model/failures'
 import { containsMessage } from './model/items'
 import { collectTimelineGalleryImages } from './model/pictures'
 import {
-  currentPlan,
   estimateHeight,
   previousUserMessage,
   runningActivity,
@@ -32,35 +35,42 @@ import { WorkingIndicator } from './rows/WorkingIndicator'
 import { WorkItem } from './rows/WorkRows'
 import styles from './timeline.module.css'
 import { useFollowing, useStaysAtEnd } from './useFollowing'
-import { useLoadOlder } from './useLoadOlder'
+import { useLoadMore } from './useLoadMore'
 import { useFoundMessage, useLastPlace, useReadingPlace } from './useReadingPlace'
+import { useWholePlan } from './useWholePlan'
 import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
-/** The conversation of one session as the user reads it. */
+/** The conversation of one session, or of one of its subagents, as the user reads it. */
 export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
   const visit = useStore(conversationVisits, (visits) => visits[sessionId] ?? 0)
-  return <Timeline key={`${sessionId} ${visit}`} sessionId={sessionId} />
+  return (
+    <RecordContext value={sessionId}>
+      <Timeline key={`${sessionId} ${visit}`} sessionId={sessionId} />
+    </RecordContext>
+  )
 }
 
 function Timeline({ sessionId }: { readonly sessionId: string }) {
   const t = useText()
-  const messages = useSession(sessionId, (state) => state.messages)
-  const isRunning = useSession(sessionId, (state) => state.status.isRunning)
+  const messages = useSession(sessionId, (state) => shownPart(state).messages)
+  // What goes on at the end is no part of an excerpt.
+  const isExcerpt = useSession(sessionId, (state) => state.excerpt !== null)
+  const isRunning = useSession(sessionId, (state) => state.status.isRunning) && !isExcerpt
   const historyLoaded = useSession(sessionId, (state) => state.historyLoaded)
-  const hasError = useSession(sessionId, (state) => state.error !== null)
+  const hasError = useSession(sessionId, (state) => state.error !== null) && !isExcerpt
   const workingDir = useSession(sessionId, (state) => state.row?.workingDir ?? null)
   const [project] = useState(createTimelineMemo)
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
-  const tasks = useSession(sessionId, (state) => state.tasks)
+  const tasks = useSession(addressOf(sessionId).sessionId, (state) => state.tasks)
   const workingCalls = useMemo(() => workingCallsOf(tasks), [tasks])
-  const hasBackgroundWork = Object.keys(tasks).length > 0
+  const hasBackgroundWork = tasksWithin(tasks, sessionId).length > 0 && !isExcerpt
   const rows = useMemo(
     () => timelineRows(items, isRunning, hasError, hasBackgroundWork),
     [items, isRunning, hasError, hasBackgroundWork],
   )
   const viewport = useRef<HTMLDivElement>(null)
-  const following = useFollowing(viewport, lastPlace.anchor === null)
+  const following = useFollowing(viewport, lastPlace.anchor === null, !isExcerpt)
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => viewport.current,
@@ -73,7 +83,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     // The end holds the view only while the reader wants it to.
     scrollEndThreshold: following.isFollowing ? 32 : -1,
   })
-  useLoadOlder(sessionId, viewport)
+  useLoadMore(sessionId, viewport)
   useReadingPlace(sessionId, lastPlace, { viewport, virtualizer, rows, historyLoaded, following })
   const isEmpty = rows.length === 0
   const foundId = useFoundMessage(lastPlace)
@@ -85,15 +95,20 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const previous = following.isFollowing ? undefined : previousUserMessage(rows, virtualizer.range?.startIndex ?? 0)
   const sentId = useSession(sessionId, (state) => state.lastSentId)
   const { follow } = following
+  const goToEnd = useCallback(() => {
+    sessionStore.leaveExcerpt(sessionId)
+    follow()
+  }, [sessionId, follow])
   const lastSentId = useRef(sentId)
   // Who sends a message wants to see what comes of it.
   useEffect(() => {
-    if (sentId && sentId !== lastSentId.current) follow()
+    if (sentId && sentId !== lastSentId.current) goToEnd()
     lastSentId.current = sentId
-  }, [sentId, follow])
+  }, [sentId, goToEnd])
   useStaysAtEnd(viewport, following)
   const place = useMemo(() => {
-    const listPictures = () => collectTimelineGalleryImages(sessionStore.getSnapshot(sessionId).messages, workingDir)
+    const listPictures = () =>
+      collectTimelineGalleryImages(shownPart(sessionStore.getSnapshot(sessionId)).messages, workingDir)
     return { workingDir, listPictures }
   }, [sessionId, workingDir])
   return (
@@ -110,6 +125,9 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
               // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
               tabIndex={0}
               className={styles.viewport}
+              onKeyDown={({ key, target, currentTarget }) => {
+                if (key === 'End' && target === currentTarget && isExcerpt) goToEnd()
+              }}
               onClickCapture={({ target }) => {
                 if (!(target instanceof Element) || !target.closest('[aria-expanded]')) return
                 // The list may still owe a correction from rows that folded up, and would make up for it as this one opens.
@@ -157,7 +175,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
                     onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
                   />
                 )}
-                <LatestJumpButton messages={messages} onClick={following.follow} />
+                <LatestJumpButton sessionId={sessionId} onClick={goToEnd} />
               </>
             )}
           </div>
@@ -179,7 +197,7 @@ const RowContent = memo(function RowContent({
   readonly sessionId: string
 }) {
   if (row.type === 'working') return <Working sessionId={sessionId} />
-  if (row.type === 'background') return <BackgroundWork sessionId={sessionId} />
+  if (row.type === 'background') return <BackgroundWork recordId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />
   const { item, isFinal, endedTurn, isStopped } = row
   return (
@@ -204,6 +222,7 @@ function Working({ sessionId }: { readonly sessionId: string }) {
   const status = useSession(sessionId, (state) => state.status)
   const messages = useSession(sessionId, (state) => state.messages)
   const interactions = useSession(sessionId, (state) => state.interactions)
+  useWholePlan(sessionId)
   const plan = currentPlan(messages)
   const last = messages.at(-1)
   return (

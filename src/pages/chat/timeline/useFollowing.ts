@@ -10,10 +10,15 @@ export interface Following {
   readonly follow: () => void
 }
 
-/** Follows the end until the reader scrolls up or opens something, and again once they are back there. */
-export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial: boolean): Following {
+/**
+ * Follows the end until the reader scrolls up or opens something, and again once they are back there. Without `hasEnd` what
+ * the view ends with is not the end of the conversation.
+ */
+export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial: boolean, hasEnd: boolean): Following {
   const [isFollowing, setState] = useState(isInitial)
   const latest = useRef(isInitial)
+  const isAtConversationEnd = useRef(hasEnd)
+  isAtConversationEnd.current = hasEnd
   const setFollowing = useCallback((next: boolean) => {
     latest.current = next
     setState(next)
@@ -23,14 +28,15 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
     if (!element) return
     let lastTop = element.scrollTop
     let lastHeight = element.scrollHeight
-    const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop
+    const isAtEnd = () =>
+      isAtConversationEnd.current && element.scrollHeight - element.clientHeight - element.scrollTop <= AT_END
     const onScroll = () => {
       const { scrollTop, scrollHeight } = element
       // Rows that shrink move the view up as well; that is not the reader.
       const isReader = scrollTop < lastTop - 1 && scrollHeight >= lastHeight
       lastTop = scrollTop
       lastHeight = scrollHeight
-      if (distance() <= AT_END) setFollowing(true)
+      if (isAtEnd()) setFollowing(true)
       else if (isReader) setFollowing(false)
     }
     const onWheel = (event: WheelEvent) => {
@@ -40,7 +46,7 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
     const onClick = (event: MouseEvent) => {
       if (!(event.target instanceof Element) || !event.target.closest('[aria-expanded]')) return
       setFollowing(false)
-      setTimeout(() => distance() <= AT_END && setFollowing(true), 250)
+      setTimeout(() => isAtEnd() && setFollowing(true), 250)
     }
     // Before the list renders for the new place, which would take a view that follows back to the end.
     element.addEventListener('scroll', onScroll, { passive: true, capture: true })

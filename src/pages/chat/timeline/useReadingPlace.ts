@@ -1,6 +1,7 @@
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { type ReadingPlace, sessionStore } from '../../stores/sessions'
+import { type ReadingPlace, sessionStore, shownPart } from '../../stores/sessions'
+import { returnTo } from '../../stores/sessions/messagePlaces'
 import { containsMessage, itemId } from './model/items'
 import type { TimelineRow } from './model/rows'
 import type { Following } from './useFollowing'
@@ -35,6 +36,8 @@ export function useReadingPlace(sessionId: string, { anchor, openStates }: Readi
     const { clientId, offset } = target.current
     const index = rows.findIndex((row) => row.type === 'item' && containsMessage(row.item, clientId))
     if (index < 0) {
+      const { messages } = shownPart(sessionStore.getSnapshot(sessionId))
+      if (!messages.some((message) => message.clientId === clientId)) void returnTo(sessionId, target.current)
       target.current = null
       following.follow()
       return

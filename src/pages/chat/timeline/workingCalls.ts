@@ -1,5 +1,5 @@
 import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
-import { deriveAgentTaskStatus } from '@marnu/maker-shared/subagents'
+import { deriveAgentTaskStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import { createContext, useContext } from 'react'
 import {
   type CallFault,
@@ -11,11 +11,13 @@ import {
   type ToolCall,
 } from './model/toolCalls'
 
-/** The tool calls whose subagent or command still works, whatever they have answered. */
-export const WorkingCallsContext = createContext<ReadonlySet<string>>(new Set())
+type WorkingCalls = ReadonlyMap<string, ObservedTask>
 
-export function workingCallsOf(tasks: Readonly<Record<string, AgentTaskUpdate>>): ReadonlySet<string> {
-  return new Set(Object.values(tasks).flatMap((task) => task.toolUseId ?? task.parentToolUseId ?? []))
+/** The tool calls whose subagent or command still works, whatever they have answered. */
+export const WorkingCallsContext = createContext<WorkingCalls>(new Map())
+
+export function workingCallsOf(tasks: Readonly<Record<string, AgentTaskUpdate>>): WorkingCalls {
+  return new Map(Object.values(tasks).map((task) => [task.toolUseId ?? task.parentToolUseId ?? '', task]))
 }
 
 /** What has become of a call that works on by itself; nothing for one that is over. */

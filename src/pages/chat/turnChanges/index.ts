@@ -1,1 +1,2 @@
+export { returnToSavepoint } from './returnToSavepoint'
 export { TurnChanges } from './TurnChangesCard'

@@ -1,6 +1,7 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { PullRequestDetails } from '../../common/pullRequests'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import styles from './SessionDetails.module.css'
@@ -17,6 +18,7 @@ export function SessionDetails({ row }: { readonly row: SessionRow }) {
         {[AGENT_NAMES[fromStoredAgentKind(row.agentKind)], model].filter(Boolean).join(' · ')}
       </p>
       {row.workspaceKind === 'project' && <p className={styles.place}>{row.workingDir}</p>}
+      <PullRequestDetails sessionId={row.id} />
     </div>
   )
 }

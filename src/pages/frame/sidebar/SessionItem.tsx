@@ -2,6 +2,7 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { GitBranch } from 'lucide-react'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
+import { PullRequestMark } from '../../common/pullRequests'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
@@ -37,6 +38,7 @@ export const SessionItem = memo(function SessionItem({ row, phase, age, isAgentS
         {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
+        <PullRequestMark sessionId={row.id} />
         <span className={styles.trailing}>
           {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
         </span>

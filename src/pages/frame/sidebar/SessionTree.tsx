@@ -17,6 +17,7 @@ import { type RefObject, useMemo, useRef, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
+import { pullRequestEntries } from '../../common/pullRequests'
 import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
@@ -134,6 +135,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
             },
           ]
         : []),
+      ...pullRequestEntries(row.id, t),
       {
         label: t('sessionList.archive'),
         icon: <Archive size={14} />,

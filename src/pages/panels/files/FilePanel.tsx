@@ -1,4 +1,5 @@
 import type { FileKind } from '@marnu/maker-shared/channels'
+import type { SidebarTab } from '@marnu/maker-shared/sidebarTabs'
 import { FilePlus, FolderOpen } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CursorListHandle } from '../../common/list/CursorList'
@@ -29,6 +30,7 @@ import { usePanelWidth } from './usePanelWidth'
 
 interface FilePanelProps {
   readonly sessionId: string
+  readonly tab: SidebarTab
   readonly workdir: string
 }
 
@@ -38,7 +40,7 @@ const SIDE_BY_SIDE_WIDTH = 520
 const anyText: SearchChoices = { matchCase: false, wholeWord: false, isRegex: false }
 
 /** The tree or what was searched for, and beside it the file that is open. In a narrow place one of them at a time. */
-export function FilePanel({ sessionId, workdir }: FilePanelProps) {
+export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
   const t = useText()
   const { showIgnored, docMode } = useStore(treeChoices)
   const { store, tree } = useFileTree({
@@ -57,7 +59,10 @@ export function FilePanel({ sessionId, workdir }: FilePanelProps) {
   const [query, setQuery] = useState('')
   const [choices, setChoices] = useState(anyText)
   const search = useFileSearch(workdir, query, choices)
-  const { openPath, visit, open, close, moved, question, onOpened, keepUnsaved } = useOpenPath(sessionId)
+  const { openPath, visit, open, openInNewTab, close, moved, question, onOpened, keepUnsaved } = useOpenPath(
+    sessionId,
+    tab,
+  )
 
   const openFile = (relPath: string, isByKey: boolean, line?: number) => {
     // A list that the file covers can't keep the focus.
@@ -140,6 +145,7 @@ export function FilePanel({ sessionId, workdir }: FilePanelProps) {
         }
         openPath={openPath}
         onOpen={openFile}
+        onOpenInNewTab={openInNewTab}
         onAttach={(relPath) => void attach(relPath)}
         keepUnsaved={keepUnsaved}
         onRenamed={moved}

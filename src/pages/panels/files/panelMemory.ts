@@ -1,7 +1,6 @@
 import { LocalPreference } from '../../stores/LocalPreference'
 
 interface SessionMemory {
-  readonly openPath?: string
   readonly treeWidth?: number
 }
 
@@ -13,7 +12,7 @@ export interface TreeChoices {
 const MOST_SESSIONS = 100
 export const DEFAULT_TREE_WIDTH = 260
 
-/** What each session's panel showed last, the latest first. */
+/** How each session's panel looked last, the latest first. */
 const memories = new LocalPreference<readonly (readonly [string, SessionMemory])[]>(
   'marnu.files.sessions',
   (stored) => (Array.isArray(stored) ? stored.flatMap(parseMemory) : []),
@@ -36,14 +35,6 @@ export function remember(sessionId: string, change: SessionMemory): void {
 
 function parseMemory(entry: unknown): (readonly [string, SessionMemory])[] {
   if (!Array.isArray(entry) || typeof entry[0] !== 'string') return []
-  const { openPath, treeWidth } = (entry[1] ?? {}) as Partial<Record<keyof SessionMemory, unknown>>
-  return [
-    [
-      entry[0],
-      {
-        ...(typeof openPath === 'string' ? { openPath } : {}),
-        ...(typeof treeWidth === 'number' ? { treeWidth } : {}),
-      },
-    ],
-  ]
+  const { treeWidth } = (entry[1] ?? {}) as Partial<Record<keyof SessionMemory, unknown>>
+  return [[entry[0], typeof treeWidth === 'number' ? { treeWidth } : {}]]
 }

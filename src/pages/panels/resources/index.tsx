@@ -1,8 +1,9 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ProcessUsage } from '@marnu/maker-shared/channels'
-import { ArrowDown, ArrowUp, CircleStop } from 'lucide-react'
+import { AppWindow, ArrowDown, ArrowUp, CircleStop } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { isMainWindow } from '../../frame'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'
 import { sessionStore } from '../../stores/sessions'
@@ -13,6 +14,7 @@ import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
+import { openUsageWindow } from '../sidebar'
 import styles from './ResourceUsage.module.css'
 import { usage } from './usageStore'
 import { type NamedUsage, nextSort, sortUsage, type UsageColumn, type UsageSort } from './usageTable'
@@ -46,7 +48,15 @@ export default function ResourceUsageBody() {
             {COLUMNS.map((column) => (
               <ColumnHeader key={column} column={column} sort={sort} onSort={() => setSort(nextSort(sort, column))} />
             ))}
-            <td />
+            <td>
+              {isMainWindow && (
+                <IconButton
+                  label={t('rightSidebar.resourceUsage.openWindow')}
+                  icon={<AppWindow size={14} />}
+                  onClick={openUsageWindow}
+                />
+              )}
+            </td>
           </tr>
         </thead>
         <tbody>

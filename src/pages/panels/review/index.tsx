@@ -4,6 +4,7 @@ import { type ReviewSource, reviewRequests } from '../../common/openReview'
 import { type Translate, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
+import { JoinDialog } from './branches/JoinDialog'
 import { highlight } from './diff/coloring'
 import { LineColors } from './diff/LineColors'
 import { EmptyReview } from './EmptyReview'
@@ -46,6 +47,7 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
   const [colors] = useState(() => new LineColors(highlight))
   const [said, say] = useState('')
   const [chosenLines, choose] = useState<ChosenLines | null>(null)
+  const [isJoining, setJoining] = useState(false)
   const [fileInSight, setFileInSight] = useState<string | null>(null)
 
   const { source, data, comparison, fileReads } = state
@@ -116,6 +118,7 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
     return <FileNote diff={diff} what={what} onRetry={() => store.readFile(file, { again: true })} />
   }
 
+  const repoRoot = data?.scope.source === 'remote' ? null : data?.scope.repoRoot
   const isKnown = source.kind === 'working-tree' ? data !== null : comparison !== null
   const warning = comparison && rows.length > 0 ? warningOf(comparison, t) : null
   return (
@@ -126,6 +129,7 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
         onShow={store.show}
         expansion={expansion}
         onExpansion={changeExpansion}
+        onJoinBranches={repoRoot ? () => setJoining(true) : undefined}
         isReading={state.isReading || state.work !== null}
         onRefresh={() => void store.read()}
         hasRoomForTree={hasRoomForTree}
@@ -187,6 +191,9 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
       )}
       {source.kind === 'working-tree' && data?.scope.repoRoot && (
         <CommitBar sessionId={sessionId} data={data} work={state.work} store={store} say={say} />
+      )}
+      {isJoining && repoRoot && (
+        <JoinDialog folder={repoRoot} onClosed={() => setJoining(false)} onJoined={() => void store.read()} />
       )}
       <p role="status" className={styles.said}>
         {said}

@@ -47,10 +47,14 @@ export function useReviewStore(sessionId: string): ReviewStore {
     const listeners = new AbortController()
     // The user may have worked in another program.
     window.addEventListener('focus', store.refresh, { signal: listeners.signal })
-    const stop = hostBridge.turnChanges.onUpdated((update) => update.sessionId === sessionId && store.refresh())
+    const stops = [
+      hostBridge.turnChanges.onUpdated((update) => update.sessionId === sessionId && store.refresh()),
+      // Others may work in the same folder.
+      hostBridge.savepoints.onReturned(() => store.refresh()),
+    ]
     return () => {
       listeners.abort()
-      stop()
+      for (const stop of stops) stop()
     }
   }, [store, sessionId])
   return store

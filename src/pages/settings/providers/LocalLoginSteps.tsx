@@ -1,18 +1,21 @@
-import { Copy, ExternalLink } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import type { LoginMode } from '@marnu/maker-shared/channels'
+import { Copy } from 'lucide-react'
+import { useState } from 'react'
 import type { LocalLogin } from '../../common/localLogins'
 import { useLocalLogins } from '../../common/localLogins'
 import { hostBridge } from '../../host'
 import { providerCatalog } from '../../stores/providerCatalog'
-import { describeFailure, translate, useText } from '../../texts'
+import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { copyText } from '../../ui/copyText'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import type { ConnectProviderProps } from './ConnectProvider'
+import { LoginProgress } from './LoginProgress'
 import { ProviderMark } from './ProviderMark'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
+import { useProgramLogin } from './useProgramLogin'
 
 /** A subscription is used through the login of the agent's own program: take what is there, or sign in with the browser. */
 export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderProps & { readonly login: LocalLogin }) {
@@ -20,9 +23,9 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
   const { rows, scan } = useLocalLogins()
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string>()
-  const { providerId, cli, command, name, program } = login
+  const { providerId, cli, command, name, program, hasCode } = login
   const isFound = rows?.some((row) => row.cli === cli && row.loggedIn) ?? false
-  const { isSigningIn, page, signIn, cancel } = useBrowserLogin(providerId)
+  const { isSigningIn, page, signIn, cancel } = useProgramLogin(providerId)
 
   const use = async () => {
     setBusy(true)
@@ -41,10 +44,10 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
       setBusy(false)
     }
   }
-  const start = async () => {
+  const start = async (mode?: LoginMode) => {
     setProblem(undefined)
     try {
-      const result = await signIn()
+      const result = await signIn(mode)
       await scan()
       if (result.ok) return await use()
       if (result.reason === 'failed') setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
@@ -74,21 +77,18 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
       )}
       <footer className={styles.actions}>
         {isSigningIn ? (
+          <LoginProgress page={page} cancel={cancel} />
+        ) : (
           <>
-            <span role="status" className={styles.note}>
-              {t('settings.providers.login.waiting')}
-            </span>
-            {page && (
-              <Button icon={<ExternalLink size={14} />} onClick={() => void openLoginPage(page)}>
-                {t('settings.providers.genericOAuth.reopenLoginPage')}
+            {!isFound && hasCode && (
+              <Button variant="quiet" onClick={() => void start('code')}>
+                {t('settings.providers.login.withCode')}
               </Button>
             )}
-            <Button onClick={cancel}>{t('ui.cancel')}</Button>
+            <Button variant="primary" busy={busy || !rows} onClick={() => void (isFound ? use() : start())}>
+              {t(isFound ? 'settings.providers.login.use' : 'settings.providers.login.signIn')}
+            </Button>
           </>
-        ) : (
-          <Button variant="primary" busy={busy || !rows} onClick={isFound ? use : start}>
-            {t(isFound ? 'settings.providers.login.use' : 'settings.providers.login.signIn')}
-          </Button>
         )}
       </footer>
       {!isFound && (
@@ -102,36 +102,4 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
       )}
     </div>
   )
-}
-
-async function openLoginPage(address: string): Promise<void> {
-  const { success } = await hostBridge.openExternal(address).catch(() => ({ success: false }))
-  if (!success) notices.error(translate('settings.providers.wizard.verificationPageOpenFailed'))
-}
-
-/** An attempt ends with the view that has begun it. */
-function useBrowserLogin(providerId: string) {
-  const [isSigningIn, setSigningIn] = useState(false)
-  const [page, setPage] = useState<string>()
-  useEffect(
-    () =>
-      hostBridge.maker.onProviderLoginPage((opened) => {
-        if (opened.providerId === providerId) setPage(opened.address)
-      }),
-    [providerId],
-  )
-  useEffect(() => {
-    if (!isSigningIn) return
-    return () => void hostBridge.maker.cancelProviderOAuthLogin(providerId)
-  }, [isSigningIn, providerId])
-  const signIn = async () => {
-    setSigningIn(true)
-    setPage(undefined)
-    try {
-      return await hostBridge.maker.providerOAuthLogin(providerId)
-    } finally {
-      setSigningIn(false)
-    }
-  }
-  return { isSigningIn, page, signIn, cancel: () => void hostBridge.maker.cancelProviderOAuthLogin(providerId) }
 }

@@ -11,12 +11,14 @@ import { Menu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Switch } from '../../ui/Switch'
 import { ConnectionSettings } from './ConnectionSettings'
+import { LoginAgain } from './LoginAgain'
 import { ModelList } from './ModelList'
 import { setSuspended } from './ProviderList'
 import { ProviderMark } from './ProviderMark'
 import { addressOf, hostOf, isLocalLogin, markOf } from './providerState'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
+import { SubscriptionLimits } from './SubscriptionLimits'
 import { useCustomProvider } from './useCustomProvider'
 import { useEscapeToParent } from './useProviderPlace'
 
@@ -65,6 +67,8 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
           onCheckedChange={(on) => void setSuspended(provider, !on)}
         />
       </SubpageHeader>
+      {login && (!provider.connected || provider.loginRefused) && <LoginAgain login={login} />}
+      {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
       <ModelList
         provider={provider}
         custom={custom}
@@ -77,8 +81,10 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
   )
 }
 
-function loginText(t: Translate, { subscriptionAccount, loginRefused }: ProviderView, program: string): ReactNode {
-  if (loginRefused) return <span className={styles.warning}>{t('settings.providers.login.refused', { program })}</span>
+function loginText(t: Translate, provider: ProviderView, program: string): ReactNode {
+  const { subscriptionAccount, connected, loginRefused } = provider
+  if (!connected) return t('settings.providers.state.signedOut')
+  if (loginRefused) return <span className={styles.warning}>{t('settings.providers.state.refused')}</span>
   const { email, plan } = subscriptionAccount ?? {}
   const signedIn = email
     ? t('settings.providers.login.account', { email })
@@ -111,7 +117,7 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
   if (isLocalLogin(provider)) {
     const signOut = () => signOutOf(t, provider, onRemoved)
     const signOutEntry = { label: t('settings.providers.login.signOut'), icon: <LogOut size={14} />, onSelect: signOut }
-    return [refreshEntry, { kind: 'separator' }, signOutEntry]
+    return provider.connected ? [refreshEntry, { kind: 'separator' }, signOutEntry] : [refreshEntry]
   }
   const remove = async () => {
     const confirmed = await confirm({

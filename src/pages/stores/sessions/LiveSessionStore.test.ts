@@ -6,6 +6,7 @@ import { FakeHost, type HostStep, sessionId, timeOf } from './fakeHost.testing'
 import { createKeptAnswers } from './keptAnswers'
 import { LiveSessionStore } from './LiveSessionStore'
 import { canLoadMore } from './SessionHistory'
+import { subagentRecordId } from './subagents'
 import { HISTORY_NOT_LOADED } from './types'
 
 const source = 'codex' as const
@@ -213,7 +214,7 @@ test('an unfinished answer is kept as long as its question is open', async () =>
 test('older messages can be read after a failed turn, but not of a conversation that did not load', () => {
   const state = { ...emptySession(sessionId), historyLoaded: true, hasMoreMessages: true }
   const failedWith = (reason: string) => ({ ...state, error: { message: '', reason, canRetry: true } })
-  expect([state, failedWith('rate_limit'), failedWith(HISTORY_NOT_LOADED)].map(canLoadMore)).toEqual([
+  expect([state, failedWith('rate_limit'), failedWith(HISTORY_NOT_LOADED)].map((one) => canLoadMore(one))).toEqual([
     true,
     true,
     false,
@@ -238,6 +239,17 @@ test('the place of the reader outlives a look at many other sessions', async () 
   expect([first('left further up'), first('left at the end')]).toEqual(['m1100', 'm1400'])
 })
 
+test('of very long texts no more than the end is kept once nobody reads them', async () => {
+  const host = new FakeHost()
+  for (let number = 1000; number < 1600; number++) host.play(row(`m${number}`, 'assistant', 'x'.repeat(50_000)))
+  const { store } = openPage(host)
+  const release = store.activate('long')
+  while (host.isWaitedFor) await host.deliver({ all: true })
+  expect(store.getSnapshot('long').messages).toHaveLength(600)
+  release()
+  expect(store.getSnapshot('long')).toMatchObject({ messages: { length: 200 }, hasMoreMessages: true })
+})
+
 test('a frame of streaming replaces one message and leaves the others as they are', async () => {
   const host = new FakeHost()
   for (let number = 10; number < 2010; number++) host.play(row(`m${number}`, 'assistant', 'x'))
@@ -259,6 +271,36 @@ test('a frame of streaming replaces one message and leaves the others as they ar
   ).toBe(true)
   expect(page.state().messages.at(-1)?.content).toBe('ab'.repeat(100))
   expect(page.state().interactions).toBe(before.interactions)
+})
+
+test('what a subagent does never joins the conversation, and is followed once somebody looks', async () => {
+  const host = new FakeHost()
+  const page = openPage(host)
+  await host.deliver({ all: true })
+  const task = { provider: source, taskId: 'sub', parentToolUseId: 'sub', status: 'running' }
+  const inner = { parentToolUseId: 'sub' }
+  const step = (type: string, data: object, persistId: string) => {
+    const { event: said } = event(type, data) as Extract<HostStep, { event: unknown }>
+    host.play({ event: { ...said, agentMeta: inner, turnScope: 'background' } as typeof said, persistId })
+  }
+  host.play(event('agent_task_update', task))
+  step('tool_use', { toolUseId: 'x', toolName: 'shell', input: {} }, 'm2')
+  host.play(row('m2', 'tool_use', tool, { toolUseId: 'x', ...inner }))
+  page.drawFrame()
+  expect(page.state().messages).toEqual([])
+  const id = subagentRecordId(sessionId, 'sub')
+  expect(page.store.getSnapshot(id).messages).toEqual([])
+
+  page.store.activate(id)
+  step('text', { text: 'Found it', isFinal: true }, 'm3')
+  page.drawFrame()
+  expect(page.state().messages).toEqual([])
+  expect(page.store.getSnapshot(id)).toMatchObject({ status: { isRunning: true }, messages: [{ content: 'Found it' }] })
+  host.play(event('agent_task_update', { ...task, status: 'completed' }))
+  page.drawFrame()
+  page.drawFrame()
+  expect(page.store.getSnapshot(id).status.isRunning).toBe(false)
+  page.close()
 })
 
 const stored = new Map<string, string>()

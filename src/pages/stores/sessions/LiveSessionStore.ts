@@ -11,6 +11,7 @@ import { type SessionRecord, withState } from './record'
 import { SessionHistory } from './SessionHistory'
 import { SessionRecords } from './SessionRecords'
 import { applyDeletedMessages, applySessionRow, applyStoredMessage } from './storedRows'
+import { addressOf, applyTask, recordIdOfEvent, recordIdOfMessage } from './subagents'
 import { type AnswerDraft, HISTORY_NOT_LOADED, type ReadingPlace, type SessionState, type SessionStore } from './types'
 import { ViewedSessions } from './ViewedSessions'
 
@@ -34,6 +35,7 @@ export interface SessionBridge {
     | 'onInteractionDismissed'
     | 'onEvent'
     | 'input'
+    | 'subagents'
   >
   readonly localDb: {
     readonly sessions: Pick<LocalDb['sessions'], 'get'>
@@ -59,11 +61,13 @@ export class LiveSessionStore implements SessionStore {
   readonly #bridge: SessionBridge
   readonly #viewed: ViewedSessions
   readonly #history: SessionHistory
+  /** Those that somebody has looked at. */
+  readonly #subagents = new Set<string>()
 
   constructor(options: SessionStoreOptions) {
     this.#options = options
     this.#bridge = options.bridge
-    this.#records = new SessionRecords(options)
+    this.#records = new SessionRecords({ ...options, onChanged: (state) => this.#onChanged(state) })
     this.#viewed = new ViewedSessions(this.#records)
     this.#history = new SessionHistory(this.#records, options)
   }
@@ -73,11 +77,16 @@ export class LiveSessionStore implements SessionStore {
     const { maker, localDb } = this.#bridge
     const { now } = this.#options
     const stops = [
-      maker.onEvent(this.#gather((record, push) => applyEvent(record, push, now))),
+      maker.onEvent(this.#gather((record, push) => applyEvent(record, push, now), recordIdOfEvent)),
       maker.onInteractionRequest(this.#gather((record, { request }) => openQuestion(record, request))),
       maker.onInteractionDismissed(this.#gather((record, { requestId }) => closeQuestion(record, requestId))),
       maker.input.onProjection(this.#gather(applyProjection)),
-      localDb.messages.onCreated(this.#gather((record, { message }) => applyStoredMessage(record, message))),
+      localDb.messages.onCreated(
+        this.#gather(
+          (record, { message }) => applyStoredMessage(record, message),
+          ({ sessionId, message }) => recordIdOfMessage(sessionId, message),
+        ),
+      ),
       localDb.messages.onDeleted(this.#gather((record, { clientIds }) => applyDeletedMessages(record, clientIds))),
       localDb.sessionsPush.onCreated(this.#gather((record, { session }) => applySessionRow(record, session))),
       localDb.sessionsPush.onPatched(
@@ -90,7 +99,19 @@ export class LiveSessionStore implements SessionStore {
     return () => {
       for (const stop of stops) stop()
       this.#records.clear()
+      this.#subagents.clear()
     }
+  }
+
+  #onChanged(state: SessionState): void {
+    if (addressOf(state.sessionId).parentToolUseId) return
+    this.#options.onChanged(state)
+    for (const id of this.#subagents) if (addressOf(id).sessionId === state.sessionId) this.#followTask(id)
+  }
+
+  #followTask(recordId: string): void {
+    const { tasks } = this.getSnapshot(addressOf(recordId).sessionId)
+    this.#records.gather(recordId, (record) => applyTask(record, tasks, this.#options.now))
   }
 
   readonly subscribe = (sessionId: string, listener: () => void): (() => void) =>
@@ -100,7 +121,10 @@ export class LiveSessionStore implements SessionStore {
 
   readonly activate = (sessionId: string): (() => void) => {
     const release = this.#viewed.add(sessionId)
-    this.#options.onViewed(sessionId)
+    if (addressOf(sessionId).parentToolUseId) {
+      this.#subagents.add(sessionId)
+      this.#followTask(sessionId)
+    } else this.#options.onViewed(sessionId)
     if (!this.#records.get(sessionId).isFollowed) void this.#history.load(sessionId)
     return release
   }
@@ -117,7 +141,15 @@ export class LiveSessionStore implements SessionStore {
     this.#viewed.notePlace(sessionId, place)
   }
 
-  readonly loadMore = (sessionId: string): Promise<void> => this.#history.loadMore(sessionId)
+  readonly loadMore = (sessionId: string, side?: 'before' | 'after'): Promise<void> =>
+    this.#history.loadMore(sessionId, side)
+
+  readonly reveal = (sessionId: string, clientId: string): Promise<boolean> => this.#history.reveal(sessionId, clientId)
+
+  readonly leaveExcerpt = (sessionId: string): void => this.#history.leaveExcerpt(sessionId)
+
+  readonly complete = (sessionId: string, clientId: string): Promise<void> =>
+    this.#history.complete(sessionId, clientId)
 
   readonly create = async (request: CreateSessionRequest & { readonly id: string }): Promise<void> => {
     // There is no history to wait for.
@@ -252,10 +284,14 @@ export class LiveSessionStore implements SessionStore {
   /** One listener for a push: it drops what belongs to another owner and gathers the rest. */
   #gather<P extends { readonly sessionId: string }>(
     apply: (record: SessionRecord, payload: P) => SessionRecord,
+    recordIdOf = (payload: P) => payload.sessionId,
   ): (payload: P, ownerStamp?: DataOwnerPushStamp) => void {
     return (payload, ownerStamp) => {
       if (!this.#options.isCurrentOwner(ownerStamp)) return
-      this.#records.gather(payload.sessionId, (record) => apply(record, payload))
+      const recordId = recordIdOf(payload)
+      // Of subagents there can be many, and they are read from the host when somebody looks.
+      if (recordId !== payload.sessionId && !this.#subagents.has(recordId)) return
+      this.#records.gather(recordId, (record) => apply(record, payload))
     }
   }
 

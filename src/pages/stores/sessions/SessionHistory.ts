@@ -1,12 +1,15 @@
-import type { ActiveSession } from '@marnu/maker-shared/channels'
+import type { ActiveSession, MessagePage, MessagePageRequest } from '@marnu/maker-shared/channels'
 import { applyOpenText } from './events'
+import { growExcerpt, leaveExcerpt, openExcerpt, shownPart } from './excerpts'
 import { applyProjection, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
 import { HISTORY_PAGE, RETRY_MS } from './limits'
+import { findMessage, putMessage } from './messageList'
 import { draftAnswer, replaceQuestions } from './questions'
 import { type Change, isIn, type SessionRecord, withState } from './record'
 import type { SessionRecords } from './SessionRecords'
 import { applyHistoryPage, applySessionRow } from './storedRows'
+import { addressOf, applyRun } from './subagents'
 import { replaceTasks } from './tasks'
 import { HISTORY_NOT_LOADED, type SessionState } from './types'
 
@@ -26,32 +29,35 @@ export class SessionHistory {
     await Promise.all(running.map((sessionId) => this.#syncQuestions(sessionId)))
   }
 
-  /** Reads all that a view of the session needs. From here on the session is followed. */
-  async load(sessionId: string): Promise<void> {
+  /** Reads all that a view of the session, or of one of its subagents, needs. From here on it is followed. */
+  async load(recordId: string): Promise<void> {
     const { bridge, now } = this.#options
-    const { localDb } = bridge
+    const { localDb, maker } = bridge
+    const { sessionId, parentToolUseId } = addressOf(recordId)
     // From here on pushes change the messages, so that nothing is lost while the page of history is on its way.
-    this.#records.apply(sessionId, (record) => ({
+    this.#records.apply(recordId, (record) => ({
       ...record,
       isFollowed: true,
       state: { ...record.state, error: record.state.error?.reason === HISTORY_NOT_LOADED ? null : record.state.error },
     }))
-    await Promise.all([
+    const history = [
       this.#read(
-        sessionId,
-        () => localDb.messages.list(sessionId, { limit: HISTORY_PAGE }),
+        recordId,
+        () => this.#list(recordId),
         (record, page) => applyHistoryPage(record, page, now),
         true,
       ),
       this.#read(
-        sessionId,
+        recordId,
         () => localDb.sessions.get(sessionId),
         (record, row) => (row ? applySessionRow(record, row) : record),
       ),
-      this.#syncQueue(sessionId),
-      this.#syncQuestions(sessionId),
-      this.#syncTurns(),
-    ])
+    ]
+    if (parentToolUseId) {
+      await Promise.all(history)
+      return this.#read(recordId, () => maker.subagents.get(sessionId, parentToolUseId), applyRun)
+    }
+    await Promise.all([...history, this.#syncQueue(sessionId), this.#syncQuestions(sessionId), this.#syncTurns()])
   }
 
   async #read<T>(
@@ -127,33 +133,107 @@ export class SessionHistory {
     }
   }
 
-  async loadMore(sessionId: string): Promise<void> {
-    const { bridge, now, warn } = this.#options
-    const { state } = this.#records.get(sessionId)
-    const oldest = state.messages.find(({ id }) => id)
-    if (!canLoadMore(state) || !oldest) return
+  /** Reads on at one side of what the reader has before them. */
+  async loadMore(recordId: string, side: 'before' | 'after' = 'before'): Promise<void> {
+    const { now, warn } = this.#options
+    const { state } = this.#records.get(recordId)
+    const edge = edgeOf(state, side)
+    if (!canLoadMore(state, side) || !edge) return
     const { generation } = this.#records
-    this.#records.apply(sessionId, (record) => withState(record, { isLoadingMore: true }))
+    this.#records.apply(recordId, (record) => withState(record, { isLoadingMore: true }))
     try {
-      const page = await bridge.localDb.messages.list(sessionId, { limit: HISTORY_PAGE, before: oldest.clientId })
+      const page = await this.#list(recordId, { [side]: edge })
       if (generation !== this.#records.generation) return
-      // The window may have been cut in the meantime: then this page no longer joins it.
-      this.#records.apply(sessionId, (record) =>
-        record.isFollowed && record.state.isLoadingMore ? applyHistoryPage(record, page, now) : record,
-      )
+      // What was shown may have been cut or replaced in the meantime: then this page no longer joins it.
+      this.#records.apply(recordId, (record) => {
+        if (!record.isFollowed || !record.state.isLoadingMore) return record
+        if (edgeOf(record.state, side) !== edge) return withState(record, { isLoadingMore: false })
+        return record.state.excerpt ? growExcerpt(record, page, side) : applyHistoryPage(record, page, now)
+      })
     } catch (failure) {
-      warn('older messages could not be read:', failure)
-      // A view at the top asks again as soon as it may.
+      warn('more messages could not be read:', failure)
+      // A view that has come to their place asks again as soon as it may.
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
       if (generation !== this.#records.generation) return
-      this.#records.apply(sessionId, (record) => withState(record, { isLoadingMore: false }))
+      this.#records.apply(recordId, (record) => withState(record, { isLoadingMore: false }))
     }
+  }
+
+  /** Puts a message before the reader, however far up it stands. False when the conversation has no such message. */
+  async reveal(recordId: string, clientId: string): Promise<boolean> {
+    const { generation } = this.#records
+    const isIn = ({ messages }: Pick<SessionState, 'messages'>) => findMessage(messages, clientId) !== undefined
+    if (isIn(shownPart(this.#records.get(recordId).state))) return true
+    const isAtEnd = isIn(this.#records.get(recordId).state)
+    try {
+      const [page] = await Promise.all([
+        isAtEnd ? undefined : this.#list(recordId, { around: clientId }),
+        this.#untilLoaded(recordId),
+      ])
+      if (generation !== this.#records.generation) return false
+      const { state } = this.#records.apply(recordId, (record) => {
+        if (isIn(record.state)) return leaveExcerpt(record)
+        return page && isIn(page) ? openExcerpt(record, page) : record
+      })
+      return isIn(shownPart(state))
+    } catch (failure) {
+      this.#options.warn('a message could not be read:', failure)
+      return false
+    }
+  }
+
+  leaveExcerpt(recordId: string): void {
+    this.#records.apply(recordId, leaveExcerpt)
+  }
+
+  /** Reads the whole of a message of which the history has shown only the beginning. */
+  async complete(recordId: string, clientId: string): Promise<void> {
+    const { generation } = this.#records
+    const [whole] = await this.#options.bridge.localDb.messages.getMany(addressOf(recordId).sessionId, [clientId])
+    if (!whole || generation !== this.#records.generation) return
+    this.#records.apply(recordId, (record) => {
+      const { messages, excerpt } = record.state
+      const replace = (list: SessionState['messages']) => (findMessage(list, clientId) ? putMessage(list, whole) : list)
+      return withState(record, {
+        messages: replace(messages),
+        excerpt: excerpt && { ...excerpt, messages: replace(excerpt.messages) },
+      })
+    })
+  }
+
+  /** What tools have answered comes when somebody opens it. */
+  #list(recordId: string, place: Pick<MessagePageRequest, 'before' | 'after' | 'around'> = {}): Promise<MessagePage> {
+    const { sessionId, parentToolUseId } = addressOf(recordId)
+    const request = { limit: HISTORY_PAGE, cutsResults: true, ...place, ...(parentToolUseId && { parentToolUseId }) }
+    return this.#options.bridge.localDb.messages.list(sessionId, request)
+  }
+
+  #untilLoaded(recordId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const look = () => {
+        const { historyLoaded, error } = this.#records.get(recordId).state
+        if (!historyLoaded && error?.reason !== HISTORY_NOT_LOADED) return
+        stop()
+        resolve()
+      }
+      const stop = this.#records.subscribe(recordId, look)
+      look()
+    })
   }
 }
 
 /** A failed turn does not matter here, only a conversation that could not be read. */
-export function canLoadMore({ historyLoaded, hasMoreMessages, isLoadingMore, error }: SessionState): boolean {
-  return historyLoaded && hasMoreMessages && !isLoadingMore && error?.reason !== HISTORY_NOT_LOADED
+export function canLoadMore(state: SessionState, side: 'before' | 'after' = 'before'): boolean {
+  const { historyLoaded, isLoadingMore, error, excerpt } = state
+  const hasMore = side === 'before' ? shownPart(state).hasMoreMessages : excerpt !== null
+  return historyLoaded && hasMore && !isLoadingMore && error?.reason !== HISTORY_NOT_LOADED
+}
+
+/** The stored message at which more of them would join. */
+function edgeOf(state: SessionState, side: 'before' | 'after'): string | undefined {
+  const { messages } = shownPart(state)
+  const isStored = ({ id }: SessionState['messages'][number]) => id !== undefined
+  return (side === 'before' ? messages.find(isStored) : messages.findLast(isStored))?.clientId
 }
 
 const same: Change = (record) => record

@@ -1,7 +1,7 @@
-import { FULL_SESSIONS, KEPT_FOR_READER, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
+import { FULL_CHARS, FULL_SESSIONS, KEPT_FOR_READER, KEPT_MESSAGES, LOADED_SESSIONS } from './limits'
 import type { SessionRecord } from './record'
 import type { SessionRecords } from './SessionRecords'
-import type { ReadingPlace } from './types'
+import type { ReadingPlace, SessionState } from './types'
 
 /** Which sessions have a view, and how much is kept of those that have none. */
 export class ViewedSessions {
@@ -47,7 +47,10 @@ export class ViewedSessions {
     this.#views.delete(sessionId)
     this.#left.add(sessionId)
     const latestFirst = [...this.#left].reverse()
-    for (const id of latestFirst.slice(FULL_SESSIONS, LOADED_SESSIONS)) {
+    let chars = 0
+    for (const [place, id] of latestFirst.slice(0, LOADED_SESSIONS).entries()) {
+      chars += charsOf(this.#records.get(id))
+      if (place < FULL_SESSIONS && chars <= FULL_CHARS) continue
       const anchor = this.#places.get(id)?.anchor
       this.#records.apply(id, (record) => keepEnd(record, anchor?.clientId))
     }
@@ -58,20 +61,29 @@ export class ViewedSessions {
   }
 }
 
+function charsOf({ state: { messages, excerpt } }: SessionRecord): number {
+  return [...messages, ...(excerpt?.messages ?? [])].reduce((sum, { content }) => sum + content.length, 0)
+}
+
 /** Cuts off what lies above the end and above the message that the reader was at. */
 function keepEnd(record: SessionRecord, readClientId: string | undefined): SessionRecord {
-  const { state } = record
+  const state = withoutLongExcerpt(record.state)
   const read = state.messages.findIndex(({ clientId }) => clientId === readClientId)
   const readFromEnd = read < 0 ? 0 : state.messages.length - read
   const kept = readFromEnd > KEPT_FOR_READER ? KEPT_MESSAGES : Math.max(KEPT_MESSAGES, readFromEnd)
-  if (isAtWork(record) || state.messages.length <= kept) return record
+  if (isAtWork(record)) return record
+  if (state.messages.length <= kept) return state === record.state ? record : { ...record, state }
   const messages = state.messages.slice(-kept)
   return { ...record, state: { ...state, messages, hasMoreMessages: true, isLoadingMore: false } }
 }
 
+function withoutLongExcerpt(state: SessionState): SessionState {
+  return state.excerpt && state.excerpt.messages.length > KEPT_FOR_READER ? { ...state, excerpt: null } : state
+}
+
 function forgetMessages(record: SessionRecord): SessionRecord {
   if (isAtWork(record)) return record
-  const unloaded = { messages: [], historyLoaded: false, hasMoreMessages: false, isLoadingMore: false }
+  const unloaded = { messages: [], historyLoaded: false, hasMoreMessages: false, isLoadingMore: false, excerpt: null }
   return { ...record, isFollowed: false, texts: new Map(), state: { ...record.state, ...unloaded } }
 }
 

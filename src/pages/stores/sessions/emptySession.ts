@@ -21,6 +21,7 @@ export function emptySession(sessionId: string): SessionState {
     historyLoaded: false,
     hasMoreMessages: false,
     isLoadingMore: false,
+    excerpt: null,
     pendingQueue: [],
     steeringIds: [],
     editingIds: [],

@@ -206,7 +206,7 @@ function applyStatus(record: SessionRecord, data: AgentStatusData, now: () => nu
   return withTurn({ ...next, turn: { isRunning: true, startedAtMs: now() } })
 }
 
-function endTurn(record: SessionRecord): SessionRecord {
+export function endTurn(record: SessionRecord): SessionRecord {
   const { state } = record
   const messages = state.messages.some((message) => message.isStreaming)
     ? state.messages.map((message) => (message.isStreaming ? { ...message, isStreaming: false } : message))

@@ -60,6 +60,7 @@ export class FakeHost {
           'listPendingInteractions',
           [...this.#questions.values()].map((request) => ({ request })),
         ),
+      subagents: { get: () => this.#answer('subagent', null) },
       send: () => this.#answer('send', { accepted: true, clientId: 'u1', queued: false }),
       input: {
         onProjection: this.#on('queue'),

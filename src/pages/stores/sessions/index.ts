@@ -13,6 +13,7 @@ import { onNextFrame } from './onNextFrame'
 import { sessionActivity } from './sessionActivity'
 import type { SessionState } from './types'
 
+export { shownPart } from './excerpts'
 export { canLoadMore } from './SessionHistory'
 export {
   type AnswerDraft,

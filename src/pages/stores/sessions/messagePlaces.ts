@@ -1,10 +1,9 @@
+import { hostBridge } from '../../host'
 import { Store } from '../../ui/Store'
 import { sessionStore } from '.'
-import { canLoadMore } from './SessionHistory'
-import { HISTORY_NOT_LOADED } from './types'
-
-/** A view with more messages than this would no longer scroll well. */
-const MAX_MESSAGES = 10_000
+import { recordIdOfMessage } from './subagents'
+import { taskFocus } from './taskFocus'
+import type { ReadingAnchor } from './types'
 
 class Visits extends Store<Readonly<Record<string, number>>> {
   readonly begin = (sessionId: string): void => {
@@ -19,42 +18,33 @@ export const conversationVisits = new Visits({})
 /** Changes with each message that the reader wants to see. */
 let latestWish = 0
 
-/** Shows the session from this message on, once it is loaded. False when it can't be reached. */
+/** Shows the session, or the subagent that said it, from this message on. False when it can't be reached. */
 export async function showMessage(sessionId: string, clientId: string): Promise<boolean> {
   const wish = ++latestWish
-  const release = sessionStore.activate(sessionId)
+  const [message] = await hostBridge.localDb.messages.getMany(sessionId, [clientId]).catch(() => [])
+  const recordId = message ? recordIdOfMessage(sessionId, message) : sessionId
+  const release = sessionStore.activate(recordId)
   try {
-    const isLoaded = await loadUntil(sessionId, clientId)
+    const isThere = await sessionStore.reveal(recordId, clientId)
     // The reader has gone on to another one.
     if (wish !== latestWish) return true
-    if (!isLoaded) return false
-    const openStates = sessionStore.placeOf(sessionId)?.openStates ?? new Map()
-    sessionStore.notePlace(sessionId, { anchor: { clientId, offset: 0, isFound: true }, openStates })
-    conversationVisits.begin(sessionId)
+    if (!isThere) return false
+    const openStates = sessionStore.placeOf(recordId)?.openStates ?? new Map()
+    sessionStore.notePlace(recordId, { anchor: { clientId, offset: 0, isFound: true }, openStates })
+    conversationVisits.begin(recordId)
+    if (message?.parentToolUseId) taskFocus.open(sessionId, message.parentToolUseId)
+    else taskFocus.close(sessionId)
     return true
   } finally {
     release()
   }
 }
 
-async function loadUntil(sessionId: string, clientId: string): Promise<boolean> {
-  for (;;) {
-    const state = sessionStore.getSnapshot(sessionId)
-    const { messages, historyLoaded, hasMoreMessages, error } = state
-    if (messages.some((message) => message.clientId === clientId)) return true
-    if (error?.reason === HISTORY_NOT_LOADED || messages.length > MAX_MESSAGES) return false
-    if (historyLoaded && !hasMoreMessages) return false
-    const changed = nextChange(sessionId)
-    if (canLoadMore(state)) void sessionStore.loadMore(sessionId)
-    await changed
-  }
-}
-
-function nextChange(sessionId: string): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = sessionStore.subscribe(sessionId, () => {
-      stop()
-      resolve()
-    })
-  })
+/** Takes the reader back to where they left a conversation of which no more than the end was kept. */
+export async function returnTo(recordId: string, anchor: ReadingAnchor): Promise<void> {
+  const wish = ++latestWish
+  const isThere = await sessionStore.reveal(recordId, anchor.clientId)
+  if (!isThere || wish !== latestWish) return
+  sessionStore.notePlace(recordId, { anchor, openStates: sessionStore.placeOf(recordId)?.openStates ?? new Map() })
+  conversationVisits.begin(recordId)
 }

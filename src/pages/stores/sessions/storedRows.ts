@@ -8,8 +8,13 @@ import { type SessionRecord, withState } from './record'
 /** A message as the host has stored it. */
 export function applyStoredMessage(record: SessionRecord, stored: SessionMessage): SessionRecord {
   if (!record.isFollowed) return record
-  const { messages, streamingClientId } = record.state
+  const { messages, streamingClientId, hasMoreMessages, excerpt } = record.state
   const known = findMessage(messages, stored.clientId)
+  if (excerpt && !known && findMessage(excerpt.messages, stored.clientId)) {
+    return withState(record, { excerpt: { ...excerpt, messages: putMessage(excerpt.messages, stored) } })
+  }
+  // It is further up than the page has read.
+  if (!known && hasMoreMessages && stored.createdAt < (messages[0]?.createdAt ?? '')) return record
   // The text has gone on since this was written.
   const isBehind =
     known?.isStreaming === true &&
@@ -48,15 +53,25 @@ export function applyHistoryPage(
 export function applyDeletedMessages(record: SessionRecord, clientIds: readonly string[]): SessionRecord {
   const { state } = record
   const deleted = new Set(clientIds)
-  const messages = removeMessages(state.messages, deleted)
-  if (messages === state.messages) return record
-  for (const message of state.messages) {
+  const shown = withoutMessages(record, deleted)
+  if (shown === record) return record
+  for (const message of [...state.messages, ...(state.excerpt?.messages ?? [])]) {
     if (deleted.has(message.clientId) && message.toolUseId) deleted.add(message.toolUseId)
   }
   const tasks = Object.entries(state.tasks).filter(
     ([id, task]) => !deleted.has(id) && !deleted.has(task.toolUseId ?? '') && !deleted.has(task.parentToolUseId ?? ''),
   )
-  return placeInputs(withState(record, { messages, tasks: Object.fromEntries(tasks) }))
+  return placeInputs(withState(shown, { tasks: Object.fromEntries(tasks) }))
+}
+
+function withoutMessages(record: SessionRecord, deleted: ReadonlySet<string>): SessionRecord {
+  const { messages: before, excerpt } = record.state
+  const messages = removeMessages(before, deleted)
+  if (!excerpt) return messages === before ? record : withState(record, { messages })
+  const rest = { ...excerpt, messages: removeMessages(excerpt.messages, deleted) }
+  // Who goes back to a message far above leaves nothing below it.
+  if (!messages.length) return withState(record, { ...rest, excerpt: null })
+  return withState(record, { messages, excerpt: rest })
 }
 
 export function applySessionRow(record: SessionRecord, row: SessionRow): SessionRecord {

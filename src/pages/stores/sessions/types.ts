@@ -20,6 +20,8 @@ export interface SessionState {
   readonly historyLoaded: boolean
   readonly hasMoreMessages: boolean
   readonly isLoadingMore: boolean
+  /** Where the reader was led to a message so far up that the ones between it and `messages` are missing. */
+  readonly excerpt: Excerpt | null
   readonly pendingQueue: readonly QueuedAgentInput[]
   /** Those of them that join the running turn, as soon as the agent reads them. */
   readonly steeringIds: readonly string[]
@@ -39,6 +41,9 @@ export interface SessionState {
   /** Subagents and commands that work now, also beside the turns, by their id. */
   readonly tasks: Readonly<Record<string, AgentTaskUpdate>>
 }
+
+/** A stretch of a conversation, and whether it goes on above. */
+export type Excerpt = Pick<SessionState, 'messages' | 'hasMoreMessages'>
 
 export interface Continuation extends AutoResume {
   readonly clientId: string
@@ -104,7 +109,14 @@ export interface SessionStore {
   notePlace(sessionId: string, place: ReadingPlace): void
   subscribe(sessionId: string, listener: () => void): () => void
   getSnapshot(sessionId: string): SessionState
-  loadMore(sessionId: string): Promise<void>
+  /** Reads on above what the reader sees, or below it. */
+  loadMore(sessionId: string, side?: 'before' | 'after'): Promise<void>
+  /** Puts a message before the reader, however far up it stands. False when there is no such message. */
+  reveal(sessionId: string, clientId: string): Promise<boolean>
+  /** Back to the latest messages. */
+  leaveExcerpt(sessionId: string): void
+  /** Reads the rest of a message that came cut. */
+  complete(sessionId: string, clientId: string): Promise<void>
   create(request: CreateSessionRequest & { readonly id: string }): Promise<void>
   send(sessionId: string, input: QueuedAgentInput): Promise<SendOutcome>
   stop(sessionId: string): Promise<void>

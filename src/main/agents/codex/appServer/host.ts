@@ -17,6 +17,8 @@ export interface AppServerHostOptions {
   readonly startTransport: () => Promise<AppServerTransport>
   readonly log: Logger
   readonly onAuthInvalidated?: (reason: string) => void
+  /** About the login, not a conversation. */
+  readonly onAccount?: (method: string, params: JsonRecord) => void
   /** It serves nobody any more. */
   readonly onEnd: () => void
 }
@@ -129,6 +131,7 @@ export class AppServerHost {
   }
 
   #route(method: string, params: JsonRecord): void {
+    if (method.startsWith('account/')) return void this.#options.onAccount?.(method, params)
     const thread = method === 'thread/started' ? (params.thread as CodexThread) : undefined
     if (thread?.parentThreadId) this.registerDescendant(thread.id, thread.parentThreadId)
     const threadId = thread?.id ?? params.threadId

@@ -5,11 +5,13 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../../foundation/types'
+import type { UsageReport } from '../../../providers'
 import type { Environment } from '../../environment'
 import type { AgentDeps } from '../../types'
 import { markOfLogin } from '../credentials'
 import { codexEnvironment } from '../environment'
 import type { CodexHomes } from '../homes'
+import { parseCodexLimits } from '../subscriptionUsage'
 import { isLastingRefusal } from './client'
 import { AppServerHost } from './host'
 import { startAppServer } from './process'
@@ -41,8 +43,8 @@ export interface CodexHosts {
   userHome(): Promise<string>
   /** Codex has been used with this home before. A process would make one. */
   hasHome(key: HostKey): Promise<boolean>
-  /** Ends the process of this key; its conversations go on with another one. */
-  retire(key: HostKey, reason: string): Promise<void>
+  /** Another login is stored. What runs ends with the one that it began with, and all that follows gets the new one. */
+  replaceLogin(): void
   dispose(): Promise<void>
 }
 
@@ -51,6 +53,7 @@ export interface CodexHostsOptions extends Pick<AgentDeps, 'environment' | 'netw
   readonly homes: CodexHomes
   readonly log: Logger
   readonly onAuthInvalidated?: (reason: string) => void
+  readonly onUsage?: (report: UsageReport) => void
 }
 
 const IDLE_LIMIT_MS = 60_000
@@ -107,7 +110,12 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
     const host = new AppServerHost({
       startTransport: () => startTransport(entry),
       log,
-      ...(key === 'own-login' && options.onAuthInvalidated && { onAuthInvalidated: options.onAuthInvalidated }),
+      ...(key === 'own-login' && {
+        ...(options.onAuthInvalidated && { onAuthInvalidated: options.onAuthInvalidated }),
+        onAccount(method, { rateLimits }) {
+          if (method === 'account/rateLimits/updated') options.onUsage?.(parseCodexLimits([rateLimits]))
+        },
+      }),
       onEnd() {
         clearTimeout(entry.idleTimer)
         running.delete(entry)
@@ -190,8 +198,9 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       const home = homeOf(key, await options.environment())
       return SIGNS_OF_USE.some((name) => fs.existsSync(path.join(home, name)))
     },
-    async retire(key, reason) {
-      await Promise.all([...running].filter((entry) => entry.key === key).map((entry) => retire(entry, reason)))
+    replaceLogin() {
+      const entry = current.get('own-login')
+      if (entry) replace(entry)
     },
     async dispose() {
       isDisposed = true

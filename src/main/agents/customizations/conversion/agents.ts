@@ -3,7 +3,7 @@ import type { ConversionNote, ConversionSubItem } from '@marnu/maker-shared/chan
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { parse as parseToml, stringify as toToml } from 'smol-toml'
 import { stringify as toYaml } from 'yaml'
-import { parseFrontmatter } from '../../claude/frontMatter'
+import { parseFrontmatter, textBelowHead } from '../../claude/frontMatter'
 import { scanCustomizationSources } from '../scanSources'
 import { projectRoot } from '../sources'
 import type { ProjectFiles } from './project'
@@ -80,8 +80,7 @@ function convertOne(
 
 function parseClaudeMd(text: string): AgentDefinition | undefined {
   const { name, description, ...others } = parseFrontmatter(text).frontmatter ?? {}
-  const instructions = text.replace(/^\uFEFF?---[ \t]*\r?\n[\s\S]*?^---.*(?:\r?\n|$)/m, '')
-  return toDefinition(name, description, instructions, others)
+  return toDefinition(name, description, textBelowHead(text), others)
 }
 
 function parseCodexToml(text: string): AgentDefinition | undefined {

@@ -29,8 +29,8 @@ export function expandBraceSequence(text: string): readonly string[] | undefined
   const [, first = '', last = '', step = '1'] = parts
   const isLetters = /[A-Za-z]/.test(first)
   if (isLetters !== /[A-Za-z]/.test(last)) return ['*']
-  const valueOf = (end: string) => (isLetters ? end.charCodeAt(0) : Number(end))
-  const [from, to, by] = [valueOf(first), valueOf(last), Math.abs(Number(step))]
+  const codeOf = (end: string) => (isLetters ? end.charCodeAt(0) : Number(end))
+  const [from, to, by] = [codeOf(first), codeOf(last), Math.abs(Number(step))]
   if (!by || ![from, to, by].every(Number.isSafeInteger)) return ['*']
   const count = Math.floor(Math.abs(to - from) / by) + 1
   if (count > MAX_SEQUENCE) return ['*']

@@ -15,8 +15,7 @@ const CREDENTIAL_ALWAYS_ASK_PATTERNS: readonly RegExp[] = [
   /^secret-tool (?:lookup|search)/,
   /^(?:heroku config|vercel env|npm token|docker-credential-\S+ get)/,
 ]
-const SHOWS_SECRETS =
-  /^--(?:show-token|export-secret-(?:sub)?keys|with-decryption|reveal)$/
+const SHOWS_SECRETS = /^--(?:show-token|export-secret-(?:sub)?keys|with-decryption|reveal)$/
 
 /** Whether a command shows credentials by itself, without naming a file. */
 export function printsCredentials(words: readonly ShellWord[]): boolean {
@@ -27,7 +26,10 @@ export function printsCredentials(words: readonly ShellWord[]): boolean {
   if (/^(?:export|declare|typeset)$/.test(name) && options.some((text) => /^-\w*p/.test(text))) return true
   if (name === 'set' && options.length) return false
   const call = [name, ...texts.slice(1).filter((text) => !text.startsWith('-'))].join(' ')
-  return CREDENTIAL_ALWAYS_ASK_PATTERNS.some((pattern) => pattern.test(call)) || options.some((text) => SHOWS_SECRETS.test(text))
+  return (
+    CREDENTIAL_ALWAYS_ASK_PATTERNS.some((pattern) => pattern.test(call)) ||
+    options.some((text) => SHOWS_SECRETS.test(text))
+  )
 }
 
 const SECRET_VARIABLE = /\$\{?\w*(?:KEY|TOKEN|SECRET|PASS(?:WORD|WD)?|CREDENTIALS?|AUTH)(?![A-Za-z])/i

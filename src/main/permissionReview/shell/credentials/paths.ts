@@ -7,7 +7,7 @@ import { globCouldNameCredential } from './selectorGlobs'
 const SOURCE_FILE_SELECTOR_EXTENSIONS = new Set(
   (
     'ts tsx mts cts js jsx mjs cjs vue svelte astro py pyi rb go rs java kt kts scala swift c h cc cpp hpp cs fs php lua pl r jl ex exs ' +
-    'erl hs ml clj dart zig sh bash zsh ps1 sql graphql proto css scss sass less html htm md mdx rst txt adoc csv tsv svg snap diff patch'
+    'erl hs ml clj dart zig sh bash zsh ps1 sql graphql proto css scss sass less html htm md mdx rst adoc svg snap diff patch'
   ).split(' '),
 )
 
@@ -21,7 +21,8 @@ const extensionOf = (path: string) => /[^/\\]\.(\w+)$/.exec(path)?.[1]?.toLowerC
 /** Whether a path names keys, passwords or tokens. */
 export function isSensitiveCredentialPath(path: string): boolean {
   const detector = detectSensitivePath(path)
-  if (detector === undefined || detector === 'git-internal-path') return OTHER_CREDENTIALS.test(path.replaceAll('\\', '/'))
+  if (detector === undefined || detector === 'git-internal-path')
+    return OTHER_CREDENTIALS.test(path.replaceAll('\\', '/'))
   return !(BESIDE_SECRETS.has(detector) && SOURCE_FILE_SELECTOR_EXTENSIONS.has(extensionOf(path)))
 }
 

@@ -47,7 +47,9 @@ export const WRITES: ReadonlyMap<string, 'all' | 'last'> = new Map([
   ...'set-content add-content clear-content out-file tee-object new-item remove-item move-item rename-item set-item clear-item set-itemproperty new-itemproperty remove-itemproperty clear-itemproperty export-csv export-clixml rm rmdir mkdir mv tee'
     .split(' ')
     .map((name): [string, 'all'] => [name, 'all']),
-  ...'copy-item cp expand-archive compress-archive new-psdrive'.split(' ').map((name): [string, 'last'] => [name, 'last']),
+  ...'copy-item cp expand-archive compress-archive new-psdrive'
+    .split(' ')
+    .map((name): [string, 'last'] => [name, 'last']),
 ])
 
 /** What always needs the user, wherever it stands in a script. */

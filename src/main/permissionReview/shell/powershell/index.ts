@@ -2,7 +2,7 @@ import { mentionsCredential } from '../credentials/mentions'
 import type { Redirection, ShellCommand, ShellScript, ShellWord } from '../reading/types'
 import { deletionNeedsConsent } from '../rules/deletions'
 import { judgeFileRead } from '../rules/reads'
-import { writeTargetNeedsConsent } from '../rules/writes'
+import { writingNeedsConsent } from '../rules/writes'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { cmdletName, HARMLESS_PARAMETERS, POWERSHELL_DANGER_PATTERNS, READS_FILES, TELLS, WRITES } from './cmdlets'
 import { powerShellCommandPayload } from './invocation'
@@ -20,7 +20,10 @@ export function judgePowerShell(words: readonly ShellWord[], scene: Scene, judge
   if (call.kind === 'other') return words.some(mentionsCredential) ? 'ask' : 'review'
   if (POWERSHELL_DANGER_PATTERNS.some((pattern) => pattern.test(call.text))) return 'ask'
   const script = readPowerShellScript(call.text)
-  return worst(call.isKnown ? 'auto-approve' : 'review', judgeScript(script, scene, judgeProgram))
+  return worst(
+    call.isKnown ? 'auto-approve' : 'review',
+    judgeScript(script, { ...scene, depth: scene.depth + 1 }, judgeProgram),
+  )
 }
 
 function judgeScript(script: ShellScript, scene: Scene, judgeProgram: JudgeProgram): ShellVerdict {
@@ -57,12 +60,15 @@ function judgeCommand(
   if (READS_FILES.has(name) || TELLS.has(name)) return worst(outer, judgeReading(name, words, source, scene))
   const targets = WRITES.get(name)
   if (targets) return worst(outer, judgeWriting(name, words, targets, source, scene))
-  return worst(outer, /^[a-z]+-[a-z]+$/.test(name) && !words.some(mentionsCredential) ? 'review' : judgeProgram(words, scene))
+  return worst(
+    outer,
+    /^[a-z]+-[a-z]+$/.test(name) && !words.some(mentionsCredential) ? 'review' : judgeProgram(words, scene),
+  )
 }
 
 function judgeRedirection({ target }: Redirection, scene: Scene): ShellVerdict {
-  if (/^(?:\$null|nul)$/i.test(target.text)) return 'auto-approve'
-  return writeTargetNeedsConsent(target.text, scene) ? 'ask' : 'review'
+  if (/^\$null$/i.test(target.text)) return 'auto-approve'
+  return writingNeedsConsent(target, scene) ? 'ask' : 'review'
 }
 
 /** The paths among the words: those that stand alone, and those that a parameter holds. */
@@ -82,7 +88,11 @@ function judgeReading(
 ): ShellVerdict {
   const isKnown = words.every(({ text }) => {
     const parameter = /^(-[a-z]+)(?=[:=]|$)/i.exec(text)?.[1]?.toLowerCase()
-    return !text.startsWith('-') || /^-\d+$/.test(text) || HARMLESS_PARAMETERS.some((one) => parameter && one.startsWith(parameter))
+    return (
+      !text.startsWith('-') ||
+      /^-\d+$/.test(text) ||
+      HARMLESS_PARAMETERS.some((one) => parameter && one.startsWith(parameter))
+    )
   })
   const least = isKnown ? 'auto-approve' : 'review'
   if (!READS_FILES.has(name)) {
@@ -92,10 +102,15 @@ function judgeReading(
   const paths = pathsOf(words)
   // It then reads the files that it is handed.
   const isFed = source !== undefined && !READS_FILES.has(cmdletName(source.words[0]?.text ?? ''))
-  return worst(least, isFed ? 'review' : 'auto-approve', worstOf(paths, (path) => judgeFileRead(path, scene)))
+  return worst(
+    least,
+    isFed ? 'review' : 'auto-approve',
+    worstOf(paths, (path) => judgeFileRead(path, scene)),
+  )
 }
 
-const PROTECTED_PROVIDER = /^(?:registry::|hk(?:lm|cu|cr|u|cc):|hkey_|cert:|(?:\w+\.)*\w+\\(?:registry|certificate)::|env:)/i
+const PROTECTED_PROVIDER =
+  /^(?:registry::|hk(?:lm|cu|cr|u|cc):|hkey_|cert:|(?:\w+\.)*\w+\\(?:registry|certificate)::|env:)/i
 
 /** Whether a cmdlet writes where the user has to agree. Without a path of its own it writes what it is handed. */
 function judgeWriting(
@@ -106,12 +121,13 @@ function judgeWriting(
   scene: Scene,
 ): ShellVerdict {
   const own = pathsOf(words)
-  const lists = source && /^get-(?:childitem|item)$/.test(cmdletName(source.words[0]?.text.replace(/^ls$/i, 'gci') ?? ''))
+  const lists =
+    source && /^get-(?:childitem|item)$/.test(cmdletName(source.words[0]?.text.replace(/^ls$/i, 'gci') ?? ''))
   if (!own.length && source && !lists) return 'ask'
   const fed = own.length || !source ? [] : pathsOf(source.words)
   const paths = own.length || !source ? own : fed.length ? fed : HERE
-  const needsConsent = /^(?:remove-item|rm|rmdir)$/.test(name) ? deletionNeedsConsent : writeTargetNeedsConsent
-  const isRefused = ({ text }: ShellWord) => PROTECTED_PROVIDER.test(text) || needsConsent(text, scene)
+  const needsConsent = /^(?:remove-item|rm|rmdir)$/.test(name) ? deletionNeedsConsent : writingNeedsConsent
+  const isRefused = (path: ShellWord) => PROTECTED_PROVIDER.test(path.text) || needsConsent(path, scene)
   return (targets === 'last' ? paths.slice(-1) : paths).some(isRefused) ? 'ask' : 'review'
 }
 

@@ -2,21 +2,18 @@ import { executableName } from '../programs/names'
 import type { ShellWord } from '../reading/types'
 
 const ENCODED = '-encodedcommand'
-/** Options that may stand before the script, and whether a value follows. */
-const OPTIONS: Readonly<Record<string, boolean>> = {
-  '-noprofile': false,
-  '-noninteractive': false,
-  '-nologo': false,
-  '-nop': false,
-  '-noni': false,
-  '-login': false,
-  '-executionpolicy': true,
-  '-ep': true,
-  '-ex': true,
-  '-outputformat': true,
-  '-workingdirectory': true,
-  '-wd': true,
-}
+/** Options that may stand before the script. Their beginnings stand for them, too. */
+const FLAGS = ['-noprofile', '-noninteractive', '-nologo', '-noexit', '-login', '-mta', '-sta']
+const WITH_VALUE = ['-executionpolicy', '-ep', '-outputformat', '-of', '-inputformat', '-if', '-version']
+/** With these, the script runs somewhere else or after something else. */
+const CHANGING = [
+  '-workingdirectory',
+  '-wd',
+  '-windowstyle',
+  '-configurationname',
+  '-configurationfile',
+  '-settingsfile',
+]
 
 export type PowerShellCall =
   /** The script that is given on the command line. */
@@ -37,7 +34,11 @@ export function powerShellCommandPayload(words: readonly ShellWord[]): PowerShel
     const script = (from: number, first?: string): PowerShellCall => {
       const rest = words.slice(from)
       const text = [...(first === undefined ? [] : [first]), ...rest.map((word) => word.text)].join(' ')
-      return { kind: 'script', text, isKnown: isPlain && text !== '-' && !rest.some((word) => word.unknown || word.isPattern) }
+      return {
+        kind: 'script',
+        text,
+        isKnown: isPlain && text !== '-' && !rest.some((word) => word.unknown || word.isPattern),
+      }
     }
     if (key.length > 1 && (ENCODED.startsWith(key) || key === '-ec')) return { kind: 'encoded' }
     if (key.length > 1 && ('-command'.startsWith(key) || '-commandwithargs'.startsWith(key) || key === '-cwa')) {
@@ -45,10 +46,10 @@ export function powerShellCommandPayload(words: readonly ShellWord[]): PowerShel
     }
     // Only the older one takes other words for a script.
     if (!key) return name === 'powershell' ? script(at) : { kind: 'other' }
-    const takesValue = Object.hasOwn(OPTIONS, key) ? OPTIONS[key] : undefined
-    if (takesValue === undefined) isPlain = false
-    if (takesValue || '-workingdirectory'.startsWith(key)) isPlain &&= !/^-w/.test(key)
-    if (takesValue && attached === undefined) at++
+    const isAmong = (names: readonly string[]) => names.some((one) => one.startsWith(key))
+    const isChanging = isAmong(CHANGING)
+    isPlain &&= !isChanging && isAmong([...FLAGS, ...WITH_VALUE])
+    if ((isChanging || isAmong(WITH_VALUE)) && attached === undefined) at++
   }
   return { kind: 'other' }
 }
@@ -59,4 +60,5 @@ function splitOnce(option: string): readonly [string, string?] {
 }
 
 /** The call by which a text for PowerShell is judged like any other command. */
-export const powerShellExecCommand = (command: string): string => `pwsh -Command '${command.replaceAll("'", "'\\''")}'`
+export const powerShellExecCommand = (command: string): string =>
+  command.trim() && `pwsh -Command '${command.replaceAll("'", "'\\''")}'`

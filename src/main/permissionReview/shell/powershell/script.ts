@@ -49,7 +49,13 @@ class PowerShellReader {
     const finish = (operator?: string) => {
       if (words.length || redirections.length) {
         const isPipe = operator === '|'
-        commands.push({ assignments: [], words, redirections, isGrouped: this.depth > 0, ...(isPipe && { separatorAfter: 'pipe' }) })
+        commands.push({
+          assignments: [],
+          words,
+          redirections,
+          isGrouped: this.depth > 0,
+          ...(isPipe && { separatorAfter: 'pipe' }),
+        })
       }
       words = []
       redirections = []

@@ -1,4 +1,5 @@
 import type { ShellWord } from '../reading/types'
+import { mayBecomeOption } from './options'
 import { fillItems } from './xargs'
 
 export interface FindCommand {
@@ -49,12 +50,11 @@ export function findsOnly(words: readonly ShellWord[]): boolean {
     const word = words[at]
     if (!word || word.unknown) return false
     const isOperand = !/^[-!(),]/.test(word.text)
-    // What a pattern finds may look like a test.
-    if (isOperand && word.isPattern && !/^[\w./~]/.test(word.text)) return false
+    if (isOperand && mayBecomeOption(word)) return false
     if (isOperand) continue
     const values = HARMLESS_TESTS.get(word.text)
     if (values === undefined || word.isPattern) return false
-    if (words.slice(at + 1, at + 1 + values).some((value) => value.unknown)) return false
+    if (words.slice(at + 1, at + 1 + values).some(mayBecomeOption)) return false
     at += values
   }
   return true

@@ -53,7 +53,8 @@ export function readArguments(
       operands.push(word)
       continue
     }
-    if (word.isPattern) return undefined
+    // Whatever a wildcard finds begins like the word itself.
+    if (word.isPattern && !/^--[\w-]+=/.test(text)) return undefined
     const given = text.startsWith('--') ? readLong(table, word) : readCluster(table, word)
     if (!given) return undefined
     const last = given.at(-1)
@@ -65,6 +66,10 @@ export function readArguments(
   }
   return { options, operands }
 }
+
+/** A wildcard in front finds files whose names the program takes for options, unless they end like other files. */
+export const mayBecomeOption = ({ text, isPattern, unknown }: ShellWord): boolean =>
+  unknown !== undefined || (isPattern && /^[*?[{]/.test(text) && !/\.\w+$/.test(text))
 
 function readLong(table: OptionTable, word: ShellWord): GivenOption[] | undefined {
   const end = word.text.indexOf('=')

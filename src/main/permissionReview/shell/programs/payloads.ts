@@ -18,14 +18,21 @@ export interface Payloads {
 }
 
 /** Programs that run others after options of many kinds. */
-const RUNNERS = new Set(['parallel', 'watch', 'flock', 'script', 'strace', 'ltrace', 'chroot', 'unshare', 'ssh', 'docker', 'podman', 'entr', 'su', 'runuser', 'chrt', 'taskset', 'npx', 'rush', 'start', 'cmd'])
-const WORTH_JUDGING = new Set([...SHELL_EXECUTORS, 'git', 'rm', 'curl', 'wget', 'cat', 'dd', 'find', 'xargs', 'env', 'printenv', 'eval', 'pwsh', 'powershell'])
+const RUNNERS = new Set(
+  'parallel watch flock script strace ltrace chroot unshare ssh docker podman entr su runuser chrt taskset npx start cmd'.split(
+    ' ',
+  ),
+)
+const WORTH_JUDGING = new Set([
+  ...SHELL_EXECUTORS,
+  ...'git rm curl wget cat dd find xargs env printenv eval pwsh powershell'.split(' '),
+])
 
 /** The commands inside a command; nothing for a program that runs no other. `input` is the text that it is fed. */
 export function payloadsOf(words: readonly ShellWord[], input: ShellWord | undefined): Payloads | undefined {
   const name = executableName(words[0]?.text ?? '')
   if (SHELL_EXECUTORS.has(name)) return payloadOfShell(words, input)
-  if (name === 'eval') return { texts: [joinWords(words.slice(1))], commands: [], isAll: true, isElsewhere: true }
+  if (name === 'eval') return { texts: [joinWords(words.slice(1))], commands: [], isAll: true }
   if (name === 'trap') return { texts: words.slice(1, 2), commands: [], isAll: true }
   if (name === 'xargs') {
     const command = xargsCommand(words)

@@ -1,7 +1,14 @@
 import type { ShellWord } from '../reading/types'
 
 export const SHELL_EXECUTORS = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'ash'])
-const SHELL_VALUELESS_LONG_OPTIONS = new Set(['--login', '--norc', '--noprofile', '--posix', '--verbose', '--noediting'])
+const SHELL_VALUELESS_LONG_OPTIONS = new Set([
+  '--login',
+  '--norc',
+  '--noprofile',
+  '--posix',
+  '--verbose',
+  '--noediting',
+])
 /** The last letter of a cluster may be an "o", whose value is the next word. */
 const SHELL_VALUELESS_SHORT_FLAGS = /^[-+][abefhiklmnprstuvxBCEHPc]*o?$/
 

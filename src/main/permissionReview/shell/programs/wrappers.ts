@@ -1,6 +1,6 @@
 import { tokenize } from '../reading/script'
 import type { ShellWord } from '../reading/types'
-import { executableName } from './names'
+import { executableName, installedName } from './names'
 import { type OptionTable, optionTable, readArguments } from './options'
 
 interface Wrapper {
@@ -17,10 +17,15 @@ const wrapper = (notation = '--', more: Omit<Wrapper, 'options'> = {}): Wrapper 
 
 /** Programs that run the rest of their words as a command. */
 const WRAPPERS: Readonly<Record<string, Wrapper>> = {
-  env: wrapper('i0v uCS: --ignore-environment --null --debug --unset= --chdir= --split-string=', { takesAssignments: true }),
-  sudo: wrapper('AbEHnPSkBN ughpCDRTrt: --user= --group= --chdir= --preserve-env[=] --non-interactive --stdin --set-home', {
+  env: wrapper('i0v uCS: --ignore-environment --null --debug --unset= --chdir= --split-string=', {
     takesAssignments: true,
   }),
+  sudo: wrapper(
+    'AbEHnPSkBN ughpCDRTrt: --user= --group= --chdir= --preserve-env[=] --non-interactive --stdin --set-home',
+    {
+      takesAssignments: true,
+    },
+  ),
   doas: wrapper('n uC:'),
   nice: wrapper('0123456789 n: --adjustment='),
   ionice: wrapper('t cn: --class= --classdata= --ignore'),
@@ -39,7 +44,8 @@ const WRAPPERS: Readonly<Record<string, Wrapper>> = {
 }
 
 /** What these change is how the output looks. */
-const HARMLESS_VARIABLES = /^(?:LC_\w+|LANG|TZ|CI|COLUMNS|LINES|TERM|NO_COLOR|FORCE_COLOR|CLICOLOR|GIT_OPTIONAL_LOCKS)=[\w.:/+-]*$/
+const HARMLESS_VARIABLES =
+  /^(?:LC_\w+|LANG|TZ|CI|COLUMNS|LINES|TERM|NO_COLOR|FORCE_COLOR|CLICOLOR|GIT_OPTIONAL_LOCKS)=[\w.:/+-]*$/
 const NO_PAGER = /^(?:GIT_)?PAGER=(?:cat)?$/
 
 export const isHarmlessAssignment = ({ text, unknown }: ShellWord): boolean =>
@@ -52,45 +58,51 @@ export interface UnwrappedCommand {
   readonly isPlain: boolean
   /** Where it runs, seen from where the wrapper does. */
   readonly directories: readonly ShellWord[]
+  /** There are more wrappers than anybody needs. */
+  readonly isEndless?: boolean
 }
+
+const MAX_DEPTH = 16
 
 /** Takes programs such as env, timeout and sudo away from the front of a command. */
 export function unwrapCommand(words: readonly ShellWord[]): UnwrappedCommand {
-  const directories: ShellWord[] = []
-  let isPlain = true
-  let rest = words
-  for (;;) {
-    const name = executableName(rest[0]?.text ?? '')
-    const found = Object.hasOwn(WRAPPERS, name) && !rest[0]?.unknown ? WRAPPERS[name] : undefined
-    // Alone, or asked where a command lies, such a program has a meaning of its own.
-    if (!found || rest.length < 2 || (name === 'command' && /^-[vV]/.test(rest[1]?.text ?? ''))) break
-    if (name === 'sudo' || name === 'doas') isPlain = false
-    const read = readArguments(found.options, rest.slice(1), true)
-    if (!read) {
-      // What it does with its options is unknown, but the command is among the words.
-      isPlain = false
-      const next = rest.findIndex((word, index) => index > 0 && /^[^-=]+$/.test(word.text))
-      rest = next < 0 ? [] : rest.slice(next)
-      continue
+  let whole: UnwrappedCommand = { words, isPlain: true, directories: [] }
+  let depth = 0
+  for (let next = unwrapOnce(words); next; next = unwrapOnce(next.words)) {
+    if (++depth > MAX_DEPTH) return { ...whole, isEndless: true }
+    whole = {
+      words: next.words,
+      isPlain: whole.isPlain && next.isPlain,
+      directories: [...whole.directories, ...next.directories],
     }
-    let own = read.operands.slice(found.operands ?? 0)
-    for (const { name: option, value } of read.options) {
-      if (option === '-u' && name === 'env') continue
-      if (/^(?:-C|-D|--chdir)$/.test(option) && value && name !== 'doas') directories.push(value)
-      else if (/^(?:-S|--split-string)$/.test(option) && value) {
-        isPlain = false
-        own = [...tokenize(value.text), ...own]
-      }
-    }
-    if (found.takesAssignments) {
-      const command = own.findIndex((word) => !/^\w+=/.test(word.text))
-      const assignments = own.slice(0, command < 0 ? own.length : command)
-      if (!assignments.every(isHarmlessAssignment)) isPlain = false
-      own = own.slice(assignments.length)
-      // It then shows the environment.
-      if (!own.length) return { words: rest.slice(0, 1), isPlain, directories }
-    }
-    rest = own
   }
-  return { words: rest, isPlain, directories }
+  return whole
+}
+
+function unwrapOnce(words: readonly ShellWord[]): UnwrappedCommand | undefined {
+  const [program, first] = words
+  const name = executableName(program?.text ?? '')
+  const found = Object.hasOwn(WRAPPERS, name) ? WRAPPERS[name] : undefined
+  // Alone, or asked where a command lies, such a program has a meaning of its own.
+  if (!program || !first || !found || (name === 'command' && /^-[vV]/.test(first.text))) return undefined
+  const read = readArguments(found.options, words.slice(1), true)
+  if (!read) {
+    // What it does with its options is unknown, but the command is among the words.
+    const next = words.findIndex((word, index) => index > 0 && /^[^-=]+$/.test(word.text))
+    return { words: next < 0 ? [] : words.slice(next), isPlain: false, directories: [] }
+  }
+  const valuesOf = (names: RegExp) =>
+    read.options.flatMap((option) => (names.test(option.name) && option.value ? [option.value] : []))
+  const texts = name === 'env' ? valuesOf(/^(?:-S|--split-string)$/) : []
+  const own = [...texts.flatMap((text) => tokenize(text.text)), ...read.operands.slice(found.operands ?? 0)]
+  const command = found.takesAssignments ? own.findIndex((word) => !/^\w+=/.test(word.text)) : 0
+  const assignments = own.slice(0, command < 0 ? own.length : command)
+  const isInstalled = installedName(program.text) !== undefined && !program.unknown
+  return {
+    // Without a command, env shows the environment.
+    words: command < 0 ? [program] : own.slice(command),
+    isPlain:
+      isInstalled && name !== 'sudo' && name !== 'doas' && !texts.length && assignments.every(isHarmlessAssignment),
+    directories: valuesOf(name === 'env' ? /^(?:-C|--chdir)$/ : /^(?:-D|--chdir)$/),
+  }
 }

@@ -29,7 +29,10 @@ const UNFOLLOWED = new Set(['case', 'select', 'function', 'coproc', '[['])
  * can't be read for certain makes the script unreadable, and the rest is read as well as it goes.
  */
 export function readShellScript(text: string): ShellScript {
-  return readCommands(new Cursor(text, readCommands), false)
+  const cursor = new Cursor(text, readCommands)
+  // Nobody can say where such a text ends.
+  if (text.includes('\0')) cursor.doubt()
+  return readCommands(cursor, false)
 }
 
 /** The words of a single command. */
@@ -69,15 +72,19 @@ class CommandReader {
   step(): void {
     const { cursor } = this
     cursor.take(BLANKS)
-    if (cursor.isAtEnd) return this.end(!this.isSubstitution)
-    if (cursor.take(COMMENT) !== undefined) return
+    if (cursor.isAtEnd) this.end(!this.isSubstitution)
+    else if (cursor.take(COMMENT) === undefined) this.readToken()
+  }
+
+  private readToken(): void {
+    const { cursor } = this
     const redirection = cursor.take(REDIRECTION)
-    if (redirection !== undefined) return this.readRedirection(redirection.replace(/^(?:\d+|\{\w+\})/, ''))
-    const operator = cursor.take(OPERATOR)
-    if (operator !== undefined) return this.separate(operator)
-    if (cursor.next === '(') return this.openParenthesis()
-    if (cursor.next === ')') return this.closeParenthesis()
-    this.readWord()
+    const operator = redirection === undefined ? cursor.take(OPERATOR) : undefined
+    if (redirection !== undefined) this.readRedirection(redirection.replace(/^(?:\d+|\{\w+\})/, ''))
+    else if (operator !== undefined) this.separate(operator)
+    else if (cursor.next === '(') this.openParenthesis()
+    else if (cursor.next === ')') this.closeParenthesis()
+    else this.readWord()
   }
 
   private get isEmpty(): boolean {
@@ -88,7 +95,8 @@ class CommandReader {
   private finishCommand(separatorAfter?: ShellCommand['separatorAfter']): void {
     if (!this.isEmpty) {
       const isGrouped = this.parentheses > 0 || this.blocks > 0 || this.isAfterGroup
-      this.commands.push({ ...this.command, isGrouped, ...(separatorAfter && { separatorAfter }) })
+      const { assignments, words, redirections } = this.command
+      this.commands.push({ assignments, words, redirections, separatorAfter, isGrouped })
     }
     this.command = startCommand()
     this.isAfterGroup = false
@@ -116,7 +124,10 @@ class CommandReader {
 
   private closeParenthesis(): void {
     this.cursor.at++
-    if (!this.parentheses && this.isSubstitution) return this.end(true)
+    if (!this.parentheses && this.isSubstitution) {
+      this.end(true)
+      return
+    }
     if (!this.parentheses) this.cursor.doubt()
     this.finishCommand()
     this.parentheses = Math.max(0, this.parentheses - 1)

@@ -11,7 +11,7 @@ const BACKTICKS = /`(?:[^`\\]|\\[\s\S])*`/y
 /** Braces in which there is nothing to choose from, such as those of "HEAD@{1}" and the marks of find and xargs. */
 const LONE_BRACES = /\{[\w-]*\}(?=[^ \t\n;|&)<>,}'"\\$`]*(?:[ \t\n;|&)<>]|$))/y
 
-/** The exit code, the number of arguments and the process id are known well enough. */
+/** Of the exit code, the number of arguments, the process id and a sum it is known that they are numbers. */
 const NUMBER = /\$(?:[?#$]|\(\([\d+*/% -]*\)\))/y
 const VARIABLE = /\$(?:[A-Za-z_]\w*|[\d@*_!-]|\{#?\w+(?:\[[@*\d]\])?(?:(?::?[-+?]|%%?|##?)[\w./*:-]*)?\})/y
 
@@ -26,9 +26,10 @@ interface Draft {
 
 const startDraft = (): Draft => ({ text: '', isPattern: false, scripts: [], hasQuotedWildcard: false })
 
-function finish({ hasQuotedWildcard, ...word }: Draft): ShellWord {
+function finish(word: Draft): ShellWord {
   // Which of the signs are wildcards can't be told from the text any more.
-  return word.isPattern && hasQuotedWildcard ? { ...word, unknown: word.unknown ?? 'output' } : word
+  if (word.isPattern && word.hasQuotedWildcard) word.unknown ??= 'output'
+  return word
 }
 
 /** Reads the word that begins here, up to a blank or an operator. */
@@ -128,17 +129,17 @@ function readExpandedText(cursor: Cursor, word: Draft, plainText: RegExp): void 
 }
 
 function readExpansion(cursor: Cursor, word: Draft, isQuoted: boolean): void {
-  if (cursor.next === '`') return readBackticks(cursor, word, isQuoted)
-  if (cursor.take(NUMBER) !== undefined) {
-    word.text += '0'
-    return
-  }
-  const variable = cursor.take(VARIABLE)
-  if (variable !== undefined) {
+  const isNumber = cursor.take(NUMBER) !== undefined
+  const variable = isNumber ? undefined : cursor.take(VARIABLE)
+  if (isNumber) addSubstitution(word, undefined)
+  else if (variable !== undefined) {
     word.text += variable
     word.unknown = 'variable'
-    return
-  }
+  } else if (cursor.next === '`') readBackticks(cursor, word, isQuoted)
+  else readSubstitution(cursor, word, isQuoted)
+}
+
+function readSubstitution(cursor: Cursor, word: Draft, isQuoted: boolean): void {
   const follower = cursor.text.charAt(cursor.at + 1)
   if (follower === '(') {
     cursor.at += 2

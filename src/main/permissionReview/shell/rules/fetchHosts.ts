@@ -16,21 +16,25 @@ export function fetchHostIpv4Prefix(host: string): Ipv4Prefix | undefined {
     const high = Number.parseInt(mapped[2], 16)
     return { a: high >> 8, b: high & 255 }
   }
+  // Curl chooses from braces and brackets itself.
+  if (/[{}]|.\[/.test(host)) return { unprovable: true }
   const parts = host.replace(/\.$/, '').split('.')
   if (parts.length > 4 || !parts.every((part) => /^(?:0x[\da-f]*|\d+)$/i.test(part))) return undefined
   const values = parts.map(parseNumericHostComponent)
   const [first, second] = values
   if (first === undefined || values.includes(undefined)) return { unprovable: true }
   // The last part holds all the bytes that no other part names.
-  if (parts.length === 1) return first > 0xffffffff ? { unprovable: true } : { a: first >>> 24, b: (first >>> 16) & 255 }
+  if (parts.length === 1)
+    return first > 0xffffffff ? { unprovable: true } : { a: first >>> 24, b: (first >>> 16) & 255 }
   if (first > 255 || second === undefined) return { unprovable: true }
   return { a: first, b: parts.length === 2 ? (second >>> 16) & 255 : second & 255 }
 }
 
-/** The host of a web address, or of one that is written without its scheme. */
+/** The host of a web address, or of one that is written without its scheme; what follows the address doesn't matter. */
 function fetchHostOf(address: string): string {
-  const rest = address.replace(/^[a-z][\w+.-]*:\/\//i, '').split(/[/?#\\]/, 1)[0] ?? ''
-  const host = rest.slice(rest.lastIndexOf('@') + 1)
+  const rest = address.replace(/^(?:[a-z][\w+.-]*:(?=\/))?\/*/i, '')
+  const authority = /^[^/?#\\\s'"`)>,;]*/.exec(rest)?.[0] ?? ''
+  const host = authority.slice(authority.lastIndexOf('@') + 1)
   return (/^\[[^\]]*\]/.exec(host)?.[0] ?? host.replace(/:\d*$/, '')).toLowerCase()
 }
 
@@ -70,5 +74,8 @@ export function isInternalFetchHostForm(address: string): boolean {
 export function isLoopbackFetchHostForm(address: string): boolean {
   const host = fetchHostOf(address)
   const prefix = fetchHostIpv4Prefix(host)
-  return /^(?:localhost|.*\.localhost|\[::1?\])$/.test(host) || (!!prefix && 'a' in prefix && (prefix.a === 127 || prefix.a === 0))
+  return (
+    /^(?:localhost|.*\.localhost|\[::1?\])$/.test(host) ||
+    (!!prefix && 'a' in prefix && (prefix.a === 127 || prefix.a === 0))
+  )
 }

@@ -3,8 +3,18 @@ import type { ShellWord } from '../reading/types'
 import type { ShellVerdict } from '../types'
 import { isCloudMetadataFetchTarget, isInternalFetchHostForm, isLoopbackFetchHostForm } from './fetchHosts'
 
-const FETCHES = new Set(['curl', 'wget', 'http', 'https', 'xh', 'aria2c', 'invoke-webrequest', 'invoke-restmethod', 'iwr', 'irm'])
-const ADDRESS = /\b[a-z][\w+.-]*:\/\/[^\s'"`)>]+/gi
+const FETCHES = new Set([
+  'curl',
+  'wget',
+  'http',
+  'https',
+  'xh',
+  'aria2c',
+  'invoke-webrequest',
+  'invoke-restmethod',
+  'iwr',
+  'irm',
+])
 /** Files that an option makes the program send. */
 const SENDS = /^(?:-[a-zA-Z]*[dFT]|--(?:data(?:-\w+)?|form|upload-file|post-file|body-file|json))$/
 
@@ -12,7 +22,7 @@ const SENDS = /^(?:-[a-zA-Z]*[dFT]|--(?:data(?:-\w+)?|form|upload-file|post-file
 export function judgeFetch(words: readonly ShellWord[]): ShellVerdict {
   const isFetch = FETCHES.has(executableName(words[0]?.text ?? ''))
   const addresses = words.flatMap(({ text }, index) => {
-    const named = text.match(ADDRESS) ?? []
+    const named = text.split('://').slice(1)
     const isOperand = isFetch && index > 0 && !text.startsWith('-') && !SENDS.test(words[index - 1]?.text ?? '')
     return named.length || !isOperand ? named : [text]
   })

@@ -1,7 +1,6 @@
-import { type OptionTable, optionTable, readArguments } from '../programs/options'
+import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worstOf } from '../types'
-import { mayBecomeOption } from './readOnlyPrograms'
 import { judgeFileRead } from './reads'
 
 // Programs that are given a small program of their own, which could also write files, run commands or read others.
@@ -13,18 +12,34 @@ interface Filter {
   readonly isHarmless: (program: string) => boolean
 }
 
-const LINE = String.raw`(?:\d+|\$|\/(?:[^/\\\n]|\\.)*\/I?)`
-const SUBSTITUTION = String.raw`s(?:\/(?:[^/\\\n]|\\.)*\/(?:[^/\\\n]|\\.)*\/|\|(?:[^|\\\n]|\\.)*\|(?:[^|\\\n]|\\.)*\||#(?:[^#\\\n]|\\.)*#(?:[^#\\\n]|\\.)*#)[gpiI\d]*`
+/** In brackets the sign that ends a pattern is one like others, so it mustn't stand there. */
+const patternUpTo = (end: string) => String.raw`(?:[^${end}\\\n[]|\\.|\[\^?\]?(?:[^${end}\\\n[\]]|\[:\w+:\])*\])*${end}`
+const LINE = String.raw`(?:\d+|\$|\/${patternUpTo('\\/')}I?)`
+const SUBSTITUTIONS = ['\\/', '\\|', '#', ','].map(
+  (end) => String.raw`${end}${patternUpTo(end)}(?:[^${end}\\\n]|\\.)*${end}`,
+)
+const SUBSTITUTION = String.raw`s(?:${SUBSTITUTIONS.join('|')})[gpiI\d]*`
 /** Of the commands of sed only those that print, leave out and replace. */
-const SED_COMMAND = new RegExp(String.raw`\s*(?:${LINE}(?:,\s*(?:[+~]?${LINE}))?)?\s*!?\s*(?:[pdq=]|${SUBSTITUTION})\s*(?:[;\n]|$)`, 'y')
+const SED_COMMAND = new RegExp(
+  String.raw`\s*(?:${LINE}(?:,\s*(?:[+~]?${LINE}))?)?\s*!?\s*(?:[pdq=]|${SUBSTITUTION})\s*(?:[;\n]|$)`,
+  'y',
+)
 
 function printsOnly(script: string): boolean {
   for (SED_COMMAND.lastIndex = 0; SED_COMMAND.lastIndex < script.length; ) if (!SED_COMMAND.test(script)) return false
   return script.length > 0
 }
 
+function calculatesOnly(program: string): boolean {
+  const plain = program.replaceAll(/\|\||>=/g, '')
+  // Only what prints can write into a file.
+  return (
+    !/[|@]|system|getline|ENVIRON|PROCINFO|ARG[VC]/.test(plain) && !(plain.includes('>') && plain.includes('print'))
+  )
+}
+
 const readsInputOnly = (program: string) =>
-  !/(?<![.\w])(?:str)?env(?!\w)|\$ENV|\b(?:import|include|load\w*)\b/.test(program)
+  !/(?<![.\w])(?:str)?env(?:subst)?(?!\w)|\$ENV|\b(?:import|include|load\w*|system)\b/.test(program)
 
 const FILTERS: ReadonlyMap<string, Filter> = new Map([
   [
@@ -39,7 +54,7 @@ const FILTERS: ReadonlyMap<string, Filter> = new Map([
     name,
     {
       options: optionTable('F: --field-separator='),
-      isHarmless: (program) => !/[|>@]|system|getline|ENVIRON|PROCINFO|ARG[VC]/.test(program.replaceAll('||', '')),
+      isHarmless: calculatesOnly,
     },
   ]),
   [
@@ -51,7 +66,13 @@ const FILTERS: ReadonlyMap<string, Filter> = new Map([
       isHarmless: readsInputOnly,
     },
   ],
-  ['yq', { options: optionTable('CMNrPe0 --colors --no-colors --no-doc --prettyPrint --exit-status'), isHarmless: readsInputOnly }],
+  [
+    'yq',
+    {
+      options: optionTable('CMNrPe0 --colors --no-colors --no-doc --prettyPrint --exit-status'),
+      isHarmless: readsInputOnly,
+    },
+  ],
 ])
 
 /** Judges a call of sed, awk or jq; nothing for other programs, and where the text may do more than to show something. */
@@ -66,7 +87,9 @@ export function judgeFilter(name: string, words: readonly ShellWord[], scene: Sc
   )
   const files = programs.length ? read.operands : read.operands.slice(1)
   const all = programs.length ? programs : read.operands.slice(0, 1)
-  if (!all.length || !all.every((program) => filter.isHarmless(program.text))) return undefined
+  // A subcommand may stand in front of the program, which then looks like a file.
+  const texts = name === 'yq' ? read.operands : all
+  if (!all.length || !texts.every((program) => !program.isPattern && filter.isHarmless(program.text))) return undefined
   return worstOf(files, (file) => judgeFileRead(file, scene))
 }
 
@@ -81,5 +104,11 @@ export function tellsOnly(name: string, words: readonly ShellWord[]): boolean {
     return readArguments(DATE, plain)?.operands.every(({ text }) => text.startsWith('+')) ?? false
   }
   // The letter "e" without a dash, and "E" with one, show the environment of each process.
-  return name === 'ps' && given.every(({ text }) => /^(?:-[A-DF-Za-z]+|[a-df-zA-Z]+|[\d,]+|[a-z]+(?:=|,[a-z,=]*)|--(?:sort=[\w,+-]+|no-headers|forest))$/.test(text))
+  return (
+    name === 'ps' &&
+    !given.some(({ text }) => text.includes('environ')) &&
+    given.every(({ text }) =>
+      /^(?:-[A-DF-Za-z]+|[a-df-zA-Z]+|[\d,]+|[a-z]+(?:=|,[a-z,=]*)|--(?:sort=[\w,+-]+|no-headers|forest))$/.test(text),
+    )
+  )
 }

@@ -1,9 +1,8 @@
-import { isSensitiveCredentialPath } from '../credentials/paths'
-import { type OptionTable, optionTable, readArguments } from '../programs/options'
+import { isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
+import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst } from '../types'
 import { isKnownRepository } from './gitFolders'
-import { mayBecomeOption } from './readOnlyPrograms'
 
 const TAKES_VALUE = /^--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix|attr-source|list-cmds)$/
 const HARMLESS_OPTION = /^(?:-P|--no-pager|--no-optional-locks|--literal-pathspecs)$/
@@ -42,12 +41,14 @@ const SUMMARIES =
   '--stat[=] --shortstat --numstat --name-only --name-status --summary --dirstat[=] --compact-summary --raw --check --quiet --exit-code'
 const DIFFS = `pubwzRMCDa0123456789 USGO: --patch --no-patch --unified= --cached --staged --merge-base --diff-filter= --no-color --color[=] --word-diff[=] --find-renames[=] --find-copies[=] --ignore-all-space --ignore-space-change --ignore-blank-lines --minimal --histogram --patience --relative[=] --no-ext-diff --no-renames --function-context ${SUMMARIES}`
 const COMMITS = `n: --oneline --graph --all --decorate[=] --no-decorate --abbrev-commit --abbrev[=] --format= --pretty[=] --date= --since= --until= --after= --before= --author= --committer= --grep= --follow --reverse --merges --no-merges --first-parent --max-count= --skip= --branches[=] --tags[=] --remotes[=] --left-right --cherry-pick --topo-order --date-order --no-walk --count ${DIFFS}`
-const REFS = '--list --sort= --format= --contains= --no-contains= --merged[=] --no-merged[=] --points-at= --no-color --color[=] --column[=] --no-column'
+const REFS =
+  '--list --sort= --format= --contains= --no-contains= --merged[=] --no-merged[=] --points-at= --no-color --color[=] --column[=] --no-column'
 
 /** Subcommands that change nothing, with their options that don't either. */
 const READ_ONLY: ReadonlyMap<string, OptionTable> = new Map(
   Object.entries({
-    status: 'sbzu? --short --branch --porcelain[=] --long --untracked-files[=] --ignored[=] --show-stash --ahead-behind --no-renames',
+    status:
+      'sbzu? --short --branch --porcelain[=] --long --untracked-files[=] --ignored[=] --show-stash --ahead-behind --no-renames',
     diff: DIFFS,
     log: COMMITS,
     show: `s ${COMMITS}`,
@@ -69,7 +70,7 @@ const READ_ONLY: ReadonlyMap<string, OptionTable> = new Map(
     branch: `avrqi --all --remotes --verbose --show-current ${REFS}`,
     tag: `li n? ${REFS}`,
     'cat-file': 'pets --batch-check[=]',
-    grep: 'nHhilLcwvEFGPoqI0123456789 ABCemf: --count --ignore-case --line-number --files-with-matches --name-only --files-without-match --heading --break --word-regexp --cached --show-function --quiet --and --or --not --extended-regexp --fixed-strings --perl-regexp',
+    grep: 'nHhilLcwvEFGPoqI0123456789 ABCem: --count --ignore-case --line-number --files-with-matches --name-only --files-without-match --heading --break --word-regexp --cached --show-function --quiet --and --or --not --extended-regexp --fixed-strings --perl-regexp',
   }).map(([name, notation]) => [name, optionTable(notation)]),
 )
 
@@ -96,11 +97,14 @@ export function judgeGitRead(words: readonly ShellWord[], scene: Scene): ShellVe
 /** A file of any name may be among what git shows, unless each one is named. */
 function judgeContents(paths: readonly ShellWord[]): ShellVerdict {
   if (paths.some(({ text }) => isSensitiveCredentialPath(text))) return 'ask'
-  return paths.length && paths.every(({ text }) => /[^/]\.[a-z]\w*$/i.test(text)) ? 'auto-approve' : 'review'
+  const isKnown = ({ text }: ShellWord) =>
+    /[*?[]/.test(text) ? selectorOnlyMatchesSourceFiles(text) : /[^/]\.[a-z]\w*$/i.test(text)
+  return paths.length && paths.every(isKnown) ? 'auto-approve' : 'review'
 }
 
 /** Reads that are told from changes by their second word. */
-const NAMED_READS = /^(?:remote|(?:stash|worktree) list(?: --porcelain)?|reflog(?: show)?(?: -\d+)?|submodule status|version|config (?:--get )?(?:user\.(?:name|email)|init\.defaultbranch|core\.\w+))$/i
+const NAMED_READS =
+  /^(?:remote|(?:stash|worktree) list(?: --porcelain)?|reflog(?: show)?(?: -\d+)?|submodule status|version|config (?:--get )?(?:user\.(?:name|email)|init\.defaultbranch|core\.\w+))$/i
 
 const isNamedRead = (subcommand: string, given: readonly ShellWord[]) =>
   NAMED_READS.test([subcommand, ...given.map((word) => word.text)].join(' '))
@@ -124,7 +128,9 @@ function pathsOf(subcommand: string, given: readonly ShellWord[]): readonly Shel
 function showsContents(subcommand: string, options: readonly string[]): boolean {
   const has = (names: RegExp) => options.some((name) => names.test(name))
   const asksForPatch = has(/^(?:-[pu]|--patch|-U|--unified|--word-diff|--function-context)$/)
-  const isSummary = has(/^--(?:stat|shortstat|numstat|name-only|name-status|summary|dirstat|compact-summary|raw|check|quiet)$/)
+  const isSummary = has(
+    /^--(?:stat|shortstat|numstat|name-only|name-status|summary|dirstat|compact-summary|raw|check|quiet)$/,
+  )
   if (subcommand === 'log' || subcommand === 'rev-list') return asksForPatch
   if (subcommand === 'diff') return asksForPatch || !isSummary
   if (subcommand === 'show') return asksForPatch || !(isSummary || has(/^(?:-s|--no-patch)$/))

@@ -9,7 +9,7 @@ const SYSTEM_WRITE_PATH_PATTERNS: readonly RegExp[] = [
   /^[a-z]:\/(?:windows|program files(?: \(x86\))?|programdata|boot|recovery)(?:\/|$)/i,
 ]
 
-const SAFE_DEVICE_PATH = /^(?:\/dev\/(?:null|zero|full|tty|std(?:in|out|err)|fd\/\d+)|nul)$/i
+const SAFE_DEVICE_PATH = /^(?:\/dev\/(?:null|zero|full|tty|std(?:in|out|err)|fd\/\d+))$/
 
 /** Files that something runs later, unasked: what is written there is a command that nobody judged. */
 const RUN_LATER_PATTERNS: readonly RegExp[] = [

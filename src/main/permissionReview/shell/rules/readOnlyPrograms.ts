@@ -1,5 +1,5 @@
 import { takesSecretVariable } from '../credentials/commands'
-import { type OptionTable, optionTable, readArguments } from '../programs/options'
+import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { READ_ONLY_PROGRAMS } from './readOnlyTable'
@@ -24,8 +24,13 @@ const PROGRAMS: ReadonlyMap<string, ReadOnlyProgram> = new Map(
 )
 
 /** Judges a call of a program that only reads; nothing for other programs, and for options with another effect. */
-export function judgeReadOnlyProgram(name: string, words: readonly ShellWord[], scene: Scene): ShellVerdict | undefined {
+export function judgeReadOnlyProgram(
+  name: string,
+  words: readonly ShellWord[],
+  scene: Scene,
+): ShellVerdict | undefined {
   const given = words.slice(1)
+  if (EVALUATES.test(name) && given.some(({ text }) => /\[.*[$`]/s.test(text))) return undefined
   if (name === 'test' || name === '[') return isPlainTest(given) ? 'auto-approve' : undefined
   if (isVersionQuery(name, given)) return 'auto-approve'
   if (name === 'printf' && !given[0]?.text.startsWith('-')) return worstOf(given, judgeText)
@@ -41,22 +46,25 @@ export function judgeReadOnlyProgram(name: string, words: readonly ShellWord[], 
   )
 }
 
-const HARMLESS_VARIABLE = /\$\{?(?:PWD|OLDPWD|HOME|USER|SHELL|PATH|LANG|HOSTNAME|RANDOM|SECONDS|LINENO|NODE_ENV|EUID|UID)\b\}?/g
+const HARMLESS_VARIABLE =
+  /\$\{?(?:PWD|OLDPWD|HOME|USER|SHELL|PATH|LANG|HOSTNAME|RANDOM|SECONDS|LINENO|NODE_ENV|EUID|UID)\b\}?/g
 
 /** What is merely shown again. */
-function judgeText(word: ShellWord): ShellVerdict {
+export function judgeText(word: ShellWord): ShellVerdict {
   if (takesSecretVariable(word)) return 'ask'
-  return word.unknown === 'variable' && word.text.replace(HARMLESS_VARIABLE, '').includes('$') ? 'review' : 'auto-approve'
+  if (word.unknown !== 'variable') return 'auto-approve'
+  return word.text.replace(HARMLESS_VARIABLE, '').replaceAll('$()', '').includes('$') ? 'review' : 'auto-approve'
 }
 
-/** A wildcard in front finds files whose names the program takes for options, unless they end like other files. */
-export const mayBecomeOption = ({ text, isPattern, unknown }: ShellWord): boolean =>
-  unknown !== undefined || (isPattern && /^[*?[{]/.test(text) && !/\.\w+$/.test(text))
+/** Some shells reckon with what these are given, and run what stands in brackets for that. */
+const EVALUATES = /^(?:test|\[|printf|exit|return|break|continue)$/
 
 /** Some tests evaluate what they are given. */
 const TESTS = /^-(?:[bcdefghknprstuwxzGLNOSao]|eq|ne|lt|le|gt|ge|nt|ot|ef)$/
 
+/** A complaint about the test would show the value of a variable. */
 const isPlainTest = (given: readonly ShellWord[]) =>
+  (!given.some(takesSecretVariable) || /^-[nz]$/.test(given[0]?.text ?? '')) &&
   given.every(({ text, isPattern }) => !isPattern && (!/^-[a-zA-Z]/.test(text) || TESTS.test(text)))
 
 const VERSIONED =

@@ -3,26 +3,37 @@ import path from 'node:path'
 import { credentialRiskOf, isSensitiveCredentialPath } from '../credentials/paths'
 import type { ShellWord } from '../reading/types'
 import type { Scene, ShellVerdict } from '../types'
-import { isInside, locate, realPlaceWithin } from './places'
+import { asWritten, isInside, locate, nameFromWorkspace, realPlaceWithin, resolveDestructiveTargetPath } from './places'
 
 /** Outside of the workspace, what everybody may read. */
-const PUBLIC_PLACES = /^\/(?:usr|tmp|private\/tmp|opt\/homebrew)\/|^\/(?:etc\/(?:os-release|hosts|issue)|proc\/(?:cpuinfo|meminfo|version|loadavg))$/
+const PUBLIC_PLACES =
+  /^\/(?:usr|tmp|private\/tmp|opt\/homebrew)\/|^\/(?:etc\/(?:os-release|hosts|issue)|proc\/(?:cpuinfo|meminfo|version|loadavg))$/
 
 /** What it means that a command shows the content of this file. */
-export function judgeFileRead(file: ShellWord, scene: Scene): ShellVerdict {
+export function judgeFileRead(file: ShellWord, outer: Scene): ShellVerdict {
+  const scene = asWritten(file, outer)
   if (file.text === '-') return 'auto-approve'
-  const risk = credentialRiskOf(file)
-  if (risk === 'names') return 'ask'
-  if (risk === 'may') return 'review'
   const place = locate(file.text, scene)
-  if (place === undefined) return 'review'
+  const risk = credentialRiskOf(place === undefined ? file : { ...file, text: nameFromWorkspace(place, scene) })
+  if (risk === 'names') return 'ask'
+  if (risk === 'may' || place === undefined) return 'review'
   const root = scene.roots.find((one) => isInside(one, place, scene))
-  if (root === undefined) return PUBLIC_PLACES.test(place) && !file.isPattern ? 'auto-approve' : 'review'
-  if (scene.options.destructivePathResolution !== 'host') return 'auto-approve'
-  if (file.isPattern && /[*?[{]/.test(file.text)) return judgeMatches(file.text, place, root, scene)
+  const isPattern = file.isPattern && /[*?[{]/.test(file.text)
+  const followsLinks = scene.options.destructivePathResolution === 'host'
+  if (root === undefined) {
+    const real = followsLinks ? resolveDestructiveTargetPath(file.text, scene) : place
+    if (real && isSensitivePlace(real, scene)) return 'ask'
+    return real && !isPattern && PUBLIC_PLACES.test(real) ? 'auto-approve' : 'review'
+  }
+  if (!followsLinks) return 'auto-approve'
+  if (isPattern) return judgeMatches(file.text, place, root, scene)
   const real = realPlaceWithin(file.text, root, scene)
-  return real === undefined || isSensitiveCredentialPath(real) ? 'ask' : 'auto-approve'
+  return real === undefined || isSensitivePlace(real, scene) ? 'ask' : 'auto-approve'
 }
+
+/** Whether keys, passwords or tokens lie in this place, by its name. */
+export const isSensitivePlace = (place: string, scene: Scene): boolean =>
+  isSensitiveCredentialPath(nameFromWorkspace(place, scene))
 
 /** A pattern may find links: it is as harmless as its folder is free of them. */
 function judgeMatches(pattern: string, place: string, root: string, scene: Scene): ShellVerdict {

@@ -1,8 +1,7 @@
 import { credentialRiskOf, isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
-import { type OptionTable, optionTable, readArguments } from '../programs/options'
+import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
-import { mayBecomeOption } from './readOnlyPrograms'
 import { judgeFileRead } from './reads'
 
 interface SearchProgram {
@@ -18,7 +17,8 @@ interface SearchProgram {
   readonly selects: RegExp
 }
 
-const COMMON = 'hHilLnoqsvwxc0123456789 ABCem: --count --ignore-case --line-number --invert-match --fixed-strings --word-regexp --only-matching --files-with-matches --with-filename --no-filename --max-count= --context= --after-context= --before-context= --regexp= --quiet --text --null --no-messages'
+const COMMON =
+  'hHilLnoqsvwxc0123456789 ABCem: --count --ignore-case --line-number --invert-match --fixed-strings --word-regexp --only-matching --files-with-matches --with-filename --no-filename --max-count= --context= --after-context= --before-context= --regexp= --quiet --text --null --no-messages'
 
 const grep: SearchProgram = {
   options: optionTable(
@@ -41,7 +41,9 @@ const rg: SearchProgram = {
 }
 
 const ag: SearchProgram = {
-  options: optionTable('acfFgHilLnoQrRsSuUvw0123456789 ABCGm: --hidden --unrestricted --follow --count --literal --depth='),
+  options: optionTable(
+    'acfFgHilLnoQrRsSuUvw0123456789 ABCGm: --hidden --unrestricted --follow --count --literal --depth=',
+  ),
   hidden: /^(?:-[u]|--hidden|--unrestricted)$/,
   follows: /^(?:-f|--follow)$/,
   lists: /^(?:-[glLc]|--count)$/,
@@ -67,6 +69,7 @@ export function judgeSearch(name: string, words: readonly ShellWord[], scene: Sc
   const has = (names: RegExp) => read.options.some((option) => names.test(option.name))
   const hasPattern = has(/^(?:-e|--regexp|--files|--type-list)$/) || (name === 'ag' && has(/^-g$/))
   const files = read.operands.slice(hasPattern ? 0 : 1)
+  if (files.some((file) => credentialRiskOf(file) === 'names')) return 'ask'
   if (has(program.lists)) return 'auto-approve'
 
   const selectors = read.options.flatMap(({ name: option, value }) =>

@@ -93,6 +93,10 @@ export class Archives {
     return (await this.stampOf(root, leftOut)) === stamp
   }
 
+  async sizeOf({ file }: ArchiveManifest): Promise<number> {
+    return (await fs.stat(path.join(this.#folder, path.basename(file)))).size
+  }
+
   async remove({ file }: ArchiveManifest): Promise<void> {
     await fs.rm(path.join(this.#folder, path.basename(file)), { force: true })
   }

@@ -94,7 +94,7 @@ export class ComposerEditor {
         return true
       },
       handlePaste: (_, { clipboardData }) => clipboardData !== null && this.#takeText(clipboardData),
-      handleDrop: (_, event, __, isMoved) => !isMoved && event.dataTransfer?.types.includes('Files') === true,
+      handleDrop: (_, event, __, isMoved) => !isMoved && this.#takeDrop(event),
       handleClickOn: (view, _, node, position) => {
         if (node.type === schema.nodes.mentionChip) events().onOpenMention(node.attrs as Mention)
         return (
@@ -164,6 +164,21 @@ export class ComposerEditor {
     this.focus()
   }
 
+  /** Puts a mention where the caret stands. Whatever was written or marked there stays. */
+  readonly addMention = (mention: Mention): void => {
+    this.#run(insertChip(schema.nodes.mentionChip.create({ ...mention }), this.#view.state.selection.to))
+    this.focus()
+  }
+
+  /** Takes the caret to a place of the window, when that lies in the text. */
+  readonly placeCaret = ({ x, y }: { readonly x: number; readonly y: number }): void => {
+    const { state } = this.#view
+    const found = this.#view.dom.contains(document.elementFromPoint(x, y))
+      ? this.#view.posAtCoords({ left: x, top: y })
+      : null
+    if (found) this.#view.dispatch(state.tr.setSelection(Selection.near(state.doc.resolve(found.pos))))
+  }
+
   /** Puts the name of a command in place of what was typed of it. */
   readonly insertCommand = (name: string): void => {
     this.#run(completeCommand(name))
@@ -197,6 +212,16 @@ export class ComposerEditor {
     this.#view.dispatch(this.#view.state.tr.replaceSelection(this.#pastedSlice(text)).scrollIntoView())
     void this.#chipPath(text, from)
     return true
+  }
+
+  /** A text that comes from elsewhere stands where it was dropped, as it would if it were pasted there. */
+  #takeDrop(event: DragEvent): boolean {
+    const { clientX: x, clientY: y, dataTransfer } = event
+    // Files go with the message, wherever they are dropped.
+    if (!dataTransfer || dataTransfer.types.includes('Files')) return true
+    this.placeCaret({ x, y })
+    this.focus()
+    return this.#takeText(dataTransfer)
   }
 
   async #chipPath(text: string, from: number): Promise<void> {

@@ -9,6 +9,12 @@ export function findPastedPath(text: string, workingDir: string): Promise<Mentio
   return path === undefined ? undefined : findMention(path, `${workingDir}/${path}`)
 }
 
+/** Names a folder; one elsewhere by its full path. */
+export function mentionFolder(path: string, workingDir: string): Mention {
+  const shown = pathWithin(path, workingDir) ?? (/^([a-z]:)?\\/i.test(path) ? path.replaceAll('\\', '/') : path)
+  return toMention(`${shown.replace(/\/+$/, '')}/`)
+}
+
 async function findMention(path: string, absolutePath: string): Promise<Mention | undefined> {
   // What can't be looked for stays the text that it is.
   const found = await hostBridge.fsBrowse.statPath({ path: absolutePath }).catch(() => undefined)

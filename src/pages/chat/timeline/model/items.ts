@@ -18,12 +18,11 @@ interface ToolSegmentItem {
   readonly toolCalls: readonly ToolCall[]
 }
 
-/** A subagent and what it does. */
+/** A subagent. What it does is a conversation of its own. */
 export interface AgentTaskItem {
   readonly type: 'agent_task'
   readonly key: string
   readonly toolCall: ToolCall
-  readonly children: readonly TimelineItem[]
 }
 
 export interface WorkGroupItem {
@@ -58,7 +57,7 @@ export function timelineItemEndMs(item: TimelineItem): number | null {
     case 'tool_segment':
       return item.toolCalls.reduce<number | null>((end, call) => maxTimestamp(end, callEnd(call)), null)
     case 'agent_task':
-      return item.children.reduce((end, child) => maxTimestamp(end, timelineItemEndMs(child)), callEnd(item.toolCall))
+      return callEnd(item.toolCall)
     case 'work_group':
       return item.children.reduce<number | null>((end, child) => maxTimestamp(end, timelineItemEndMs(child)), null)
   }
@@ -72,8 +71,8 @@ function callEnd({ message, result }: ToolCall): number | null {
 export function containsMessage(item: TimelineItem, clientId: string): boolean {
   if (item.type === 'message') return item.message.clientId === clientId
   if (item.type === 'tool_segment') return item.toolCalls.some(({ message }) => message.clientId === clientId)
-  const isOwnCall = item.type === 'agent_task' && item.toolCall.message.clientId === clientId
-  return isOwnCall || item.children.some((child) => containsMessage(child, clientId))
+  if (item.type === 'agent_task') return item.toolCall.message.clientId === clientId
+  return item.children.some((child) => containsMessage(child, clientId))
 }
 
 /** The client id that an item's key is made of. */

@@ -11,60 +11,40 @@ const SILENT_ROLES = new Set(['message_tombstone', 'lease', 'context_rebuild'])
 export function projectTimeline(messages: readonly SessionMessage[]): readonly TimelineItem[] {
   const results = new Map<string, SessionMessage>()
   const images = new Map<string, SessionMessage[]>()
-  const byParent = new Map<string, SessionMessage[]>()
-  const calls = new Set<string>()
-  const agents = new Set<string>()
   const planFiles = planFilesOf(messages)
   for (const message of messages) {
-    const { role, toolUseId, parentToolUseId } = message
+    const { role, toolUseId } = message
     if (role === 'tool_result' && toolUseId) results.set(toolUseId, message)
     if (role === 'image' && toolUseId) append(images, toolUseId, message)
-    if (role === 'tool_use') {
-      const call = readToolCall(message)
-      calls.add(call.toolUseId ?? '')
-      if (isAgentTaskToolName(call.toolName)) agents.add(call.toolUseId ?? '')
-    }
-    if (parentToolUseId) append(byParent, parentToolUseId, message)
   }
   const callOf = (message: SessionMessage): ToolCall => {
     const { toolUseId = '' } = readToolCall(message)
     return toolCallOf(message, results.get(toolUseId), images.get(toolUseId))
   }
-  const project = (rows: readonly SessionMessage[], depth: number): readonly TimelineItem[] => {
-    const items: TimelineItem[] = []
-    let segment: ToolCall[] = []
-    const closeSegment = () => {
-      const [first] = segment
-      if (first) items.push({ type: 'tool_segment', key: `seg-${first.message.clientId}`, toolCalls: segment })
-      segment = []
-    }
-    for (const message of rows) {
-      if (message.role === 'tool_use') {
-        const { toolUseId = '', toolName } = readToolCall(message)
-        if (isAskingTool(toolName) || isPlanFile(readToolCall(message), planFiles)) continue
-        if (!isAgentTaskToolName(toolName)) {
-          segment.push(callOf(message))
-          continue
-        }
-        closeSegment()
-        const children = depth < 4 ? project(byParent.get(toolUseId) ?? [], depth + 1) : []
-        items.push({ type: 'agent_task', key: `task-${message.clientId}`, toolCall: callOf(message), children })
-      } else if (isShown(message)) {
-        closeSegment()
-        items.push({ type: 'message', key: message.clientId, message })
-      }
-    }
-    closeSegment()
-    return items
+  const items: TimelineItem[] = []
+  let segment: ToolCall[] = []
+  const closeSegment = () => {
+    const [first] = segment
+    if (first) items.push({ type: 'tool_segment', key: `seg-${first.message.clientId}`, toolCalls: segment })
+    segment = []
   }
-  // What a subagent does belongs to its call, and waits for it when that lies before the loaded history.
-  return project(
-    messages.filter(
-      ({ parentToolUseId, role }) =>
-        !parentToolUseId || (role === 'tool_use' && calls.has(parentToolUseId) && !agents.has(parentToolUseId)),
-    ),
-    0,
-  )
+  for (const message of messages) {
+    if (message.role === 'tool_use') {
+      const { toolName } = readToolCall(message)
+      if (isAskingTool(toolName) || isPlanFile(readToolCall(message), planFiles)) continue
+      if (!isAgentTaskToolName(toolName)) {
+        segment.push(callOf(message))
+        continue
+      }
+      closeSegment()
+      items.push({ type: 'agent_task', key: `task-${message.clientId}`, toolCall: callOf(message) })
+    } else if (isShown(message)) {
+      closeSegment()
+      items.push({ type: 'message', key: message.clientId, message })
+    }
+  }
+  closeSegment()
+  return items
 }
 
 /** The files that hold the plans which the agent has asked about: they stand in the conversation themselves. */

@@ -1,7 +1,4 @@
-import { extractPlanTodos, isExplicitPlanClear, type PlanTodo } from '@marnu/maker-shared/plans'
-import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { isTaskTool, type TaskCall, tasksAfter } from '@marnu/maker-shared/taskPlans'
 import { type ToolActivity, toolCallActivities } from './activities'
 import type { TimelineItem } from './items'
 import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
@@ -167,33 +164,4 @@ export function runningActivity(messages: readonly SessionMessage[]): ToolActivi
     return toolCallActivities(toolCallOf(message, undefined), true)[0]
   }
   return undefined
-}
-
-/** The plan that the agent follows; nothing once it is done, given up or forgotten. */
-export function currentPlan(messages: readonly SessionMessage[]): readonly PlanTodo[] | null {
-  for (let index = messages.length - 1; index >= 0; index--) {
-    const message = messages[index]
-    if (!message || hasForgotten(message)) return null
-    if (message.role !== 'tool_use' || message.parentToolUseId) continue
-    const { toolName, input } = readToolCall(message)
-    if (isExplicitPlanClear(toolName, input)) return null
-    const todos = isTaskTool(toolName) ? tasksAfter(taskCalls(messages)) : extractPlanTodos(toolName, input)
-    if (todos) return todos.some(({ status }) => status !== 'completed') ? todos : null
-  }
-  return null
-}
-
-const hasForgotten = ({ role, content }: SessionMessage) =>
-  role === 'compact_boundary' && parseJsonRecord(content)?.trigger === 'clear'
-
-function taskCalls(messages: readonly SessionMessage[]): readonly TaskCall[] {
-  const known = messages.slice(messages.findLastIndex(hasForgotten) + 1)
-  const results = new Map(
-    known.map((message) => [message.role === 'tool_result' && message.toolUseId, message.content]),
-  )
-  return known.flatMap((message) => {
-    if (message.role !== 'tool_use' || message.parentToolUseId) return []
-    const { toolName, input, toolUseId = '' } = readToolCall(message)
-    return isTaskTool(toolName) ? [{ toolName, input, result: results.get(toolUseId) ?? '' }] : []
-  })
 }

@@ -27,7 +27,7 @@ function outline(items: readonly TimelineItem[]): readonly string[] {
   return items.map((item) => {
     if (item.type === 'message') return item.message.clientId
     if (item.type === 'tool_segment') return item.toolCalls.map(({ message }) => message.clientId).join('+')
-    if (item.type === 'agent_task') return `agent(${outline(item.children).join(' ')})`
+    if (item.type === 'agent_task') return `agent ${item.toolCall.message.clientId}`
     return `${item.isStreaming ? 'live' : ''}[${outline(item.children).join(' ')}]`
   })
 }
@@ -65,20 +65,9 @@ test('results, errors and questions never disappear in a summary', () => {
   ).toEqual(['ask', '[use-a]', 'report', '[use-b]', 'failed', 'answer'])
 })
 
-test('what a subagent does stands below its call', () => {
-  const inner = { parentToolUseId: 'task' }
-  const [start, end] = call('task', 'Task')
-  if (!start || !end) throw new Error('no call')
-  expect(
-    show([
-      message('user', 'ask'),
-      start,
-      ...call('x', 'Read', inner),
-      message('assistant', 'inner', inner),
-      end,
-      message('assistant', 'done'),
-    ]),
-  ).toEqual(['ask', '[agent(use-x inner)]', 'done'])
+test('a subagent is a step of its own', () => {
+  const turn = [message('user', 'ask'), ...call('a'), ...call('task', 'Task'), ...call('b')]
+  expect(show([...turn, message('assistant', 'done')])).toEqual(['ask', '[use-a agent use-task use-b]', 'done'])
 })
 
 test('only the row of the growing message changes', () => {

@@ -75,9 +75,7 @@ function stabilize(items: readonly TimelineItem[], before: readonly TimelineItem
 function isSameItem(a: TimelineItem, b: TimelineItem): boolean {
   if (a.type === 'message') return b.type === 'message' && a.message === b.message
   if (a.type === 'tool_segment') return b.type === 'tool_segment' && isSameList(a.toolCalls, b.toolCalls, Object.is)
-  if (a.type === 'agent_task') {
-    return b.type === 'agent_task' && a.toolCall === b.toolCall && isSameList(a.children, b.children, isSameItem)
-  }
+  if (a.type === 'agent_task') return b.type === 'agent_task' && a.toolCall === b.toolCall
   return (
     b.type === 'work_group' &&
     a.isStreaming === b.isStreaming &&

@@ -1,53 +1,83 @@
-import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
-import { Square } from 'lucide-react'
+import type { ObservedTask } from '@marnu/maker-shared/subagents'
+import { ChevronRight, Square } from 'lucide-react'
 import { useState } from 'react'
 import { sessionStore, useSession } from '../../../stores/sessions'
+import { addressOf } from '../../../stores/sessions/subagents'
+import { taskFocus } from '../../../stores/sessions/taskFocus'
 import { describeFailure, useText } from '../../../texts'
 import { IconButton } from '../../../ui/IconButton'
 import { notices } from '../../../ui/notices'
 import { Spinner } from '../../../ui/Spinner'
+import { TaskOutput } from '../../taskFocus/TaskOutput'
+import { tasksWithin } from '../../taskFocus/tasks'
+import { WorkflowTree } from '../../taskFocus/WorkflowTree'
+import { useOpenState } from '../openState'
+import { StopAllTasks } from './StopAllTasks'
 import styles from './working.module.css'
 
-/** What goes on after the turn, each with a way to end it. */
-export function BackgroundWork({ sessionId }: { readonly sessionId: string }) {
+/** What goes on after the turn, each with a way to look at it and one to end it. */
+export function BackgroundWork({ recordId }: { readonly recordId: string }) {
   const t = useText()
-  const tasks = useSession(sessionId, (state) => state.tasks)
+  const { sessionId } = addressOf(recordId)
+  const tasks = tasksWithin(
+    useSession(sessionId, (state) => state.tasks),
+    recordId,
+  )
   return (
     <ul className={styles.tasks} aria-label={t('chat.background.label')}>
-      {Object.values(tasks).map((task) => (
-        <Task key={task.taskId} sessionId={sessionId} task={task} />
+      {tasks.map((task) => (
+        <Task key={task.taskId} recordId={recordId} task={task} />
       ))}
+      {tasks.length > 1 && (
+        <li>
+          <StopAllTasks sessionId={sessionId} taskIds={tasks.map(({ taskId }) => taskId)} />
+        </li>
+      )}
     </ul>
   )
 }
 
-function Task({ sessionId, task }: { readonly sessionId: string; readonly task: AgentTaskUpdate }) {
+function Task({ recordId, task }: { readonly recordId: string; readonly task: ObservedTask }) {
   const t = useText()
+  const { sessionId } = addressOf(recordId)
+  const { taskId, parentToolUseId, subagentObservation, workflowProgress } = task
+  const [isOpen, toggle] = useOpenState(`background-${taskId}`)
   const [isStopping, setStopping] = useState(false)
   const title = task.title ?? task.description ?? t('chat.background.untitled')
   const stop = async () => {
     setStopping(true)
     try {
       // The line leaves when the agent says that the work has ended.
-      await sessionStore.stopTask(sessionId, task.taskId)
+      await sessionStore.stopTask(sessionId, taskId)
     } catch (failure) {
       setStopping(false)
       notices.error(describeFailure(failure))
     }
   }
+  const isSubagent = subagentObservation !== undefined && parentToolUseId !== undefined
   return (
-    <li className={styles.working}>
-      <span className={styles.label}>
-        <Spinner size={13} />
-        <span title={title}>{t('chat.background.task', { title })}</span>
-      </span>
-      <IconButton
-        label={t('chat.background.stop', { title })}
-        tooltipSide="top"
-        icon={<Square size={10} fill="currentColor" />}
-        disabled={isStopping}
-        onClick={() => void stop()}
-      />
+    <li>
+      <div className={styles.working}>
+        <button
+          type="button"
+          className={styles.look}
+          aria-expanded={isSubagent ? undefined : isOpen}
+          onClick={() => (isSubagent ? taskFocus.open(recordId, parentToolUseId) : toggle())}
+        >
+          <Spinner size={13} />
+          <span title={title}>{t('chat.background.task', { title })}</span>
+          <ChevronRight size={14} />
+        </button>
+        <IconButton
+          label={t('chat.background.stop', { title })}
+          tooltipSide="top"
+          icon={<Square size={10} fill="currentColor" />}
+          disabled={isStopping}
+          onClick={() => void stop()}
+        />
+      </div>
+      {isOpen && workflowProgress && <WorkflowTree entries={workflowProgress} status="running" />}
+      {isOpen && !workflowProgress && !isSubagent && <TaskOutput sessionId={sessionId} taskId={taskId} title={title} />}
     </li>
   )
 }

@@ -3,17 +3,21 @@ import { isReviewFollowUp, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
-import { memo } from 'react'
+import { memo, useContext, useMemo } from 'react'
 import { AGENT_NAMES } from '../../../common/agentNames'
+import { sessionStore, shownPart } from '../../../stores/sessions'
+import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import { useText } from '../../../texts'
 import { Markdown, Picture } from '../../markdown'
 import { HistoryActions } from '../../messageActions'
 import { KeepPlan } from '../../planFile'
 import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
+import { RecordContext } from '../../taskFocus/recordContext'
+import { TaskPrompt } from '../../taskFocus/TaskPrompt'
 import { readFailure } from '../model/failures'
 import type { MessageItem } from '../model/items'
 import { agentPicture } from '../model/pictures'
+import { userTurnUsage } from '../model/userTurnUsage'
 import { PastFailure } from './ErrorNotice'
 import { MessageActions } from './MessageActions'
 import styles from './message.module.css'
@@ -37,6 +41,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       if (message.agentMeta?.originalSyntheticTrigger === CONTEXT_OVERFLOW_REASON) return null
       if (message.agentMeta?.autoResume) return <Divider textKey="composer.continuation.done" />
       return <UserMessage message={message} />
+    case TASK_PROMPT_ROLE:
+      return <TaskPrompt message={message} />
     case 'thinking':
       return <Thinking item={item} />
     case 'assistant':
@@ -60,15 +66,16 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
 
 function Answer({ message, isFinal }: { readonly message: SessionMessage; readonly isFinal: boolean }) {
   const t = useText()
+  const recordId = useContext(RecordContext)
+  const usage = useMemo(
+    () => (isFinal ? userTurnUsage(shownPart(sessionStore.getSnapshot(recordId)).messages, message) : undefined),
+    [isFinal, recordId, message],
+  )
   return (
     <article className={styles.answer} aria-label={t('chat.speaker.agent')}>
       <Markdown text={message.content} isStreaming={message.isStreaming} />
       {isFinal && (
-        <MessageActions
-          text={message.content}
-          createdAt={message.createdAt}
-          usage={normalizeTurnUsageDetails(message.agentMeta?.turnUsageDetails)}
-        >
+        <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
           <HistoryActions message={message} />
         </MessageActions>
       )}
@@ -126,6 +133,7 @@ const BOUNDARIES: Readonly<Record<string, DividerText>> = {
   clear: 'chat.cleared',
   'context-overflow': 'chat.contextFull.line',
   'model-window-switch': 'chat.contextFull.line',
+  'not-compacted': 'chat.notCompacted',
 }
 
 type DividerText =
@@ -133,6 +141,7 @@ type DividerText =
   | 'chat.continuedWith'
   | 'chat.switchedAgent'
   | 'chat.compacted'
+  | 'chat.notCompacted'
   | 'chat.cleared'
   | 'chat.contextFull.line'
 

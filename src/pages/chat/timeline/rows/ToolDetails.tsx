@@ -21,6 +21,7 @@ import { readNumberedLines, readToolCall, resultText, type ToolCall } from '../m
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
 import { PlanList } from './PlanList'
+import { useWholeResult } from './useWholeResult'
 
 /** All that is known about a tool call: what it was given and what came back. */
 export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
@@ -117,10 +118,22 @@ const MAX_SHOWN = 200_000
 function Output({ call, language = '' }: { readonly call: ToolCall; readonly language?: string }) {
   const t = useText()
   const [isWhole, setWhole] = useState(false)
+  const { state, tryAgain } = useWholeResult(call)
   const result = resultText(call.result)
   if (typeof result !== 'string') {
     const size = Math.ceil(result.originalBytes / 1024)
     return <p className={styles.note}>{t('chat.work.resultCleared', { size })}</p>
+  }
+  if (state === 'loading') return null
+  if (state === 'failed') {
+    return (
+      <p role="alert" className={styles.note}>
+        {t('chat.work.resultNotRead')}{' '}
+        <Button size="small" variant="quiet" onClick={tryAgain}>
+          {t('chat.error.retry')}
+        </Button>
+      </p>
+    )
   }
   const text = withoutEscapes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
   if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null

@@ -1,6 +1,5 @@
 import { recentWorkActivities } from '@marnu/maker-shared/workActivities'
 import {
-  ChevronRight,
   CircleAlert,
   FilePen,
   FileText,
@@ -20,14 +19,16 @@ import { classNames } from '../../../ui/classNames'
 import { Markdown } from '../../markdown'
 import { activitiesOf, type ToolActivity, toolCallActivities } from '../model/activities'
 import { formatElapsed } from '../model/durations'
-import type { AgentTaskItem, MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
+import type { MessageItem, TimelineItem, WorkGroupItem } from '../model/items'
 import { itemId } from '../model/items'
-import { categoryOf, describeActivity, mainCategory, type Phrase, summarizeWork } from '../model/phrases'
-import { faultOf, isFailedCall, isLaunchReceipt, readToolCall } from '../model/toolCalls'
+import { categoryOf, describeActivity, mainCategory, summarizeWork } from '../model/phrases'
+import { faultOf, isFailedCall, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
-import { useCallStatus, WorkingCallsContext } from '../workingCalls'
+import { WorkingCallsContext } from '../workingCalls'
+import { AgentTask } from './AgentTask'
+import { CallWork } from './CallWork'
 import { FoldedReviewNotes, ReviewNote } from './ReviewNote'
-import { ToolDetails } from './ToolDetails'
+import { CALL_STATUS, Disclosure, Phrases } from './WorkLine'
 import styles from './work.module.css'
 
 /** Up to here all steps of a turn stand in one list; longer work stays folded by what the agent said in between. */
@@ -123,7 +124,7 @@ interface WorkItemProps {
 
 export function WorkItem({ item, running, isInner = false }: WorkItemProps): ReactNode {
   if (item.type === 'work_group') return <WorkGroup group={item} isInner={isInner} />
-  if (item.type === 'agent_task') return <AgentTask item={item} running={running} />
+  if (item.type === 'agent_task') return <AgentTask call={item.toolCall} running={running} />
   if (item.type === 'tool_segment') {
     return item.toolCalls
       .flatMap((call) => toolCallActivities(call, running))
@@ -153,10 +154,15 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   const t = useText()
   const [isOpen, toggle] = useOpenState(`step-${activity.key}`)
   const isFailed = isFailedCall(activity.call)
-  const isWorking = useContext(WorkingCallsContext).has(readToolCall(activity.call.message).toolUseId ?? '')
+  const { toolUseId = '', toolName } = readToolCall(activity.call.message)
+  const task = useContext(WorkingCallsContext).get(toolUseId)
   // While the agent waits for the step, its own words say that it runs.
-  const isInBackground = isWorking && activity.status === 'done'
+  const isInBackground = task !== undefined && activity.status === 'done'
   const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
+  // A skill can have a subagent of its own.
+  const hasSubagent = task?.subagentObservation ?? activity.call.message.agentMeta?.agentTaskStatus
+  if (toolName === 'Skill' && hasSubagent) return <AgentTask call={activity.call} running={!activity.call.result} />
+  const work = <CallWork call={activity.call} task={task} isOpen={isOpen} />
   return (
     <div>
       <Disclosure
@@ -168,55 +174,10 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
         <Phrases phrases={[describeActivity(activity, t)]} />
       </Disclosure>
       <ReviewNote call={activity.call} isOpen={isOpen} />
-      {isOpen && (
-        <div className={styles.details}>
-          <ToolDetails call={activity.call} />
-        </div>
-      )}
+      {isOpen ? <div className={styles.details}>{work}</div> : work}
     </div>
   )
 })
-
-function AgentTask({ item, running }: { readonly item: AgentTaskItem; readonly running: boolean }) {
-  const t = useText()
-  const [isOpen, toggle] = useOpenState(`task-${itemId(item)}`)
-  const status = useCallStatus(item.toolCall, running)
-  const isRunning = status === 'running'
-  const [activity] = toolCallActivities(item.toolCall, running)
-  const own = activity ? [describeActivity(activity, t)] : []
-  return (
-    <div>
-      <Disclosure
-        isOpen={isOpen}
-        onToggle={toggle}
-        icon={<Users size={14} className={styles.icon} />}
-        trailing={status && t(CALL_STATUS[status])}
-      >
-        <Phrases phrases={own} />
-      </Disclosure>
-      {isOpen && (
-        <div className={styles.details}>
-          {item.children.map((child) => (
-            <WorkItem key={child.key} item={child} running={isRunning} />
-          ))}
-          {/* What a launch answers is meant for the agent. */}
-          <ToolDetails
-            call={isLaunchReceipt(item.toolCall) ? { ...item.toolCall, result: undefined } : item.toolCall}
-          />
-        </div>
-      )}
-    </div>
-  )
-}
-
-const CALL_STATUS = {
-  running: 'chat.work.agentRunning',
-  failed: 'chat.work.failed',
-  stopped: 'chat.work.stopped',
-  refused: 'chat.work.refused',
-  'not-run': 'chat.work.notRun',
-  'cut-off': 'chat.work.unfinished',
-} as const
 
 /** A thought; folded once it is complete. */
 export const Thinking = memo(function Thinking({ item }: { readonly item: MessageItem }) {
@@ -255,52 +216,5 @@ function LiveThought({ item }: { readonly item: TimelineItem | undefined }) {
         {isLive && <p data-long={thought.content.length > 340 || undefined}>{thought.content.slice(-600).trim()}</p>}
       </div>
     </div>
-  )
-}
-
-interface DisclosureProps {
-  readonly isOpen: boolean
-  readonly onToggle: () => void
-  readonly icon?: ReactNode
-  readonly trailing?: ReactNode
-  readonly children: ReactNode
-}
-
-export function Disclosure({ isOpen, onToggle, icon, trailing, children }: DisclosureProps) {
-  return (
-    <button type="button" className={styles.line} aria-expanded={isOpen} onClick={onToggle}>
-      {icon}
-      <span className={styles.text}>{children}</span>
-      {trailing && <span className={styles.trailing}>{trailing}</span>}
-      <ChevronRight size={14} className={styles.chevron} />
-    </button>
-  )
-}
-
-function Phrases({ phrases }: { readonly phrases: readonly Phrase[] }) {
-  const t = useText()
-  return phrases.map((phrase, index) => {
-    const { text, added = 0, removed = 0, state } = phrase
-    return (
-      <span key={text}>
-        {index > 0 && <span className={styles.dot}>·</span>}
-        <PhraseText {...phrase} />
-        {added > 0 && <span className={styles.added}> +{added}</span>}
-        {removed > 0 && <span className={styles.removed}> −{removed}</span>}
-        {state && <span className={state === 'failed' ? styles.removed : styles.state}> {t(CALL_STATUS[state])}</span>}
-      </span>
-    )
-  })
-}
-
-function PhraseText({ text, code }: Phrase) {
-  const start = code ? text.indexOf(code) : -1
-  if (!code || start < 0) return text
-  return (
-    <>
-      {text.slice(0, start)}
-      <code>{code}</code>
-      {text.slice(start + code.length)}
-    </>
   )
 }

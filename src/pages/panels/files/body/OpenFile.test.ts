@@ -102,3 +102,18 @@ test('what is typed while the file is saved stays unsaved', async () => {
   expect(file.getSnapshot().isModified).toBe(true)
   expect(kept?.text).toBe('first second')
 })
+
+test('two windows have the same unsaved text, and neither takes it from the one that is written in', async () => {
+  const [one, two] = [await open(), await open()]
+  one.edit(() => 'one two', true)
+  await one.keep()
+  await two.follow()
+  expect([two.currentText(), two.getSnapshot()]).toEqual(['one two', expect.objectContaining({ isModified: true })])
+
+  two.edit(() => 'one two three', true)
+  await two.follow()
+  expect(two.currentText()).toBe('one two three')
+  expect(await two.save()).toBe(true)
+  await one.follow()
+  expect([one.currentText(), one.getSnapshot().isModified]).toEqual(['one two three', false])
+})

@@ -22,6 +22,8 @@ export interface OpenFileState {
   readonly conflict: 'changed' | 'gone' | null
   /** The changes are from an earlier visit. */
   readonly isRestored: boolean
+  /** Grows with each text that was taken over from another window. */
+  readonly followed: number
 }
 
 export interface OpenFileDeps {
@@ -72,6 +74,7 @@ export class OpenFile extends Store<OpenFileState> {
       isSaving: false,
       conflict: null,
       isRestored: false,
+      followed: 0,
     })
     this.place = place
     this.#deps = deps
@@ -102,6 +105,25 @@ export class OpenFile extends Store<OpenFileState> {
       isRestored: true,
       conflict: isGone ? 'gone' : found === unsaved.version ? null : 'changed',
     })
+  }
+
+  /** Another window has kept a text of this file, has saved it or given it up. */
+  readonly follow = async (): Promise<void> => {
+    const unsaved = await this.#deps.unsaved.read(this.place)
+    const { status, isModified, conflict, followed } = this.getSnapshot()
+    // The user has gone on writing here.
+    if (this.#keepTimer !== undefined || this.#isReleased || status === 'loading') return
+    this.#isKept = unsaved !== null
+    if (unsaved) {
+      const isOld = !isModified && unsaved.version !== this.#version
+      this.#version = unsaved.version
+      this.#text = () => unsaved.text
+      const now = { status: 'text', isEditable: true, isModified: true, followed: followed + 1 } as const
+      this.#change({ ...now, conflict: isOld ? 'changed' : conflict })
+    } else if (isModified) {
+      await this.#read({ isSettled: true })
+      this.#change({ isRestored: false })
+    }
   }
 
   /** The editor tells every change, and how to read the text when it is needed. */
@@ -206,16 +228,17 @@ export class OpenFile extends Store<OpenFileState> {
     await this.#read()
   }
 
-  async #read(): Promise<void> {
+  /** Once another window has settled what was changed, the disk alone counts. */
+  async #read({ isSettled = false } = {}): Promise<void> {
     try {
       const file = await this.#deps.readFile(this.place)
-      if (!this.getSnapshot().isModified) return this.#show(file)
+      if (isSettled || !this.getSnapshot().isModified) return this.#show(file)
       const version = file.kind === 'text' ? file.version : undefined
       this.#change({ info: infoOf(file), conflict: version === this.#version ? null : 'changed' })
     } catch (failure) {
       const isGone = this.#deps.isMissing(failure)
-      if (this.getSnapshot().isModified) this.#change(isGone ? { conflict: 'gone' } : {})
-      else this.#change({ status: isGone ? 'gone' : 'unreadable' })
+      if (this.getSnapshot().isModified && !isSettled) this.#change(isGone ? { conflict: 'gone' } : {})
+      else this.#change({ status: isGone ? 'gone' : 'unreadable', isModified: false })
     }
   }
 

@@ -34,7 +34,7 @@ interface DrawnBlock {
 export default function TextFile({ file, visit }: TextFileProps) {
   const t = useText()
   const { relPath, workdir } = file.place
-  const { savedText, isModified, isEditable } = useStore(file)
+  const { savedText, isModified, isEditable, followed } = useStore(file)
   const isDark = useIsDarkTheme()
   const phrases = usePhrases()
   const place = useRef<HTMLDivElement>(null)
@@ -72,6 +72,9 @@ export default function TextFile({ file, visit }: TextFileProps) {
     return created.destroy
   }, [file, view, lineEnd])
   useEffect(() => editor.current?.setSaved(savedText, isModified), [savedText, isModified])
+  useEffect(() => {
+    if (followed) editor.current?.follow(file.currentText())
+  }, [file, followed])
   useEffect(() => editor.current?.setAccess(isEditable), [isEditable])
   useEffect(() => editor.current?.setDark(isDark), [isDark])
   useEffect(() => {

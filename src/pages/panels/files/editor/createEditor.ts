@@ -4,7 +4,7 @@ import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { bracketMatching, indentOnInput } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
-import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
+import { Compartment, EditorState, type Extension, Prec, Text, Transaction } from '@codemirror/state'
 import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from '@codemirror/view'
 import { insertTableTemplate, toggleBold } from './commands'
 import type { FileViewKind } from './fileViewKind'
@@ -67,8 +67,9 @@ export function createEditor(options: EditorOptions) {
         isProse ? proseTools(options.drawBlock) : [lineNumbers(), bracketMatching(), closeBrackets(), language.of([])],
         codeColors,
         keymap.of([...closeBracketsKeymap, ...searchKeymap, ...historyKeymap, ...defaultKeymap, indentWithTab]),
-        EditorView.updateListener.of(({ docChanged, state }) => {
-          if (docChanged) onEdit(() => state.sliceDoc(), !state.doc.eq(savedDoc))
+        EditorView.updateListener.of(({ docChanged, state, transactions }) => {
+          const isRemote = transactions.some((transaction) => transaction.annotation(Transaction.remote))
+          if (docChanged && !isRemote) onEdit(() => state.sliceDoc(), !state.doc.eq(savedDoc))
         }),
       ],
     }),
@@ -87,6 +88,14 @@ export function createEditor(options: EditorOptions) {
       savedDoc = editor.state.toText(text)
       const { doc } = editor.state
       if (!isModified && !doc.eq(savedDoc)) editor.dispatch({ changes: changeBetween(doc, savedDoc) })
+    },
+    /** What was written in another window. */
+    follow(text: string) {
+      const next = editor.state.toText(text)
+      const { doc } = editor.state
+      if (!doc.eq(next)) {
+        editor.dispatch({ changes: changeBetween(doc, next), annotations: Transaction.remote.of(true) })
+      }
     },
     setAccess: (isEditable: boolean) => editor.dispatch({ effects: access.reconfigure(accessFor(isEditable)) }),
     setDark: (isDark: boolean) => editor.dispatch({ effects: theme.reconfigure(themeFor(isDark)) }),

@@ -8,6 +8,7 @@ import {
   FolderPlus,
   PencilLine,
   RefreshCw,
+  SquarePlus,
   Trash2,
 } from 'lucide-react'
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
@@ -42,6 +43,7 @@ interface FileTreeProps {
   readonly empty: ReactNode
   readonly openPath: string | null
   readonly onOpen: (relPath: string, isByKey: boolean) => void
+  readonly onOpenInNewTab: (relPath: string) => void
   readonly onAttach: (relPath: string) => void
   /** Gives the host what isn't saved of a file before its name changes. */
   readonly keepUnsaved: () => Promise<void>
@@ -140,6 +142,11 @@ export function FileTree(props: FileTreeProps) {
     return [
       ...(entry.type === 'file'
         ? [
+            {
+              label: t('rightSidebar.tabs.openFile'),
+              icon: <SquarePlus size={14} />,
+              onSelect: () => props.onOpenInNewTab(relPath),
+            },
             {
               label: t('ccAgent.workdirBrowse.treeAction.attach'),
               icon: <AtSign size={14} />,

@@ -32,6 +32,8 @@ interface ToolbarProps {
   /** Null without any files. */
   readonly expansion: DiffExpansion | null
   readonly onExpansion: () => void
+  /** Undefined without a repository. */
+  readonly onJoinBranches: (() => void) | undefined
   readonly isReading: boolean
   readonly onRefresh: () => void
   readonly hasRoomForTree: boolean
@@ -41,6 +43,7 @@ interface ToolbarProps {
 /** What is shown, and how. In a narrow panel most of it is in the menu alone. */
 export function Toolbar(props: ToolbarProps) {
   const { source, onShow, expansion, onExpansion, isReading, onRefresh, hasRoomForTree, hasRoomForSplit } = props
+  const { onJoinBranches } = props
   const t = useText()
   const preferences = useStore(reviewPreferences)
   const { viewMode, wrapsLines, ignoreWhitespace, showsTree, showsDocuments } = preferences
@@ -81,6 +84,9 @@ export function Toolbar(props: ToolbarProps) {
     { label: treeLabel, onSelect: toggleTree },
     ...(expansionLabel ? [{ label: expansionLabel, disabled: expansion === 'disabled', onSelect: onExpansion }] : []),
     { label: refreshLabel, onSelect: onRefresh },
+    ...(onJoinBranches
+      ? [{ kind: 'separator' } as const, { label: t('joinBranches.menu'), onSelect: onJoinBranches }]
+      : []),
   ]
   return (
     <div className={styles.toolbar}>

@@ -1,0 +1,106 @@
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
+import { openSessionWith } from './support/allAgents'
+import { startApp } from './support/app'
+import { idle, openSession, say } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+
+const agent = (description: string, prompt: string) => ({
+  name: 'Agent',
+  input: { description, prompt, subagent_type: 'general-purpose' },
+})
+
+test('each subagent has its own work, which is followed, stopped and found again', async () => {
+  const command = { command: 'echo ready to serve; sleep 300', description: 'Serve', run_in_background: true }
+  const listing = { command: 'echo from the subagent', description: 'List the docs' }
+  const model = await modelServer([
+    {
+      user: 'look it up',
+      answer: {
+        toolCalls: [
+          agent('Read the docs', 'Read **all** of them'),
+          agent('Wait for news', 'wait long'),
+          { name: 'Bash', input: command },
+        ],
+      },
+    },
+    {
+      user: 'Read **all** of them',
+      times: 1,
+      answer: { thinking: 'Where are they?', text: 'I look for them.', toolCalls: [{ name: 'Bash', input: listing }] },
+    },
+    { toolResult: 'from the subagent', answer: { text: 'There are three of them.' } },
+    { user: 'wait long', answer: { text: ['no ', 'news'], delayMs: 120_000 } },
+    { user: /task-notification/, answer: { text: 'I heard of it.' } },
+    { toolResult: /./, answer: { text: 'They are on their way.' } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'look it up')
+  await page.getByText('They are on their way.').waitFor()
+  await page.getByText('I heard of it.').waitFor()
+  await idle(page)
+  const log = page.getByRole('log')
+  expect(await log.innerText()).not.toContain('There are three of them.')
+  expect(await log.innerText()).not.toContain('from the subagent')
+
+  await page.getByRole('button', { name: 'In the background: Serve' }).click()
+  await page.getByLabel('Output of “Serve”').getByText('ready to serve').waitFor()
+
+  await page.getByRole('button', { name: /^Subagent: Read the docs/ }).click()
+  const docs = page.getByRole('region', { name: 'Read the docs' })
+  await docs.getByText('There are three of them.').waitFor()
+  await docs.getByText('Read all of them').waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'In the background: Wait for news' }).click()
+  const news = page.getByRole('region', { name: 'Wait for news' })
+  await news.getByText('running').waitFor()
+  await news.getByRole('button', { name: 'Stop this subagent' }).click()
+  await news.getByText('stopped').waitFor()
+  await news.getByRole('button', { name: 'Back to the conversation' }).click()
+  await page.getByRole('button', { name: 'In the background: Serve' }).waitFor()
+  await page.getByRole('button', { name: 'Stop “Serve”' }).click()
+  await page.getByText('In the background').waitFor({ state: 'detached' })
+  await idle(page)
+
+  await app.quit()
+  const again = await startApp({ home: app.home })
+  await again.page.getByRole('treeitem', { name: 'look it up' }).click()
+  await again.page.getByRole('button', { name: /used 2 subagents/i }).click()
+  await again.page.getByRole('button', { name: /^Ran echo ready to serve; sleep 300$/ }).click()
+  await again.page.getByText('ready to serve', { exact: true }).waitFor()
+  await again.page.getByRole('button', { name: /^Subagent: Wait for news\s*stopped/ }).waitFor()
+  await again.page.getByRole('button', { name: /^Subagent: Read the docs/ }).click()
+  await again.page.getByRole('region', { name: 'Read the docs' }).getByText('There are three of them.').waitFor()
+  await model.close()
+})
+
+test('a subagent of Codex has its own work, too', async () => {
+  const spawn = { name: 'multi_agent_v1:spawn_agent', input: { message: 'look around', agent_type: 'default' } }
+  const model = await withToolGroups(
+    await modelServer([
+      { toolResult: 'from the subagent', answer: { text: 'I found it.' } },
+      { toolResult: /^/, answer: { text: 'It works for me.' } },
+      { user: 'send one', answer: { toolCalls: [spawn] } },
+      {
+        when: ({ body }) => JSON.stringify(body).includes('look around'),
+        answer: { text: 'I look.', toolCalls: [{ name: 'exec_command', input: { cmd: 'echo from the subagent' } }] },
+      },
+    ]),
+  )
+  const app = await startApp({ env })
+  const { page } = app
+  await openSessionWith('codex', app, model, { wireProtocol: 'openai-responses' })
+  await say(page, 'send one')
+  await page.getByText('It works for me.').waitFor()
+  await idle(page)
+  expect(await page.getByRole('log').innerText()).not.toContain('I found it.')
+  await page.getByRole('button', { name: /^Subagent: / }).click()
+  await page.getByRole('log').getByText('I found it.').waitFor()
+  await model.close()
+})

@@ -1,0 +1,37 @@
+import os from 'node:os'
+import path from 'node:path'
+import type { JsonRecord } from '@marnu/maker-shared/records'
+
+/** The name under which each thread knows the sandbox of the automatic mode. */
+const AUTO_PROFILE = 'marnu-auto'
+const SCAN_DEPTH = 6
+
+const IN_PROJECTS = [
+  ...['.env', '.env.local', '.env.*.local', '.env.development', '.env.test', '.env.staging', '.env.production'],
+  ...['*.pem', '*.key', '*.p12', '*.pfx', '*.kdbx', 'id_rsa', 'id_ecdsa', 'id_ed25519', '.git-credentials'],
+]
+const AT_HOME = [
+  ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.password-store', '.config/gh', '.config/gcloud'],
+  ...['.netrc', '.git-credentials', '.pgpass', '.docker/config.json'],
+]
+
+/**
+ * Codex asks for nothing that its sandbox lets through. In the automatic mode that is everything in the folders but keys
+ * and passwords, so that whoever wants to read those has to ask.
+ */
+export const autoSandboxProfile = (): JsonRecord => ({
+  [AUTO_PROFILE]: {
+    extends: ':workspace',
+    filesystem: {
+      ':workspace_roots': Object.fromEntries(IN_PROJECTS.map((name) => [`**/${name}`, 'deny'])),
+      ...Object.fromEntries(AT_HOME.map((name) => [path.join(os.homedir(), name), 'deny'])),
+      glob_scan_max_depth: SCAN_DEPTH,
+    },
+  },
+})
+
+/** How a turn chooses it. */
+export const inAutoSandbox = (folders: readonly string[]) => ({
+  permissions: AUTO_PROFILE,
+  runtimeWorkspaceRoots: folders,
+})

@@ -1,0 +1,77 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { parseJson } from '@marnu/maker-shared/records'
+import { errorCode } from '../../foundation/errorCode'
+import { listCodexRecords } from '../pastSessions/codexRecords'
+import { AppServerError } from './appServer/client'
+import type { AppServerHost } from './appServer/host'
+import type { CodexThread } from './appServer/protocol'
+import { readHistory, type Said } from './history'
+
+const MAX_LINE_BYTES = 1024 * 1024
+
+/** Codex has no record of the thread, or one that says nothing. */
+export const isHistoryLost = (error: unknown): boolean =>
+  error instanceof AppServerError &&
+  /no rollout found|thread not found|no thread found|rollout at .* is empty|expected ordinal \d+, got \d+/i.test(
+    error.reason,
+  )
+
+/**
+ * The file that holds a thread. Codex looks for it in one place only: one that was moved within its home is put there
+ * again. Nothing when there is none that says anything.
+ */
+export async function findRecord(host: AppServerHost, threadId: string): Promise<string | undefined> {
+  const { thread } = await host
+    .request<{ thread?: CodexThread }>('thread/read', { threadId, includeTurns: false })
+    .catch((error): { thread?: CodexThread } => {
+      if (error instanceof AppServerError) return {}
+      throw error
+    })
+  const expected = thread?.path
+  if (!expected || (await sizeOf(expected))) return expected ?? undefined
+  const { codexHome } = await host.ensureStarted()
+  const moved = listCodexRecords(codexHome).filter(({ id, file }) => id === threadId.toLowerCase() && file !== expected)
+  for (const { file } of moved) {
+    if (!(await sizeOf(file))) continue
+    await fs.mkdir(path.dirname(expected), { recursive: true })
+    // Nobody's file is ever replaced.
+    const isLinked = await fs.link(file, expected).then(
+      () => true,
+      (error) => {
+        if (errorCode(error) === 'EEXIST') return false
+        throw error
+      },
+    )
+    if (isLinked) return expected
+  }
+  return undefined
+}
+
+const sizeOf = async (file: string) => (await fs.stat(file).catch(() => undefined))?.size ?? 0
+
+/** What a full disk or a crash has cut off ends with half a line. Codex drops that line when it opens the record. */
+export async function isCutOff(record: string): Promise<boolean> {
+  const file = await fs.open(record)
+  try {
+    const { size } = await file.stat()
+    const length = Math.min(size, MAX_LINE_BYTES)
+    const { buffer } = await file.read(Buffer.alloc(length), 0, length, size - length)
+    const line = buffer.toString('utf8').split('\n').at(-1)
+    return Boolean(line) && parseJson(line ?? '') === undefined
+  } finally {
+    await file.close()
+  }
+}
+
+/** What the app has kept of a conversation, and its record lacks at the end. */
+export async function findLostPart(
+  host: AppServerHost,
+  threadId: string,
+  kept: readonly Said[],
+): Promise<readonly Said[]> {
+  const recorded = (await readHistory(host, threadId)) ?? []
+  const isRecorded = ({ role, text }: Said) =>
+    recorded.some((message) => message.role === role && message.text.includes(text.trim()))
+  return kept.slice(kept.findLastIndex(isRecorded) + 1)
+}

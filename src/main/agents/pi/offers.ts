@@ -1,0 +1,46 @@
+import path from 'node:path'
+import { errorText } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
+import type { CustomizationItems, CustomizationRequest } from '../customizations/types'
+import type { Environment } from '../environment'
+import { findHomes } from '../pastSessions/homes'
+import { type PiSkills, skillsFor } from './skills'
+import { readDefinitions, type SubagentDefinition } from './subagents/definitions'
+
+export type FindCustomizations = (request: CustomizationRequest) => Promise<CustomizationItems>
+
+/** What the user and the project have written for agents, as one pi process gets it. */
+export interface PiOffers {
+  readonly skills: PiSkills
+  readonly definitions: readonly SubagentDefinition[]
+}
+
+export interface OffersRequest {
+  readonly workingDir: string
+  readonly isTrusted: boolean
+  readonly isReview: boolean
+}
+
+const NO_SKILLS: PiSkills = { args: ['--no-skills'], folders: [], isOfProject: () => false }
+
+export async function findOffers(
+  find: FindCustomizations,
+  { workingDir, isTrusted, isReview }: OffersRequest,
+  environment: Environment,
+  log: Pick<Logger, 'warn'>,
+): Promise<PiOffers> {
+  // What a project tells its agents is no matter for a review.
+  if (isReview) return { skills: NO_SKILLS, definitions: [] }
+  try {
+    const found = await find({ workingDirs: [workingDir], kinds: ['skill', 'agent'] })
+    const ownFolder = path.join(findHomes(environment).pi, 'skills')
+    return {
+      skills: skillsFor(found, { ownFolder, isTrusted }),
+      definitions: readDefinitions(found.items, isTrusted),
+    }
+  } catch (error) {
+    // Where its links lead is not known now.
+    log.warn('pi starts without skills', { error: errorText(error) })
+    return { skills: NO_SKILLS, definitions: [] }
+  }
+}

@@ -1,0 +1,111 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { githubConnection } from './connection'
+import { createGhTokenSource, systemGhBinary } from './ghProgram'
+import { assertSafeBaseUrl, GithubClient } from './githubClient'
+import { fetchPrRemote } from './pullRequestStatus'
+import { createTokenStore } from './tokenStore'
+
+type Answer = readonly [status: number, body: unknown, headers?: Record<string, string>]
+
+let answers: Record<string, Answer>
+let asked: string[]
+let server: http.Server
+let url: string
+
+beforeEach(async () => {
+  answers = {}
+  asked = []
+  server = http.createServer((request, response) => {
+    asked.push(`${request.url} ${request.headers.authorization}`)
+    const [status, body, headers] = answers[request.url ?? ''] ?? [404, {}]
+    response.writeHead(status, headers).end(JSON.stringify(body))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(() => void server.close())
+
+test.each<[string, Answer, string]>([
+  ['a user', [200, { login: 'ada-1' }], 'connected'],
+  ['a name that is none', [200, { login: 'ada_1' }], 'network'],
+  ['a name that is too long', [200, { login: 'a'.repeat(40) }], 'network'],
+  ['a refusal', [401, {}], 'auth'],
+  ['a prohibition', [403, {}], 'forbidden'],
+  ['a redirect', [302, {}, { location: '/elsewhere' }], 'network'],
+])('%s from GitHub says how the connection stands', async (_, answer, status) => {
+  answers = { '/user': answer, '/elsewhere': [200, { login: 'mallory' }] }
+  const options = { apiUrl: url, readGh: async () => null, readFallback: () => 'mine', fetch }
+  expect((await githubConnection(options)).connection).toMatchObject({ status, source: 'token' })
+  expect(asked).toEqual(['/user Bearer mine'])
+})
+
+test('without a token nobody is asked', async () => {
+  const options = { apiUrl: url, readGh: async () => null, readFallback: () => null, fetch }
+  expect((await githubConnection(options)).connection).toEqual({ status: 'missing' })
+  expect(asked).toEqual([])
+})
+
+test('the token goes to no other host, also when GitHub sends one there', async () => {
+  const others: string[] = []
+  const other = http.createServer((request, response) => {
+    others.push(request.url ?? '')
+    response.end('{}')
+  })
+  await new Promise<void>((resolve) => other.listen(0, '127.0.0.1', resolve))
+  const client = new GithubClient({ baseUrl: url, token: 'secret', fetchImpl: fetch })
+  answers = {
+    '/moved': [301, {}, { location: '/here' }],
+    '/here': [200, { found: true }],
+    '/away': [302, {}, { location: `http://127.0.0.1:${(other.address() as AddressInfo).port}/steal` }],
+  }
+  expect(await client.get('/moved')).toEqual({ found: true })
+  await expect(client.get('/away')).rejects.toThrow('refused cross-host redirect')
+  expect(others).toEqual([])
+  other.close()
+})
+
+test.each([
+  ['https://api.github.com', true],
+  ['http://127.0.0.1:80/x', true],
+  ['http://github.example.com', false],
+  ['https://user:pass@api.github.com', false],
+  ['file:///etc/passwd', false],
+])('%s can be asked with a token: %s', (address, isSafe) => {
+  if (isSafe) expect(() => assertSafeBaseUrl(address)).not.toThrow()
+  else expect(() => assertSafeBaseUrl(address)).toThrow('baseUrl')
+})
+
+test('a pull request has a state even when its review can not be read', async () => {
+  const client = new GithubClient({ baseUrl: url, token: 'x', fetchImpl: fetch })
+  const pull = { state: 'open', draft: true, merged: false, title: 'T', html_url: 'h', head: { ref: 'fix' } }
+  answers = { '/repos/a/b/pulls/3': [200, pull], '/graphql': [200, { errors: [{ message: 'no' }], data: {} }] }
+  const status = await fetchPrRemote(client, { owner: 'a', repo: 'b', prNumber: 3 }, { debug() {} })
+  expect(status).toMatchObject({ state: 'open', draft: true, branch: 'fix', unresolved_count: null, checks: null })
+})
+
+test('a stored token is there for its host alone', () => {
+  const stored = new Map<string, string>()
+  const secrets = {
+    read: (key: string) => stored.get(key) ?? null,
+    write: (key: string, text: string) => Boolean(stored.set(key, text)),
+    remove: (key: string) => void stored.delete(key),
+  }
+  createTokenStore(secrets, 'github.com').write('secret')
+  expect(createTokenStore(secrets, 'github.com').read()).toBe('secret')
+  expect(createTokenStore(secrets, 'evil.example').read()).toBe(null)
+})
+
+test('the login of the program is asked for by host, and kept for a while', async () => {
+  const runs: string[] = []
+  const source = createGhTokenSource(async (args) => {
+    runs.push(args.join(' '))
+    return args.includes('github.com') ? 'token\n' : ''
+  })
+  expect([await source.readToken('github.com'), await source.readToken('github.com')]).toEqual(['token', 'token'])
+  expect(await source.readToken('other')).toBe(null)
+  expect(runs).toEqual(['auth token --hostname github.com', 'auth token --hostname other'])
+  expect(systemGhBinary('linux', (file) => file === '/home/a/.local/bin/gh', '/home/a')).toBe('/home/a/.local/bin/gh')
+  expect(systemGhBinary('win32', () => false)).toBe('gh.exe')
+})

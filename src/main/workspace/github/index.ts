@@ -1,0 +1,114 @@
+import { type GithubConnection, githubChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { Accounts } from '../../accounts/types'
+import { requireString } from '../../foundation/arguments'
+import { createLogger } from '../../foundation/logger'
+import type { Network } from '../../foundation/network'
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { Router } from '../../foundation/router'
+import { createPullRequestRefs, extractPrRefs } from '../pullRequests'
+import { askWhoIAm, type CheckedConnection, githubConnection } from './connection'
+import { createGhTokenSource } from './ghProgram'
+import { GithubClient } from './githubClient'
+import { MAX_STATUSES_AT_ONCE } from './limits'
+import { hostOf, readApiUrl } from './settings'
+import { createStatuses } from './statuses'
+import { createTokenStore } from './tokenStore'
+
+export interface GithubOptions {
+  readonly userDataDir: string
+  readonly accounts: Pick<Accounts, 'secrets' | 'onStableOwnerPostCommit'>
+  readonly network: Pick<Network, 'fetch'>
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
+}
+
+export interface Github {
+  /** Looks whether the session names pull requests that it had not named before. */
+  scan(sessionId: string): Promise<void>
+  dispose(): void
+}
+
+/** The user's connection to GitHub, and the state of the pull requests that sessions name. */
+export function createGithub({ userDataDir, accounts, network, router, captureOwner }: GithubOptions): Github {
+  const logger = createLogger('github')
+  const apiUrl = readApiUrl(userDataDir)
+  const program = createGhTokenSource()
+  const tokens = createTokenStore(accounts.secrets, hostOf(apiUrl))
+  const { fetch } = network
+  let checked: Promise<CheckedConnection> | undefined
+
+  function check(): Promise<CheckedConnection> {
+    const readGh = () => program.readToken(hostOf(apiUrl))
+    const current = githubConnection({ apiUrl, readGh, readFallback: tokens.read, fetch })
+    checked = current
+    void current.then(({ connection }) => {
+      // Once the network is back, the next question finds out.
+      if (connection.status === 'network' && checked === current) checked = undefined
+    })
+    return current
+  }
+
+  function checkAnew(): Promise<GithubConnection> {
+    program.forget()
+    statuses.forget()
+    return check().then(({ connection }) => connection)
+  }
+
+  const statuses = createStatuses({
+    logger,
+    async client() {
+      const { credential } = await (checked ?? check())
+      return credential && new GithubClient({ baseUrl: apiUrl, token: credential.token, fetchImpl: fetch })
+    },
+    onRefused: () => {
+      checked = undefined
+      program.forget()
+    },
+  })
+  const refs = createPullRequestRefs({
+    captureOwner,
+    onRefsChanged: (sessionId) => captureOwner().push(githubChannels.pullRequests.onChanged, { sessionId }),
+  })
+
+  const stop = router.serve(githubChannels, {
+    github: {
+      connection: checkAnew,
+      async saveToken(_caller, value) {
+        const token = requireString(value, 'token', { maxLength: 1000 }).trim()
+        // Anything else would end the header, or begin another one.
+        if (!/^[\x21-\x7e]+$/.test(token)) throwIpcError('INVALID_PARAMS', 'this is no token')
+        const { connection } = await askWhoIAm({ source: 'token', token }, { apiUrl, fetch })
+        if (connection.status !== 'connected') return connection
+        tokens.write(token)
+        return checkAnew()
+      },
+      removeToken() {
+        tokens.remove()
+        return checkAnew()
+      },
+    },
+    pullRequests: {
+      list: refs.list,
+      scan: (_caller, sessionId) => refs.scan(requireString(sessionId, 'sessionId')),
+      statuses(_caller, urls) {
+        if (!Array.isArray(urls) || urls.length > MAX_STATUSES_AT_ONCE) {
+          return throwIpcError('INVALID_PARAMS', `urls must be a list of at most ${MAX_STATUSES_AT_ONCE}`)
+        }
+        return statuses.of(urls.flatMap((url) => extractPrRefs(requireString(url, 'url', { maxLength: 500 }))))
+      },
+    },
+  })
+  // Another owner has a token of his own, or none.
+  const stopFollowing = accounts.onStableOwnerPostCommit(() => {
+    checked = undefined
+    statuses.forget()
+  })
+  return {
+    scan: refs.scan,
+    dispose() {
+      stop()
+      stopFollowing()
+    },
+  }
+}

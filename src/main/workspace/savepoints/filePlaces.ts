@@ -1,0 +1,39 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { errorCode } from '../../foundation/errorCode'
+import { fileAddress } from '../review/repository'
+
+/** What stands at the place of a file. "blocked": the way there leads over a file or a link. */
+export async function lookAtPlace(repoRoot: string, file: string): Promise<'free' | 'file' | 'blocked'> {
+  const parents = file.split('/').slice(0, -1)
+  for (let depth = 1; depth <= parents.length; depth++) {
+    const parent = await statOf(repoRoot, parents.slice(0, depth).join('/'))
+    if (!parent) return 'free'
+    if (!parent.isDirectory()) return 'blocked'
+  }
+  const stat = await statOf(repoRoot, file)
+  if (!stat) return 'free'
+  return stat.isDirectory() ? 'blocked' : 'file'
+}
+
+/** Takes the file away, and the folders that nothing is left in. */
+export async function removeFile(repoRoot: string, file: string): Promise<void> {
+  if ((await lookAtPlace(repoRoot, file)) !== 'file') return
+  await fs.unlink(fileAddress(repoRoot, file))
+  for (let folder = path.posix.dirname(file); folder !== '.'; folder = path.posix.dirname(folder)) {
+    const isGone = await fs.rmdir(fileAddress(repoRoot, folder)).then(
+      () => true,
+      () => false, // it holds others
+    )
+    if (!isGone) return
+  }
+}
+
+async function statOf(repoRoot: string, file: string) {
+  try {
+    return await fs.lstat(fileAddress(repoRoot, file))
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return undefined
+    throw error
+  }
+}

@@ -1,0 +1,99 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
+import { createShadowSavepoint } from '.'
+import { previewReturn, returnToSavepoint } from './returnToSavepoint'
+
+const session = 's1'
+let home: string
+let root: string
+
+beforeEach(async () => {
+  home = fs.realpathSync(makeTestDir())
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
+  root = path.join(home, 'project')
+  write('changed.txt', 'one')
+  write('deleted.txt', 'kept')
+  write('.gitignore', 'ignored.txt\n')
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  write('mine.txt', 'not committed')
+  const meta = { kind: 'turn-start', anchor: 'turn' } as const
+  await createShadowSavepoint(root, { sessionId: session, label: 'before', meta })
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  fs.rmSync(home, { recursive: true, force: true })
+})
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: root, encoding: 'utf8' })
+
+function write(name: string, content: string): void {
+  fs.mkdirSync(path.dirname(path.join(root, name)), { recursive: true })
+  fs.writeFileSync(path.join(root, name), content)
+}
+
+const files = () =>
+  Object.fromEntries(
+    fs
+      .readdirSync(root, { recursive: true, encoding: 'utf8' })
+      .filter((name) => !name.startsWith('.git') && fs.statSync(path.join(root, name)).isFile())
+      .map((name) => [name, fs.readFileSync(path.join(root, name), 'utf8')]),
+  )
+
+async function preview() {
+  const found = await previewReturn(root, session, 'turn')
+  if (found.kind === 'none') throw new Error(found.reason)
+  return found
+}
+
+test('the files go back to before the turn, committed or not, and forth again', async () => {
+  const before = files()
+  write('changed.txt', 'two')
+  write('mine.txt', 'changed by the agent')
+  fs.rmSync(path.join(root, 'deleted.txt'))
+  git('add', '--all')
+  git('commit', '-qm', 'work of the turn')
+  write('new/folder/file.txt', 'new')
+  const after = files()
+  const plan = await preview()
+  expect(plan).toMatchObject({
+    restored: ['changed.txt', 'deleted.txt', 'mine.txt'],
+    removed: ['new/folder/file.txt'],
+    staying: [],
+  })
+  const result = await returnToSavepoint(root, session, plan)
+  expect([files(), fs.existsSync(path.join(root, 'new'))]).toEqual([before, false])
+  expect(git('log', '--format=%s')).toBe('work of the turn\nfirst\n')
+  if (result.kind !== 'done') throw new Error(result.reason)
+  expect(await returnToSavepoint(root, session, result.undo)).toMatchObject({ kind: 'done' })
+  expect(files()).toEqual(after)
+})
+
+test('what no savepoint keeps is not overwritten', async () => {
+  fs.rmSync(path.join(root, 'mine.txt'))
+  write('.gitignore', 'mine.txt\n')
+  write('mine.txt', 'ignored by now')
+  fs.rmSync(path.join(root, 'deleted.txt'))
+  write('deleted.txt/.env', 'SECRET=1')
+  const plan = await preview()
+  expect([plan.restored, plan.staying]).toEqual([['.gitignore'], ['deleted.txt', 'mine.txt']])
+  await returnToSavepoint(root, session, plan)
+  expect(files()).toMatchObject({ 'mine.txt': 'ignored by now', 'deleted.txt/.env': 'SECRET=1' })
+})
+
+test('nothing happens that was not shown', async () => {
+  write('changed.txt', 'two')
+  const plan = await preview()
+  write('changed.txt', 'three')
+  expect(await returnToSavepoint(root, session, plan)).toEqual({ kind: 'refused', reason: 'stale' })
+  const foreign = { ...(await preview()), commit: git('rev-parse', 'HEAD').trim() }
+  expect(await returnToSavepoint(root, session, foreign)).toEqual({ kind: 'refused', reason: 'stale' })
+  expect(files()['changed.txt']).toBe('three')
+  expect(await previewReturn(root, session, 'another turn')).toEqual({ kind: 'none', reason: 'missing' })
+})

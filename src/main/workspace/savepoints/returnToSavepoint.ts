@@ -1,0 +1,99 @@
+import fs from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { SavepointPreview, SavepointReturn, SavepointReturnResult } from '@marnu/maker-shared/channels'
+import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
+import { createLogger } from '../../foundation/logger'
+import { lookAtPlace, removeFile } from './filePlaces'
+import { buildSnapshotFilePlan } from './filePlan'
+import { type IsolatedGit, isolateGit } from './isolatedGit'
+import { MAX_SAVEPOINT_BYTES } from './limits'
+import { listShadowSavepoints } from './savepointRefs'
+import { createShadowSavepoint } from './shadowSavepoints'
+import { writeWorktreeTreeForPaths } from './worktreeTree'
+
+const UNDO_LABEL = '回到较早的工作区之前'
+const SUBMODULE = '160000'
+
+/** What it would do to the files to go back to before the turn that this message began. */
+export async function previewReturn(repoRoot: string, sessionId: string, anchor: string): Promise<SavepointPreview> {
+  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  const savepoint = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)
+  if (!savepoint) return { kind: 'none', reason: 'missing' }
+  const planned = await planReturn(await isolateGit(repoRoot), savepoint.commit)
+  return planned ? { kind: 'found', ...planned } : { kind: 'none', reason: 'too-large' }
+}
+
+/**
+ * Gives the files what they held. Call it in the repository's write queue. What they hold now is kept first, so there is a
+ * way back, also when this is interrupted.
+ */
+export async function returnToSavepoint(
+  repoRoot: string,
+  sessionId: string,
+  { commit, seen }: Pick<SavepointReturn, 'commit' | 'seen'>,
+): Promise<SavepointReturnResult> {
+  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
+  const git = await isolateGit(repoRoot)
+  const plan = await planReturn(git, commit)
+  if (plan?.seen !== seen) return { kind: 'refused', reason: plan ? 'stale' : 'too-large' }
+  const meta = { kind: 'rollback-undo', rollbackTarget: commit } as const
+  const { commit: before } = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
+  const keptTree = before && (await git.run(['rev-parse', `${before}^{tree}`])).trim()
+  if (!before || keptTree !== seen) return { kind: 'refused', reason: before ? 'stale' : 'too-large' }
+  try {
+    await setFiles(git, commit, plan)
+  } catch (error) {
+    createLogger('savepoints').warn('files could not be given back what they held', { repoRoot, commit, before, error })
+    const back = await planReturn(git, before)
+    if (back) await setFiles(git, before, back)
+    return { kind: 'refused', reason: 'failed' }
+  }
+  const after = await readTree(git)
+  return { kind: 'done', undo: { commit: before, seen: after?.tree ?? '' } }
+}
+
+async function planReturn(git: IsolatedGit, commit: string): Promise<SavepointReturn | undefined> {
+  const now = await readTree(git)
+  if (!now) return undefined
+  const diff = await git.run(['diff-tree', '-r', '--raw', '-z', '--no-renames', now.tree, `${commit}^{tree}`])
+  const items = diff.split('\0')
+  const plan = { restored: [] as string[], removed: [] as string[], staying: [] as string[] }
+  for (let at = 0; at + 1 < items.length; at += 2) {
+    const [oldMode = '', newMode, , , letter] = (items[at] ?? '').slice(1).split(' ')
+    const file = items[at + 1] ?? ''
+    const place = await lookAtPlace(git.repoRoot, file)
+    // Where a file stands that no savepoint has, it would be lost.
+    const isKept = !now.unprotected.has(file) && (place === 'free' || (place === 'file' && letter !== 'A'))
+    if (!isKept || oldMode === SUBMODULE || newMode === SUBMODULE) plan.staying.push(file)
+    else plan[letter === 'D' ? 'removed' : 'restored'].push(file)
+  }
+  return { commit, seen: now.tree, ...plan }
+}
+
+/** The files as a savepoint would keep them now; undefined when it would not. */
+async function readTree(git: IsolatedGit) {
+  const { includedFiles, skippedFiles, statusTruncated } = await buildSnapshotFilePlan(git)
+  const size = includedFiles.reduce((sum, { sizeBytes = 0 }) => sum + sizeBytes, 0)
+  if (statusTruncated || size > MAX_SAVEPOINT_BYTES) return undefined
+  const pathsOf = (files: typeof includedFiles | typeof skippedFiles) =>
+    files.flatMap(({ pathsForPathspec }) => pathsForPathspec)
+  const tree = await writeWorktreeTreeForPaths(git, pathsOf(includedFiles))
+  return { tree, unprotected: new Set(pathsOf(skippedFiles)) }
+}
+
+async function setFiles(git: IsolatedGit, commit: string, { restored, removed }: SavepointReturn): Promise<void> {
+  for (const file of removed) await removeFile(git.repoRoot, file)
+  if (restored.length === 0) return
+  // An index of its own: what the user has staged stays staged.
+  const folder = await fs.mkdtemp(path.join(os.tmpdir(), 'marnu-savepoint-'))
+  try {
+    const extraEnv = { GIT_INDEX_FILE: path.join(folder, 'index') }
+    await git.run(['read-tree', commit], { extraEnv })
+    const input = bytesOfText(restored.map((file) => `${file}\0`).join(''))
+    await git.run(['checkout-index', '--force', '-z', '--stdin'], { extraEnv, input })
+  } finally {
+    await fs.rm(folder, { recursive: true, force: true })
+  }
+}

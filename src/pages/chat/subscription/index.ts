@@ -1,0 +1,1 @@
+export { SubscriptionNote } from './SubscriptionNote'

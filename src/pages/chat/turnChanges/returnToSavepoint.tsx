@@ -1,0 +1,65 @@
+import type { SavepointPreview, SavepointReturn } from '@marnu/maker-shared/channels'
+import { hostBridge } from '../../host'
+import { describeFailure, translate, useText } from '../../texts'
+import { confirm } from '../../ui/confirm'
+import { notices } from '../../ui/notices'
+import styles from './savepoints.module.css'
+
+/** Gives the files back what they held before the turn that this message began, once the user has seen which. */
+export async function returnToSavepoint(sessionId: string, clientId: string): Promise<void> {
+  try {
+    const found = await hostBridge.savepoints.preview({ sessionId, clientId })
+    if (found.kind === 'none') return void notices.warning(translate(`savepoint.problem.${found.reason}`))
+    if (isSame(found)) return void notices.info(translate('savepoint.same'))
+    const isSure = await confirm({
+      title: translate('savepoint.title'),
+      description: <ReturnedFiles plan={found} />,
+      confirmText: translate('savepoint.confirm'),
+    })
+    if (isSure) await order(sessionId, found, translate('savepoint.done'), true)
+  } catch (failure) {
+    notices.error(describeFailure(failure))
+  }
+}
+
+async function order(
+  sessionId: string,
+  { commit, seen }: Pick<SavepointReturn, 'commit' | 'seen'>,
+  done: string,
+  offersUndo: boolean,
+): Promise<void> {
+  const result = await hostBridge.savepoints.returnTo({ sessionId, commit, seen })
+  if (result.kind === 'refused') return void notices.error(translate(`savepoint.problem.${result.reason}`))
+  const undo = () => {
+    order(sessionId, result.undo, translate('savepoint.undone'), false).catch((failure: unknown) =>
+      notices.error(describeFailure(failure)),
+    )
+  }
+  notices.success(done, offersUndo ? { label: translate('savepoint.undo'), onSelect: undo } : undefined)
+}
+
+const isSame = (found: Extract<SavepointPreview, { kind: 'found' }>) =>
+  found.restored.length + found.removed.length + found.staying.length === 0
+
+function ReturnedFiles({ plan }: { readonly plan: SavepointReturn }) {
+  const t = useText()
+  const parts = (['restored', 'removed', 'staying'] as const).filter((part) => plan[part].length > 0)
+  return (
+    <span className={styles.plan}>
+      <span>{t('savepoint.text')}</span>
+      {parts.map((part) => (
+        <span key={part} className={styles.part}>
+          <span>{t(`savepoint.${part}`, { count: plan[part].length })}</span>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is read with the arrow keys. */}
+          <span tabIndex={0} className={styles.files}>
+            {plan[part].map((file) => (
+              <bdi key={file} title={file}>
+                {file}
+              </bdi>
+            ))}
+          </span>
+        </span>
+      ))}
+    </span>
+  )
+}

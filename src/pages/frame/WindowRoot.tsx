@@ -1,0 +1,16 @@
+import { Outlet } from 'react-router'
+import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
+import { useHiddenWindowMarker } from './useHiddenWindowMarker'
+import { useSuppressNativeContextMenu } from './useSuppressNativeContextMenu'
+
+/** What holds in the small windows beside the main one. */
+export function WindowRoot() {
+  useSuppressNativeContextMenu()
+  useHiddenWindowMarker()
+  return (
+    <>
+      <OwnerSessionSync />
+      <Outlet />
+    </>
+  )
+}

@@ -1,0 +1,3 @@
+import { resolveWindowEntry } from './windowEntry'
+
+export const isMainWindow = resolveWindowEntry(window.location.href).windowKind === 'main'

@@ -1,0 +1,64 @@
+import { useEffect } from 'react'
+import { type ReviewRequest, reviewRequests } from '../common/openReview'
+import { useAppShortcut } from '../common/shortcuts'
+import { hostBridge } from '../host'
+import { showInSidebarWindow, sidebarTabs, sidebarWindow } from '../panels/sidebar'
+import { RIGHT_PANELS } from '../rightPanels'
+import { describeFailure } from '../texts'
+import { notices } from '../ui/notices'
+import { useStore } from '../ui/useStore'
+import { isMainWindow } from './boot/isMainWindow'
+import { frameState } from './frameState'
+
+/** The right sidebar of the open session: in this window, or in a window of its own that belongs to the main one. */
+export function useRightSidebar(sessionId: string | null) {
+  const { rightSidebarOpen: isOpenHere, isRightSidebarWide } = useStore(frameState)
+  const { detached, open } = useStore(sidebarWindow)
+  const isDetached = isMainWindow && detached
+  const isOpen = isDetached ? open : isOpenHere
+  const exists = sessionId !== null && RIGHT_PANELS.length > 0
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes to another session wants to see it.
+  useEffect(() => frameState.widenRightSidebar(false), [sessionId])
+  useEffect(() => {
+    if (isMainWindow) hostBridge.rightSidebarWindow.setContext({ sessionId })
+  }, [sessionId])
+  useEffect(
+    () =>
+      reviewRequests.subscribe(() => {
+        const request = reviewRequests.getSnapshot()
+        if (request) showReview(request).catch((failure: unknown) => notices.error(describeFailure(failure)))
+      }),
+    [],
+  )
+
+  const toggle = () => {
+    if (!isDetached) return frameState.toggleRightSidebar()
+    const { rightSidebarWindow } = hostBridge
+    const change = isOpen ? rightSidebarWindow.close() : rightSidebarWindow.open()
+    change.catch((failure: unknown) => notices.error(describeFailure(failure)))
+  }
+  useAppShortcut(
+    'toggle-right-sidebar',
+    () => {
+      toggle()
+      return true
+    },
+    { enabled: exists },
+  )
+  const isHere = exists && !isDetached && isOpen
+  return {
+    state: exists ? (isOpen ? 'open' : 'closed') : 'none',
+    isHere,
+    isWide: isHere && isRightSidebarWide,
+    home: isMainWindow ? 'main-window' : 'session-window',
+    toggle,
+  } as const
+}
+
+async function showReview({ sessionId }: ReviewRequest): Promise<void> {
+  if (await showInSidebarWindow.review()) return
+  await sidebarTabs.ensureSessionTabs(sessionId)
+  sidebarTabs.openSessionTab(sessionId, 'review')
+  frameState.openRightSidebar()
+}

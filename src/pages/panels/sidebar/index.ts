@@ -1,0 +1,3 @@
+export { RightSidebar } from './RightSidebar'
+export { sidebarTabs } from './sidebarTabs'
+export { openUsageWindow, showInSidebarWindow, sidebarWindow } from './sidebarWindow'

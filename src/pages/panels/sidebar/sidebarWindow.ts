@@ -1,0 +1,46 @@
+import type { SidebarWindowState } from '@marnu/maker-shared/channels'
+import { reviewRequests } from '../../common/openReview'
+import { hostBridge } from '../../host'
+import { describeFailure } from '../../texts'
+import { notices } from '../../ui/notices'
+import { Store } from '../../ui/Store'
+
+/** Whether the sidebar of the main window has a window of its own. */
+class SidebarWindowStore extends Store<SidebarWindowState> {
+  constructor() {
+    super(hostBridge.rightSidebarWindow.getState())
+    // Lives as long as the page.
+    hostBridge.rightSidebarWindow.onStateChanged((state) => this.replace(state))
+  }
+}
+
+export const sidebarWindow = new SidebarWindowStore()
+
+/** What the app and its agents use of this computer. Only the main window can have it beside itself. */
+export function openUsageWindow(): void {
+  hostBridge.resourceUsageWindow.open().catch((failure: unknown) => notices.error(describeFailure(failure)))
+}
+
+/** Lets the other window show what was asked for. False when this window's own sidebar is the place for it. */
+export const showInSidebarWindow = {
+  async review(): Promise<boolean> {
+    const request = reviewRequests.getSnapshot()
+    if (!sidebarWindow.getSnapshot().detached || request?.source.kind !== 'turns') return false
+    const { sessionId, source, path } = request
+    const command = {
+      type: 'open-turn-review',
+      sessionId,
+      changeSetIds: source.changeSetIds,
+      selectedPath: path,
+    } as const
+    const isElsewhere = (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+    if (isElsewhere) reviewRequests.take(request)
+    return isElsewhere
+  },
+  async file(absPath: string, line: number | undefined): Promise<boolean> {
+    const { detached, open, hostSessionId: sessionId } = sidebarWindow.getSnapshot()
+    if (!detached || !open || sessionId === null) return false
+    const command = { type: 'open-file-browser', sessionId, absPath, line: line ?? null } as const
+    return (await hostBridge.rightSidebarWindow.routeCommand(command)) !== 'attached'
+  },
+}

@@ -1,0 +1,1 @@
+export { GithubSettings } from './GithubSettings'

@@ -1,0 +1,1 @@
+export { WorktreeSettings } from './WorktreeSettings'

@@ -1,0 +1,19 @@
+import type { RouteObject } from 'react-router'
+import { WindowRoot } from '../frame'
+
+/** What the windows beside the main one show. The host opens them by these addresses. */
+export const windowRoutes: readonly RouteObject[] = [
+  {
+    element: <WindowRoot />,
+    children: [
+      {
+        path: '/right-sidebar',
+        lazy: async () => ({ Component: (await import('./SidebarWindow')).SidebarWindow }),
+      },
+      {
+        path: '/resource-usage',
+        lazy: async () => ({ Component: (await import('./UsageWindow')).UsageWindow }),
+      },
+    ],
+  },
+]
