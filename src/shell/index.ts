@@ -10,6 +10,7 @@ import { createLifecycle, type ManagedLifecycle } from './lifecycle'
 import { createPageLook } from './pageLook'
 import { createPageServer } from './pageServer'
 import { readFacts, readPaths } from './paths'
+import { printPdf } from './printPdf'
 import { becomeInstance, type Instance } from './singleInstance'
 import type { Shell, ShellFacts, ShellPaths } from './types'
 import { createWindows, type ManagedWindows } from './windows'
@@ -128,6 +129,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     lifecycle,
     windows,
     bridge: bridges.bridge,
+    printPdf: (html) => printPdf(html, env),
     startHelper: (script, helper) => startHelper(path.join(appRoot, 'dist/workers'), script, helper),
   }
 }

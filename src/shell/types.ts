@@ -278,4 +278,6 @@ export interface Shell {
   readonly encryption: StringEncryption
   /** Starts a script of `dist/workers` as a process of its own, without standard streams. */
   startHelper(script: string, options: HelperOptions): Helper
+  /** The page as a PDF. It reaches no network; the rest is up to its own policy. */
+  printPdf(html: string): Promise<Uint8Array>
 }

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { toolServerChannels } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
 import type { Core } from './core'
@@ -23,6 +24,14 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
   tools.addSource(async () => {
     const hasAny = await captureOwner().db.queryOne('SELECT 1 FROM custom_mcp_servers LIMIT 1')
     return hasAny ? (await customServers()).listServers() : []
+  })
+}
+
+/** Tools for office documents. */
+export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void {
+  tools.addSource(async () => {
+    const { createDocumentTools } = await import('../tools/documents')
+    return [createDocumentTools({ shell, workersDir: path.join(shell.paths.app, 'dist/workers') })]
   })
 }
 

@@ -1,7 +1,7 @@
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
-import { connectHelperTools, connectToolServers } from './agentTools'
+import { connectDocumentTools, connectHelperTools, connectToolServers } from './agentTools'
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
@@ -64,6 +64,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   )
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)
+  connectDocumentTools(core, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { buildSync } from 'esbuild'
+import { build, buildSync } from 'esbuild'
+import { dependencies } from '../../../package.json'
 
 /** A directory for one test. */
 export function makeTestDir(): string {
@@ -20,6 +21,21 @@ export function buildTestScript(directory: string, source: string): string {
     outfile,
   })
   return outfile
+}
+
+/** Builds workers of the app into a folder from which they can load the installed packages. */
+export async function buildTestWorkers(directory: string, ...names: readonly string[]): Promise<void> {
+  fs.symlinkSync(path.resolve('node_modules'), path.join(directory, 'node_modules'))
+  fs.writeFileSync(path.join(directory, 'package.json'), '{"type":"module"}')
+  await build({
+    entryPoints: names.map((name) => `src/workers/${name}.ts`),
+    outdir: directory,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    // Those of the workspace become a part of the worker.
+    external: Object.keys(dependencies),
+  })
 }
 
 export function startScript(script: string, ...args: readonly string[]): ChildProcess {

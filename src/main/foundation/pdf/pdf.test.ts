@@ -1,9 +1,7 @@
 import fs from 'node:fs'
-import path from 'node:path'
-import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startHelper } from '../../../shell/helpers'
-import { makeTestDir } from '../testProcesses'
+import { buildTestWorkers, makeTestDir } from '../testProcesses'
 import { extractReviewPdfTextInChild, inspectPdfPagesInChild } from './pdfProcess'
 
 const limits = { timeoutMs: 30_000, maxPages: 2, maxInputBytes: 10_000 }
@@ -18,16 +16,7 @@ const read = (bytes: Buffer, maxChars = 100, changed = {}) =>
 
 beforeAll(async () => {
   folder = makeTestDir()
-  fs.symlinkSync(path.resolve('node_modules'), path.join(folder, 'node_modules'))
-  fs.writeFileSync(path.join(folder, 'package.json'), '{"type":"module"}')
-  await build({
-    entryPoints: ['src/workers/reviewPdfUtilityProcess.ts'],
-    outdir: folder,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    external: ['pdfjs-dist'],
-  })
+  await buildTestWorkers(folder, 'reviewPdfUtilityProcess')
 })
 afterAll(() => fs.rmSync(folder, { recursive: true, force: true }))
 

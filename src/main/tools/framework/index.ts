@@ -2,5 +2,5 @@ export { createTaskToolCallAuthorizer, type ToolCallAuthorizer, withToolCallAuth
 export { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './entries'
 export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'
 export * from './payloads'
-export { ToolRegistry } from './registry'
+export { describeTool, ToolRegistry } from './registry'
 export type { ToolCaller, ToolDefinition, ToolResult } from './types'

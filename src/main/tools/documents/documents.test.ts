@@ -1,0 +1,124 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startHelper } from '../../../shell/helpers'
+import { printPdf } from '../../../shell/printPdf'
+import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
+import type { ToolResult } from '../framework'
+import { createDocumentTools } from './index'
+
+let workersDir: string
+let home: string
+let root: string
+const printed: string[] = []
+
+beforeAll(async () => {
+  workersDir = makeTestDir()
+  await buildTestWorkers(workersDir, 'documents', 'reviewPdfUtilityProcess')
+})
+afterAll(() => fs.rmSync(workersDir, { recursive: true, force: true }))
+beforeEach(() => {
+  home = makeTestDir()
+  root = path.join(home, 'work')
+  fs.mkdirSync(root)
+  return () => fs.rmSync(home, { recursive: true, force: true })
+})
+
+async function call(name: string, args: Readonly<Record<string, unknown>>) {
+  const tools = createDocumentTools({
+    workersDir,
+    shell: {
+      startHelper: (script, options) => startHelper(workersDir, script, options),
+      printPdf(html) {
+        printed.push(html)
+        return printPdf(html, process.env)
+      },
+    },
+  })
+  const [here, there] = InMemoryTransport.createLinkedPair()
+  const client = new Client({ name: 'agent', version: '1' })
+  const server = await tools.create({ agentKind: 'pi', workingDir: root, sessionId: 's1' })
+  await Promise.all([server.connect(there), client.connect(here)])
+  const { content } = (await client.callTool({ name, arguments: { ...args } })) as ToolResult
+  const text = content[0]?.type === 'text' ? content[0].text : ''
+  return text.startsWith('{') ? JSON.parse(text) : { text }
+}
+
+test('a workbook that was written is read again, part by part', async () => {
+  const rows = [
+    ['North', 1200, { formula: 'B2*2', result: 2400 }],
+    ['South', null, true],
+  ]
+  const sheets = [{ name: 'Sales', header: ['Region', 'Amount', 'Twice'], rows }]
+  expect(await call('make_xlsx', { path: 'out/book.xlsx', sheets })).toMatchObject({ ok: true })
+  expect(await call('read_sheet', { path: 'out/book.xlsx', start_row: 2, start_column: 2 })).toMatchObject({
+    sheet: 'Sales',
+    rows: [
+      [1200, 2400],
+      [null, true],
+    ],
+    totalRows: 3,
+    totalColumns: 3,
+  })
+  fs.writeFileSync(path.join(root, 'a.csv'), '\ufeffa;b,"x ""y""\nz"\r\n,\r\nlast')
+  expect(await call('read_sheet', { path: 'a.csv' })).toMatchObject({
+    rows: [['a;b', 'x "y"\nz'], ['', ''], ['last']],
+    totalRows: 3,
+  })
+})
+
+test('Word and PowerPoint files are whole packages, and replace nothing without being told to', async () => {
+  const word = { path: 'report.docx', title: 'Report', content: '# One\n\n1. a\n   - b\n\n| x |\n|---|\n| y |' }
+  const deck = { path: 'deck.pptx', title: 'Deck', slides: [{ title: 'One', bullets: ['a'], notes: 'b' }] }
+  for (const [tool, args] of [['make_docx', word] as const, ['make_pptx', deck] as const]) {
+    expect(await call(tool, args)).toMatchObject({ ok: true, path: path.join(root, args.path) })
+    expect(fs.readFileSync(path.join(root, args.path)).subarray(0, 2).toString()).toBe('PK')
+    expect(await call(tool, args)).toMatchObject({ errorCode: 'FILE_EXISTS', data: { hint: expect.any(String) } })
+    expect(await call(tool, { ...args, overwrite: true })).toMatchObject({ ok: true })
+  }
+  expect(fs.readdirSync(root).sort()).toEqual(['deck.pptx', 'report.docx'])
+})
+
+test('a report shows the pictures of the session, and nothing else gets into it', async () => {
+  fs.writeFileSync(path.join(home, 'secret.png'), 'secret')
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9"/></svg>'
+  fs.writeFileSync(path.join(root, 'logo.svg'), picture)
+  fs.writeFileSync(path.join(root, 'look.css'), '@charset "utf-8"; p { background: url(logo.svg) }')
+  const page = (body: string) => ({ path: 'report.pdf', overwrite: true, html: `<title>Results</title><body>${body}` })
+  const body =
+    '<link rel=stylesheet href=look.css><h1>Hello</h1><img src="logo.svg" onerror="x()"><p><a href="https://a.test">a</a><script>document.write("run")</script><iframe src="file:///etc/hostname"></iframe>'
+  expect(await call('render_pdf', page(body))).toMatchObject({ ok: true, path: path.join(root, 'report.pdf') })
+  expect(printed.at(-1)).not.toMatch(/<script|<iframe|onerror|logo\.svg/)
+  expect(await call('inspect_pdf', { path: 'report.pdf', pages: [1] })).toMatchObject({
+    numPages: 1,
+    pages: [{ textPreview: expect.stringMatching(/^Hello\s+a$/), blank: false }],
+  })
+  for (const [reference, errorCode] of [
+    ['https://a.test/a.png', 'PATH_NOT_ALLOWED'],
+    ['//a.test/a.png', 'PATH_NOT_ALLOWED'],
+    ['../secret.png', 'PATH_NOT_ALLOWED'],
+    [`file://${home}/secret.png`, 'PATH_NOT_ALLOWED'],
+    ['missing.png', 'NOT_A_FILE'],
+  ]) {
+    expect(await call('render_pdf', page(`<img src="${reference}">`)), reference).toMatchObject({ errorCode })
+    expect(await call('render_pdf', page(`<p style="background:url(${reference})">`)), reference).toMatchObject({
+      errorCode,
+    })
+  }
+})
+
+test('no path leads out of the working directory', async () => {
+  fs.symlinkSync(home, path.join(root, 'up'))
+  fs.writeFileSync(path.join(home, 'a.csv'), 'secret')
+  fs.symlinkSync(path.join(home, 'a.csv'), path.join(root, 'link.csv'))
+  const book = { sheets: [{ name: 'a', rows: [] }] }
+  for (const file of ['../b.xlsx', 'up/b.xlsx', path.join(home, 'b.xlsx')]) {
+    expect(await call('make_xlsx', { ...book, path: file })).toMatchObject({ errorCode: 'PATH_NOT_ALLOWED' })
+  }
+  for (const file of ['../a.csv', 'up/a.csv', 'link.csv']) {
+    expect(await call('read_sheet', { path: file })).toMatchObject({ errorCode: expect.stringMatching(/PATH|FILE/) })
+  }
+  expect(fs.readdirSync(home).sort()).toEqual(['a.csv', 'work'])
+})

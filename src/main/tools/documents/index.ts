@@ -1,0 +1,59 @@
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import type { Shell } from '../../../shell/types'
+import { createLogger } from '../../foundation/logger'
+import {
+  describeTool,
+  errorPayload,
+  logToolResultErrorCode,
+  type ToolCaller,
+  ToolRegistry,
+  type ToolServer,
+  unexpectedFailure,
+} from '../framework'
+import { DocsPathError } from './errors'
+import { addReadingTools } from './readingTools'
+import { addWritingTools } from './writingTools'
+
+export interface DocumentToolsOptions {
+  readonly workersDir: string
+  readonly shell: Pick<Shell, 'startHelper' | 'printPdf'>
+}
+
+export type DocsToolRegistry = ToolRegistry<'documents'>
+
+const NAME = 'marnu_docs'
+
+const TAIL = 'Paths are relative to the working directory of the session, and nothing outside of it can be reached.'
+
+/** The tools by which agents write and read office documents. */
+export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
+  const registry: DocsToolRegistry = new ToolRegistry(['documents'])
+  addWritingTools(registry, options)
+  addReadingTools(registry, options)
+  const logger = createLogger('tools/documents')
+
+  async function call(tool: string, args: unknown, caller: ToolCaller) {
+    const result = await registry.call(tool, args, caller).catch((error) => {
+      if (!(error instanceof DocsPathError)) return unexpectedFailure(error)
+      const { code, message, hint } = error
+      return errorPayload(code, message, { data: { message, hint } })
+    })
+    logToolResultErrorCode({ logger, server: NAME, tool, result, sessionId: caller.sessionId })
+    return result
+  }
+
+  return {
+    name: NAME,
+    isTrusted: true,
+    create(caller) {
+      const server = new McpServer({ name: NAME, version: '1.0.0' })
+      for (const tool of registry.list()) {
+        const description = `${describeTool(tool).description} ${TAIL}`
+        server.registerTool(tool.name, { description, inputSchema: tool.inputShape }, (args: unknown) =>
+          call(tool.name, args, caller),
+        )
+      }
+      return server
+    },
+  }
+}
