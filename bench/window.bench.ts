@@ -5,10 +5,12 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 import { closedEnvironment, freePort, type HostProcess, launchHost, makeHome } from '../e2e/support/host'
 import { findBrowser } from '../src/shell/findBrowser'
+import { addSession } from '../src/main/localDb/schema/testRows'
 import { median, printFigure } from './support/figure'
 
 // How quickly the window answers, and what the host takes while nothing happens. Everything is measured from outside,
@@ -26,6 +28,7 @@ try {
   await measureStart()
   await measurePauses()
   await measureBridge()
+  await measureSidebar()
   await measureIdleHost()
 } finally {
   fs.rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
@@ -138,6 +141,57 @@ async function measureBridge() {
   }
   printFigure('bridge request, ms', median(times[0]) / 1000, median(times[1]) / 1000, { times: 2 })
   await Promise.all([end(app, ours.browser), end(bare, theirs.browser)])
+}
+
+/** Whoever has many sessions waits no longer for the list than somebody with few. */
+async function measureSidebar() {
+  const few = await useSidebar(50)
+  const many = await useSidebar(5000)
+  printFigure('list of 5,000 sessions after a reload, ms, against one of 50', many.opened, few.opened, { times: 1.5 })
+  printFigure('list of 5,000 sessions: longest task while it scrolls, ms', many.longestTask, undefined, { atMost: 50 })
+}
+
+async function useSidebar(count: number): Promise<{ readonly opened: number; readonly longestTask: number }> {
+  const own = makeHome()
+  const address = 'http://app.marnu.localhost/'
+  const first = await launchHost(own)
+  await end(first, (await attach(first, address)).browser)
+  const database = new Sqlite(path.join(own, 'data/marnu-local.db'))
+  database.transaction(() => {
+    for (let index = 0; index < count; index++) {
+      // All of the last day, so that none is behind "Show more".
+      const time = Date.now() - index * 15_000
+      const columns = { working_dir: `/work/project${index % 40}`, created_at: time, updated_at: time }
+      addSession(database, `session${index}`, { title: `Look at the thing with number ${index}`, ...columns })
+    }
+  })()
+  database.close()
+
+  const app = await launchHost(own)
+  const { browser, page } = await attach(app, address)
+  const opened: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await page.reload()
+    await page.getByRole('treeitem').first().waitFor()
+    opened.push(await page.evaluate<number>('performance.now()'))
+  }
+  // The rest of the list has come by then.
+  await wait(3_000)
+  const longestTask = await page.evaluate<number>(`(async () => {
+    const tasks = [0]
+    new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration)))
+      .observe({ type: 'longtask' })
+    const list = document.querySelector('[role=tree]')
+    for (let step = 0; step < 200; step++) {
+      list.scrollTop = (list.scrollHeight * step) / 200
+      await new Promise(requestAnimationFrame)
+    }
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return Math.max(...tasks)
+  })()`)
+  await end(app, browser)
+  fs.rmSync(own, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  return { opened: median(opened), longestTask }
 }
 
 async function measureIdleHost() {

@@ -144,15 +144,19 @@ test('a message far up opens at once, and the conversation reads on from there i
     [1, 1075],
   ] as const) {
     let last = await firstShown()
-    await until(`message ${target}`, async () => {
-      await page.mouse.wheel(0, direction * 800)
-      await page.waitForTimeout(30)
-      const first = await firstShown()
-      // A page that comes in takes nobody elsewhere.
-      expect(Math.abs(first - last)).toBeLessThan(20)
-      last = first
-      return direction * (first - target) > 0
-    })
+    await until(
+      `message ${target}`,
+      async () => {
+        await page.mouse.wheel(0, direction * 800)
+        await page.waitForTimeout(30)
+        const first = await firstShown()
+        // A page that comes in takes nobody elsewhere.
+        expect(Math.abs(first - last)).toBeLessThan(20)
+        last = first
+        return direction * (first - target) > 0
+      },
+      60_000,
+    )
   }
   await log.press('End')
   await log.getByText('the last message').waitFor()

@@ -1,7 +1,9 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { freshHome, startApp, until } from './support/app'
+import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { holdRequests, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
@@ -150,5 +152,144 @@ test('somebody who only uses the keyboard starts sessions in a row, and no stray
   await page.getByRole('alertdialog').press('Escape')
   await page.getByRole('tree').and(page.locator(':focus')).waitFor()
   for (const job of jobs) expect(await session(page, new RegExp(`${job}.*Working`)).count()).toBe(1)
+  await model.close()
+})
+
+/** Sessions without a word in them, by the name of their project's folder. */
+async function addSessions(app: RunningApp, titles: Readonly<Record<string, readonly string[]>>): Promise<void> {
+  for (const [name, own] of Object.entries(titles)) {
+    const workingDir = path.join(app.home, 'work', name)
+    fs.mkdirSync(workingDir, { recursive: true })
+    for (const title of own) {
+      await app.page.evaluate(
+        async (options) => {
+          const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+          const model = { model: 'none', providerId: null, effort: null, permissionMode: 'ask' }
+          await maker.createSession({ agentKind: 'claude-code', workspaceKind: 'project', ...model, ...options })
+        },
+        { title, workingDir },
+      )
+    }
+  }
+}
+
+const lines = (page: Page) => page.getByRole('treeitem').allInnerTexts()
+const shows = (page: Page, expected: readonly string[]) =>
+  until(`the list to be ${expected}`, async () => (await lines(page)).join() === expected.join())
+
+test('the list is as the user has arranged it, in every window and after a restart', async () => {
+  const home = freshHome()
+  const app = await startApp({ home })
+  const { page } = app
+  await addSessions(app, { api: ['a1'], museum: ['m1'], web: ['w1', 'w2', 'w3'] })
+  await shows(page, ['web', 'w3', 'w2', 'w1', 'museum', 'm1', 'api', 'a1'])
+  const line = (name: string) => page.getByRole('treeitem', { name, exact: true })
+
+  // Projects by drag and by keys, and a name of their own.
+  await line('api').dragTo(line('web'))
+  await shows(page, ['api', 'a1', 'web', 'w3', 'w2', 'w1', 'museum', 'm1'])
+  await page.getByRole('tree').press('Home')
+  await page.keyboard.press('Alt+ArrowDown')
+  await page.keyboard.press('F2')
+  await page.keyboard.type('Gateway')
+  await page.keyboard.press('Enter')
+  await shows(page, ['web', 'w3', 'w2', 'w1', 'Gateway', 'a1', 'museum', 'm1'])
+
+  // Pins have an order, too.
+  for (const name of ['w1', 'w2', 'w3']) {
+    await line(name).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Pin', exact: false }).first().click()
+  }
+  await shows(page, ['Pinned', 'w3', 'w2', 'w1', 'Gateway', 'a1', 'museum', 'm1'])
+  await line('w1').dragTo(line('w3'))
+  await shows(page, ['Pinned', 'w1', 'w3', 'w2', 'Gateway', 'a1', 'museum', 'm1'])
+
+  // A tag of the user's own for two sessions at once, and only those in the list.
+  await line('m1').click({ modifiers: ['Control'] })
+  await line('w2').click({ modifiers: ['Control'] })
+  await line('w2').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Tags' }).click()
+  await page.getByRole('menuitem', { name: 'Edit tags' }).click()
+  await page.keyboard.type('Release')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Name of “Release”' }).waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
+  const view = page.getByRole('button', { name: 'Arrange the list' })
+  await view.click()
+  await page.getByRole('menuitem', { name: 'Only with tag' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Release' }).click()
+  const tagged = ['Pinned', 'w2', 'museum', 'm1']
+  await shows(page, tagged)
+
+  await session(page, /m1/).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const second = await until('the second window', async () => app.pages().find((one) => one.url().includes('secondary')))
+  await second.getByRole('button', { name: 'Show sidebar' }).click()
+  await shows(second, tagged)
+  await second.getByRole('button', { name: 'Stop filtering by “Release”' }).click()
+  await second.getByRole('treeitem', { name: 'museum' }).click({ button: 'right' })
+  await second.getByRole('menuitem', { name: 'Remove from sidebar' }).click()
+  const arranged = ['Pinned', 'w1', 'w3', 'w2', 'Gateway', 'a1']
+  await Promise.all([page, second].map((one) => shows(one, arranged)))
+  await app.quit()
+
+  const again = await startApp({ home })
+  await shows(again.page, arranged)
+  await again.page.getByRole('button', { name: 'Arrange the list' }).click()
+  await again.page.getByRole('menuitem', { name: 'Bring a project back' }).click()
+  await again.page.getByRole('menuitem', { name: 'museum' }).click()
+  await shows(again.page, [...arranged, 'museum', 'm1'])
+})
+
+test('many sessions are archived, restored and deleted at once, and a session dragged out gets a window', async () => {
+  const words = Array.from({ length: 400 }, (_, index) => `word${index} `)
+  const model = await modelServer([{ user: 'talk long', answer: { text: words, delayMs: 100 } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model, path.join(app.home, 'work/shop'))
+  await addSessions(app, { shop: ['one', 'two', 'three', 'four', 'five'] })
+  await say(page, 'talk long')
+  await page.getByText(/word5 /).waitFor()
+  const line = (name: string) => page.getByRole('treeitem', { name })
+
+  // By clicks, and what is archived comes back.
+  await line('four').click()
+  await line('two').click({ modifiers: ['Shift'] })
+  await page.getByText('3 selected').waitFor()
+  await page.keyboard.press('Delete')
+  await page.getByText('3 sessions were archived.').waitFor()
+  await shows(page, ['shop', 'talk long', 'five', 'one'])
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await line('three').waitFor()
+
+  // By keys alone, with one that still works among them, and one that can't be deleted.
+  const list = page.getByRole('tree')
+  await list.press('Home')
+  await list.press('ArrowDown')
+  for (let count = 0; count < 4; count++) await list.press('Shift+ArrowDown')
+  await page.getByText('5 selected').waitFor()
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype
+    let isFirst = true
+    WebSocket.prototype.send = function (data) {
+      const isRefused = isFirst && String(data).includes('"deleted"')
+      if (isRefused) isFirst = false
+      send.call(this, isRefused ? String(data).replace('"deleted"', '"nowhere"') : data)
+    }
+  })
+  await list.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Delete 5 sessions' }).press('Enter')
+  const question = page.getByRole('alertdialog', { name: 'Delete 5 sessions?' })
+  await question.getByText('Still working, and stopped by this: “talk long”.').waitFor()
+  await question.getByRole('button', { name: 'Delete' }).click()
+  await page.getByText(/^Could not be deleted: “[a-z ]+”\.$/).waitFor()
+  await until('two sessions to be left', async () => (await lines(page)).length === 3)
+
+  const left = session(page, 'one')
+  await left.locator('[draggable=true]').evaluate((row) => {
+    const place = { screenX: screen.width + 500, screenY: 40 }
+    row.dispatchEvent(new DragEvent('dragend', { bubbles: true, dataTransfer: new DataTransfer(), ...place }))
+  })
+  await until('a window for it', async () => app.pages().some((one) => one.url().includes('secondary')))
   await model.close()
 })

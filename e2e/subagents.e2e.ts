@@ -73,19 +73,21 @@ test('each subagent has its own work, which is followed, stopped and found again
   await again.page.getByRole('treeitem', { name: 'look it up' }).click()
   await again.page.getByRole('button', { name: /used 2 subagents/i }).click()
   await again.page.getByRole('button', { name: /^Ran echo ready to serve; sleep 300$/ }).click()
-  await again.page.getByText('ready to serve', { exact: true }).waitFor()
+  await again.page.getByText(/^ready to serve/).waitFor()
   await again.page.getByRole('button', { name: /^Subagent: Wait for news\s*stopped/ }).waitFor()
   await again.page.getByRole('button', { name: /^Subagent: Read the docs/ }).click()
   await again.page.getByRole('region', { name: 'Read the docs' }).getByText('There are three of them.').waitFor()
   await model.close()
 })
 
-test('a subagent of Codex has its own work, too', async () => {
+test('a subagent of Codex has its own work, too, and its commands tell what they write', async () => {
   const spawn = { name: 'multi_agent_v1:spawn_agent', input: { message: 'look around', agent_type: 'default' } }
+  const serving = { cmd: 'sleep 2; echo ready to serve; sleep 300', yield_time_ms: 250 }
   const model = await withToolGroups(
     await modelServer([
       { toolResult: 'from the subagent', answer: { text: 'I found it.' } },
       { toolResult: /^/, answer: { text: 'It works for me.' } },
+      { user: 'serve it', answer: { toolCalls: [{ name: 'exec_command', input: serving }] } },
       { user: 'send one', answer: { toolCalls: [spawn] } },
       {
         when: ({ body }) => JSON.stringify(body).includes('look around'),
@@ -102,5 +104,10 @@ test('a subagent of Codex has its own work, too', async () => {
   expect(await page.getByRole('log').innerText()).not.toContain('I found it.')
   await page.getByRole('button', { name: /^Subagent: / }).click()
   await page.getByRole('log').getByText('I found it.').waitFor()
+  await page.getByRole('button', { name: 'Back to the conversation' }).click()
+
+  await say(page, 'serve it')
+  await page.getByRole('button', { name: /^In the background: sleep 2; echo ready/ }).click()
+  await page.getByRole('region', { name: /^Output of “sleep 2; echo ready/ }).getByText('ready to serve').waitFor()
   await model.close()
 })

@@ -28,14 +28,40 @@ export function writeSessions(home: string, count: number, messagesEach: number)
       const end = Date.now() - (session * DAY_MS) / 12 - 60_000
       const agent = ['cc', 'codex', 'pi'][session % 3]
       const folder = `/work/project-${session % 24}`
-      addSession.run(id, `Task ${session} ${text(4)}`, session % 5 === 4 ? 'archived' : 'active', folder, agent, end, end, end)
+      addSession.run(
+        id,
+        `Task ${session} ${text(4)}`,
+        session % 5 === 4 ? 'archived' : 'active',
+        folder,
+        agent,
+        end,
+        end,
+        end,
+      )
       for (let place = 0; place < messagesEach; place++) {
         const isUser = place % 2 === 0
         const content = isUser ? JSON.stringify({ text: text(12), images: [], files: [] }) : text(60)
-        addMessage.run(`${id}-${place}`, id, `${id}-${place}`, isUser ? 'user' : 'assistant', content, end - 1000 * (messagesEach - place))
+        addMessage.run(
+          `${id}-${place}`,
+          id,
+          `${id}-${place}`,
+          isUser ? 'user' : 'assistant',
+          content,
+          end - 1000 * (messagesEach - place),
+        )
       }
     }
   })()
+  connection.close()
+}
+
+/** One more, without messages. */
+export function addSession(home: string, id: string): void {
+  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const now = Date.now()
+  connection
+    .prepare('INSERT INTO sessions (id, title, working_dir, created_at, updated_at) VALUES (?, ?, ?, ?, ?)')
+    .run(id, id, '/work/long', now, now)
   connection.close()
 }
 

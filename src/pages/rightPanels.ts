@@ -1,4 +1,4 @@
-import { selectedFileOf, type SidebarTab, type SidebarTabKind } from '@marnu/maker-shared/sidebarTabs'
+import { type SidebarTab, type SidebarTabKind, selectedFileOf } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { Files, Gauge, GitCompare, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'

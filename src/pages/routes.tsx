@@ -25,6 +25,7 @@ export function createAppRouter() {
                 { path: '/cc-agent', element: <ChatView name="NewSessionView" /> },
                 { path: '/cc-agent/new', element: <ChatView name="NewSessionView" /> },
                 { path: '/cc-agent/boot', element: <BootSessionRoute /> },
+                { path: '/cc-agent/scheduled', element: <ChatView name="SchedulesView" /> },
                 { path: '/cc-agent/:sessionId', element: <ChatView name="SessionView" /> },
               ],
             },

@@ -24,6 +24,8 @@ interface QueueOrigin {
   readonly kind: 'desktop' | 'session' | 'orca' | 'scheduler' | 'bot' | 'plugin'
   readonly senderSessionId?: string
   readonly senderSessionTitle?: string
+  readonly scheduleId?: string
+  readonly runId?: string
   readonly label?: string
   readonly displayText?: string
 }

@@ -4,7 +4,7 @@ import { isRecord } from './records'
  * On what a decision rests that the user did not make. The first four allow, the others leave it to the user, and a model
  * can do both.
  */
-export const REVIEW_GROUNDS = [
+const REVIEW_GROUNDS = [
   /** It only reads, or changes nothing that matters. */
   'harmless',
   /** It writes a file in the folders that the agent works in. */

@@ -24,6 +24,8 @@ export const SESSION_SOURCES = [
   'marnu-make-merge',
 ] as const
 
+export type SessionSource = (typeof SESSION_SOURCES)[number]
+
 export function isListedOnDesktop({ source }: { readonly source: string }): boolean {
   return DESKTOP_TASK_LIST_SESSION_SOURCES.some((listed) => listed === source)
 }

@@ -1,8 +1,10 @@
 import { isRecord } from './records'
 
+export type Currency = 'CNY' | 'USD'
+
 export interface RegionalMoney {
   readonly amount: number
-  readonly currency: 'CNY' | 'USD'
+  readonly currency: Currency
   readonly approximate: boolean
   readonly kind: 'actual-cost' | 'value-estimate'
   readonly estimateReasons?: readonly string[]
@@ -22,6 +24,8 @@ export interface TurnUsageDetails {
   readonly model?: string
   readonly models?: readonly string[]
   readonly perModelCost?: readonly { readonly model: string; readonly money: RegionalMoney }[]
+  /** Models whose price nobody knows: the costs are without them. */
+  readonly unpricedModels?: readonly string[]
 }
 
 export type TurnUsageInput = Readonly<Partial<Record<keyof TurnUsageDetails, unknown>>>
@@ -38,7 +42,8 @@ export function buildTurnUsageDetails(given: TurnUsageInput): TurnUsageDetails |
   const turnDurationMs = count(given.turnDurationMs)
   if (totalTokens <= 0 && !turnDurationMs) return null
   const model = modelName(given.model)
-  const models = [...new Set(Array.isArray(given.models) ? given.models.flatMap((one) => modelName(one) ?? []) : [])]
+  const models = modelNames(given.models)
+  const unpricedModels = modelNames(given.unpricedModels)
   const perModelCost = sanitizePerModelCost(given.perModelCost)
   return {
     inputTokens,
@@ -52,6 +57,7 @@ export function buildTurnUsageDetails(given: TurnUsageInput): TurnUsageDetails |
     ...(model && { model }),
     ...(models.length && { models }),
     ...(perModelCost && { perModelCost }),
+    ...(unpricedModels.length && { unpricedModels }),
   }
 }
 
@@ -109,6 +115,10 @@ function legacyUsdMoney(amount: unknown): RegionalMoney | undefined {
 
 function count(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.round(value) : 0
+}
+
+function modelNames(value: unknown): string[] {
+  return [...new Set(Array.isArray(value) ? value.flatMap((one) => modelName(one) ?? []) : [])]
 }
 
 function modelName(value: unknown): string | undefined {

@@ -36,7 +36,14 @@ export function connectPermissionReview(
       log: core.log,
     })
   })
-  agents.reviewPermission.set(async (request, call) => (await reviewer()).review(request, call))
+  agents.reviewPermission.set(async (request, call) => {
+    try {
+      return await (await reviewer()).review(request, call)
+    } catch (error) {
+      core.log.warn('permissions are left to the user', { sessionId: call.sessionId, error })
+      return { verdict: 'ask', ground: 'no-verdict' }
+    }
+  })
   agents.noteReviewed.set(records.noteReviewed)
   sessionHost.reviewToolLoop.set(async (loop, sessionId, signal) => {
     const session = await readSessionModel(sessionId)

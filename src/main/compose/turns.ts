@@ -10,6 +10,7 @@ import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
+import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
 import { connectWorktrees } from './worktrees'
 
@@ -65,6 +66,7 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
+  connectSchedules(core, data, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

@@ -1,6 +1,5 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
-import { errorText } from '../foundation/errorCode'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
@@ -25,7 +24,7 @@ export interface PermissionReviewOptions {
   readonly readSessionModel: (sessionId: string) => Promise<SessionModel | undefined>
   /** In which a model gives its reasons. */
   readonly language: () => string
-  readonly log: Pick<Logger, 'info' | 'warn'>
+  readonly log: Pick<Logger, 'info'>
 }
 
 export interface PermissionReviewer {
@@ -36,6 +35,7 @@ export interface PermissionReviewer {
 /** With blocked actions that are remembered. */
 const MAX_SESSIONS = 100
 const NO_VERDICT: PermissionReview = { verdict: 'ask', ground: 'no-verdict' }
+const ALWAYS_ASKED: PermissionReview = { verdict: 'ask', ground: 'always-asked' }
 const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
 
 /**
@@ -51,8 +51,7 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
     const actions = actionsOf(request, call)
     const verdicts = actions.map((action) => judgeByRules(action, call))
-    if (verdicts.some((verdict) => verdict?.ground === 'always-asked'))
-      return { verdict: 'ask', ground: 'always-asked' }
+    if (verdicts.some((verdict) => verdict?.ground === 'always-asked')) return ALWAYS_ASKED
     if (call.isFree) return { verdict: 'allow', ground: 'harmless' }
     const missing = actions.map(missingReviewEvidence).find(Boolean)
     if (missing) return { ...UNCLEAR, reason: missing }
@@ -100,15 +99,10 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
 
   return {
     async review(request, call) {
-      try {
-        const answer = await review(request, call)
-        const { verdict, ground } = answer
-        if (!call.isFree) log.info('permission reviewed', { sessionId: call.sessionId, verdict, ground })
-        return answer
-      } catch (error) {
-        log.warn('a permission could not be reviewed', { sessionId: call.sessionId, error: errorText(error) })
-        return NO_VERDICT
-      }
+      const answer = await review(request, call)
+      const { verdict, ground } = answer
+      if (!call.isFree) log.info('permission reviewed', { sessionId: call.sessionId, verdict, ground })
+      return answer
     },
     dispose: stopServing,
   }

@@ -53,7 +53,7 @@ function start(answers: readonly (string | null | (() => string))[] = [], said: 
     requestText,
     readSessionModel: async () => ({ agentKind: 'claude-code', providerId: 'p', model: 'm' }),
     language: () => 'en',
-    log: { info() {}, warn() {} },
+    log: { info() {} },
   })
   const review = (toolName: string, input: PermissionRequest['input'], more: Partial<ReviewedCall> = {}) =>
     reviewer.review(
@@ -76,6 +76,9 @@ test.each([
   ['changes a file', 'Edit', { file_path: path.join(workingDir, 'a.txt') }, 'allow', 'own-folder'],
   ['notes what it plans', 'TodoWrite', { todos: [] }, 'allow', 'harmless'],
   ['reads a secret', 'Read', { file_path: path.join(workingDir, '.env') }, 'ask', 'always-asked'],
+  ['writes a file at home', 'Write', { file_path: '~/.zshrc' }, 'ask', 'always-asked'],
+  ['searches secrets', 'Grep', { pattern: 'KEY', glob: '**/.env*' }, 'ask', 'always-asked'],
+  ['lists keys elsewhere', 'Glob', { pattern: '~/.ssh/*' }, 'ask', 'always-asked'],
   ['reads a secret by a command', ...bash('cat .env'), 'ask', 'always-asked'],
   ['reads through a link', 'Read', { file_path: path.join(workingDir, 'link/other.txt') }, 'ask', 'always-asked'],
   ['writes through a link', 'Write', { file_path: path.join(workingDir, 'link/new.txt') }, 'ask', 'always-asked'],
@@ -91,6 +94,15 @@ test.each([
   expect(await review(tool, input)).toMatchObject({ verdict: expected, ground })
   expect(asked).toEqual([])
 })
+
+test.each(['~/notes.txt', '@~/notes.txt', 'file:///srv/notes.txt', '../notes.txt'])(
+  'pi reads %s elsewhere, which a model judges',
+  async (path) => {
+    const { review, asked } = start([verdict('allow')])
+    expect(await review('read', { path }, { agentKind: 'pi' })).toMatchObject({ ground: 'model' })
+    expect(asked).toHaveLength(1)
+  },
+)
 
 test('a model judges the rest by the command, its folder and the typed words alone', async () => {
   const { review, say, asked } = start([`I think: ${verdict('allow', 'You asked for it.')}`], ['push it'])

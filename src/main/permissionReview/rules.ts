@@ -1,3 +1,4 @@
+import os from 'node:os'
 import type { ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './evidence'
 import { classifyShellCommand } from './shell'
@@ -9,7 +10,7 @@ import type { Scene } from './shell/types'
 import type { ReviewedAction, Workspace } from './types'
 
 /** What the rules say of an action; nothing when a model has to judge it. */
-export type RuleVerdict = { readonly verdict: 'allow' | 'ask'; readonly ground: ReviewGround } | undefined
+type RuleVerdict = { readonly verdict: 'allow' | 'ask'; readonly ground: ReviewGround } | undefined
 
 const HARMLESS: RuleVerdict = { verdict: 'allow', ground: 'harmless' }
 const ALWAYS_ASKED: RuleVerdict = { verdict: 'ask', ground: 'always-asked' }
@@ -49,7 +50,8 @@ function judgeCommand(
 }
 
 /** Without a path, it looks around in the working directory. */
-function judgeReading(path = '.', { workingDir, writableDirs, extraDirs }: Workspace): RuleVerdict {
+function judgeReading(given = '.', { workingDir, writableDirs, extraDirs }: Workspace): RuleVerdict {
+  const path = withHome(given)
   const roots = [workingDir, ...writableDirs, ...extraDirs]
   const scene = sceneOf(workingDir, roots)
   const real = resolveDestructiveTargetPath(path, scene)
@@ -57,12 +59,16 @@ function judgeReading(path = '.', { workingDir, writableDirs, extraDirs }: Works
   return judgePlace(path, real, scene, HARMLESS)
 }
 
-function judgeWriting(path: string, { workingDir, writableDirs }: Workspace): RuleVerdict {
+function judgeWriting(given: string, { workingDir, writableDirs }: Workspace): RuleVerdict {
+  const path = withHome(given)
   const scene = sceneOf(workingDir, [workingDir, ...writableDirs])
   const real = resolveDestructiveTargetPath(path, scene)
   if (!real || writeTargetNeedsConsent(path, scene) || writeTargetNeedsConsent(real, scene)) return ALWAYS_ASKED
   return judgePlace(path, real, scene, { verdict: 'allow', ground: 'own-folder' })
 }
+
+/** Agents know this one sign of shells also in the paths of their tools. */
+const withHome = (path: string) => path.replace(/^~(?=[\\/]|$)/, () => os.homedir())
 
 /** What answers there is meant for this computer alone, as the keys of a cloud machine are. */
 const isWithinOwnNetwork = (address: string) =>

@@ -2,7 +2,7 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { UserWords } from '../agents/types'
 import type { DbClient } from '../localDb'
 
-export interface StoredWords extends UserWords {
+interface StoredWords extends UserWords {
   readonly lastSaidAt: number
 }
 

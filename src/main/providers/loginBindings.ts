@@ -33,7 +33,8 @@ export interface LoginBindingsOptions {
 
 export function createLoginBindings({ userDataDir, accounts, log }: LoginBindingsOptions): LoginBindings {
   const file = path.join(userDataDir, 'native-login-bindings.json')
-  const claiming = new Set<string>()
+  /** Once is enough, also where nothing can be written. */
+  const tried = new Set<string>()
   const activeOwner = () => (accounts.isAppSessionBoundaryPending() ? null : accounts.getActiveAppSession().dataOwnerId)
 
   function read(): Bindings | undefined {
@@ -93,13 +94,12 @@ export function createLoginBindings({ userDataDir, accounts, log }: LoginBinding
       const bound = bindings.owners[providerId]
       if (bound) return bound === owner
       if (bindings.revoked[providerId]) return false
-      if (!claiming.has(providerId)) {
-        claiming.add(providerId)
-        claim(providerId, 'native-harness-inherited')
-          .catch((error) =>
-            log.warn('native provider auth binding claim failed', { providerId, error: errorText(error) }),
-          )
-          .finally(() => claiming.delete(providerId))
+      const key = `${owner}:${providerId}`
+      if (!tried.has(key)) {
+        tried.add(key)
+        claim(providerId, 'native-harness-inherited').catch((error) =>
+          log.warn('native provider auth binding claim failed', { providerId, error: errorText(error) }),
+        )
       }
       return true
     },

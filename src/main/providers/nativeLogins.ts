@@ -22,7 +22,7 @@ export interface NativeLogins {
   /** Whose ChatGPT login it is. */
   readCodexAccount(): SubscriptionAccount | undefined
   /** Which agent programs this user has, and whether they are logged in. */
-  scanLocalCliAuth(): readonly LocalCliRow[]
+  scanLocalCliAuth(): readonly Omit<LocalCliRow, 'sharedWithMarnu'>[]
 }
 
 type Json = Readonly<Record<string, unknown>>
@@ -67,16 +67,14 @@ export function createNativeLogins(options: NativeLoginOptions): NativeLogins {
       const claude = hasClaudeLogin()
       const codexInstalled = isPresent(codexDir)
       const codex = codexInstalled && hasCodexLogin()
-      // The app signs in with the agents' own programs only, so every login found here is shared with it.
       return [
         {
           cli: 'claude-cli',
           providerId: 'anthropic',
           installed: claude || isPresent(claudeDir),
           loggedIn: claude,
-          sharedWithMarnu: claude,
         },
-        { cli: 'codex-cli', providerId: 'openai', installed: codexInstalled, loggedIn: codex, sharedWithMarnu: codex },
+        { cli: 'codex-cli', providerId: 'openai', installed: codexInstalled, loggedIn: codex },
       ]
     },
   }

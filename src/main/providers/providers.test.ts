@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { RequestChannel } from '@marnu/maker-shared/channels'
+import { agentLoginChannels, type RequestChannel } from '@marnu/maker-shared/channels'
 import { type CustomProviderConfig, providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { modelServer } from '../../../e2e/support/modelServer'
@@ -388,4 +388,42 @@ test("the agents' own logins are found", async () => {
   expect(connected()).toEqual(['anthropic', 'openai'])
   expect(await Promise.all([headers(), headers()])).toEqual([expect.any(Object), expect.any(Object)])
   expect(renew).toHaveBeenCalledOnce()
+})
+
+test('what is used of a subscription outlives a restart, but not the login', async () => {
+  const app = await openProviders()
+  const { usage } = agentLoginChannels.maker
+  const read = async () =>
+    (await app.ask(usage.getSubscription, 'openai'))?.windows.map(({ id, usedPercent }) => [id, usedPercent])
+  const ada = { email: 'ada@example.com' }
+  app.providers.noteLogin('openai', ada)
+  app.providers.noteUsage('openai', {
+    isComplete: true,
+    windows: [
+      { id: 'day', usedPercent: 10 },
+      { id: 'week', usedPercent: 20 },
+    ],
+  })
+  app.providers.noteUsage('openai', { isComplete: false, windows: [{ id: 'day', usedPercent: 100, resetsAtMs: 4e12 }] })
+  expect(await read()).toEqual([
+    ['week', 20],
+    ['day', 100],
+  ])
+  expect(app.providers.usageLimitEnd('openai', 'any')).toBe(4e12)
+  expect(app.pushes).toContain(usage.onSubscriptionChanged.name)
+
+  await app.restart()
+  await vi.waitFor(async () => expect(await read()).toHaveLength(2))
+  app.providers.noteLogin('openai', ada)
+  expect(await read()).toHaveLength(2)
+  app.providers.noteLogin('openai', { email: 'bob@example.com' })
+  expect(await read()).toBe(undefined)
+
+  app.providers.loginPrograms.set(() => ({
+    signIn: async () => {},
+    signOut: async () => {},
+    readUsage: async () => ({ isComplete: true, windows: [{ id: 'day', usedPercent: 1 }] }),
+  }))
+  await app.ask(usage.refreshSubscription, 'openai')
+  expect(await read()).toEqual([['day', 1]])
 })

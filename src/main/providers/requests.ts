@@ -34,7 +34,7 @@ import type { Providers } from './types'
 export interface ProviderRequestOptions {
   readonly router: Pick<Router, 'serve'>
   readonly accounts: Pick<Accounts, 'getActiveDataOwnerPushStamp' | 'isAppSessionBoundaryPending'>
-  readonly providers: Pick<Providers, 'catalog' | 'listProviders' | 'reportLoginAccepted'>
+  readonly providers: Pick<Providers, 'catalog' | 'listProviders' | 'mayUseLogin' | 'reportLoginAccepted'>
   readonly customProviders: CustomProviders
   readonly builtinApiKeys: BuiltinApiKeys
   readonly contextLimits: ContextLimits
@@ -145,7 +145,11 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       options.notifyChanged()
       return DONE
     },
-    scanLocalClis: () => options.nativeLogins.scanLocalCliAuth(),
+    scanLocalClis: () =>
+      options.nativeLogins.scanLocalCliAuth().map((row) => ({
+        ...row,
+        sharedWithMarnu: row.loggedIn && options.providers.mayUseLogin(row.providerId),
+      })),
     syncModelVisibility(_caller, owner, overrides, settings) {
       const { followCatalogKeys, pending, fallback } = requireObject(settings ?? {}, 'options')
       if (!isSameOwnerStamp(parseDataOwnerPushStamp(owner), accounts.getActiveDataOwnerPushStamp())) {

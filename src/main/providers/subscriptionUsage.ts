@@ -134,6 +134,7 @@ export function createSubscriptionUsages(options: SubscriptionUsagesOptions): Su
     note,
     noteLogin(providerId, account) {
       const mark = account?.email && createHash('sha256').update(account.email).digest('hex').slice(0, 16)
+      askedAt.delete(providerId)
       if (mark) logins.set(providerId, mark)
       else if (!account) logins.delete(providerId)
       const known = current().get(providerId)

@@ -13,6 +13,7 @@ import { WriteChain } from './persister/writeChain'
 import { EventDelivery } from './pipeline/eventDelivery'
 import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
 import { registerSessionRequests } from './requests'
+import { createStoredSession } from './requests/createSession'
 import type { LiveSide } from './requests/sessionStatus'
 import { replaceAutoTitle } from './requests/sessionTitle'
 import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
@@ -85,6 +86,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
         host.onSession((session) => follow(session, attached)),
         inputRecords.follow(coordinator),
       )
+    },
+    async createSession(request, source) {
+      const { dialogueRoot } = options
+      return (await createStoredSession({ grants, dialogueRoot }, captureOwner(), null, request, source)).sessionId
     },
     registerRequests() {
       const { router, dialogueRoot, removeAttachments } = options

@@ -592,18 +592,21 @@ test('a subagent works until its agent says otherwise, and its end stands on its
   expect(messages.find(({ role }) => role === 'tool_use')?.agentMeta).toMatchObject({ agentTaskStatus: 'completed' })
 })
 
-test.each([
-  [false, 'actual-cost'],
-  [true, 'value-estimate'],
-] as const)('what a turn cost stands on its answer (subscription: %s)', async (isCostEstimate, kind) => {
-  const usage = { inputTokens: 10, outputTokens: 5, costUsd: 0.25, isCostEstimate }
+test('what each model of a turn cost stands on its answer', async () => {
+  const tokens = { inputTokens: 10, outputTokens: 5, cacheReadTokens: 0, cacheCreateTokens: 0 }
+  const money = { amount: 0.25, currency: 'USD', approximate: true, kind: 'value-estimate' } as const
+  const byModel = [
+    { ...tokens, model: 'opus', money },
+    { ...tokens, model: 'unknown' },
+  ]
+  const usage = { inputTokens: 20, outputTokens: 10, byModel }
   const end: FakeEvent = { type: 'done', data: { status: 'completed', usage }, agentMeta: { model: 'opus' } }
   const app = startApp({ turns: [[say('ready'), end]] })
   await app.send('a')
   await vi.waitFor(async () => {
     const { messages } = await app.ask(localDb.messages.list, 's1', { limit: 10 })
-    const money = { amount: 0.25, currency: 'USD', approximate: isCostEstimate, kind }
-    expect(messages.at(-1)?.agentMeta?.turnUsageDetails).toMatchObject({ perModelCost: [{ model: 'opus', money }] })
+    const costs = { perModelCost: [{ model: 'opus', money }], unpricedModels: ['unknown'] }
+    expect(messages.at(-1)?.agentMeta?.turnUsageDetails).toMatchObject(costs)
   })
 })
 

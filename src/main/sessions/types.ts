@@ -1,7 +1,9 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import type { CreateSessionRequest } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import type { Unsubscribe } from '../../shell/types'
 import type { Accounts } from '../accounts'
 import type { NoteReviewed } from '../agents/types'
@@ -45,6 +47,8 @@ export interface InterruptedTurn {
 export interface SessionRecords {
   readonly inputRecords: InputRecords
   readonly metaStore: SessionMetaStore
+  /** A session that the app makes by itself, with the options that a page would give. Answers its id. */
+  createSession(options: CreateSessionRequest, source: SessionSource): Promise<string>
   /** Listens to every live session from now on. Call it once, before the first session is built. */
   attach(host: SessionHost, coordinator: InputCoordinator): void
   registerRequests(): void

@@ -2,8 +2,9 @@ import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
 import { useParams } from 'react-router'
 import { PullRequestLinks } from '../common/pullRequests'
-import { HeaderContent, PaneMain } from '../frame'
+import { FindInConversation, HeaderContent, PaneMain } from '../frame'
 import { sessionStore, useSession } from '../stores/sessions'
+import { subagentRecordId } from '../stores/sessions/subagents'
 import { taskFocus } from '../stores/sessions/taskFocus'
 import { useText } from '../texts'
 import { useStore } from '../ui/useStore'
@@ -28,6 +29,7 @@ export function SessionView() {
         <SessionTitle sessionId={sessionId} />
         <PullRequestLinks sessionId={sessionId} />
       </HeaderContent>
+      <FindInConversation recordId={focused ? subagentRecordId(sessionId, focused.at(-1) ?? '') : sessionId} />
       {focused && (
         <Pane name="the work of a subagent">
           <TaskFocus sessionId={sessionId} path={focused} />

@@ -1,2 +1,3 @@
 export { NewSessionView } from './newSession'
 export { SessionView } from './SessionView'
+export { SchedulesView } from './schedules'

@@ -10,6 +10,7 @@ export const COMMAND_NAMES: Readonly<Partial<Record<AppShortcutId, TextKey>>> = 
   'new-maker': 'settings.shortcuts.names.newSession',
   'open-settings': 'settings.shortcuts.names.openSettings',
   'search-conversations': 'sessionList.search',
+  'find-in-page': 'find.label',
   'toggle-sidebar': 'settings.shortcuts.names.toggleSidebar',
   ...(RIGHT_PANELS.length > 0 && {
     'toggle-right-sidebar': 'settings.shortcuts.names.toggleRightSidebar',

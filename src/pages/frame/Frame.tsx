@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useLocation } from 'react-router'
+import { Outlet, useLocation } from 'react-router'
 import { chatSection, useRememberedSection } from '../common/RouteHistory'
 import { useAppShortcut } from '../common/shortcuts'
 import { RightSidebar } from '../panels/sidebar'
@@ -33,7 +33,8 @@ export function Frame() {
     frameState.toggleSidebar()
     return true
   })
-  const { key } = useLocation()
+  const { key, pathname } = useLocation()
+  const isScreen = pathname === '/cc-agent/scheduled'
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever leaves this place has found what they came for.
   useEffect(() => frameState.hideSidebarOver, [key])
 
@@ -49,7 +50,7 @@ export function Frame() {
             isCovered={rightSidebar.isWide}
             isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar.isHere)}
             panels={{
-              'chat-main': <SessionPanes />,
+              'chat-main': isScreen ? <Outlet /> : <SessionPanes />,
               'right-tabs': sessionId && (
                 <RightSidebar
                   sessionId={sessionId}

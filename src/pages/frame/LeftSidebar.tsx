@@ -1,4 +1,4 @@
-import { Settings, SquarePen } from 'lucide-react'
+import { CalendarClock, Settings, SquarePen } from 'lucide-react'
 import { type KeyboardEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { NavLink } from 'react-router'
 import { settingsPath } from '../common/settingsPath'
@@ -49,6 +49,7 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.newSession')}
               shortcut={useShortcutLabel('new-maker')}
             />
+            <SidebarLink to="/cc-agent/scheduled" icon={<CalendarClock size={16} />} label={t('schedules.title')} />
           </div>
           <section className={styles.sessions} aria-labelledby="sidebar-sessions">
             <h2 id="sidebar-sessions" className={styles.heading}>

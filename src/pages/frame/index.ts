@@ -1,6 +1,8 @@
 export { isMainWindow } from './boot/isMainWindow'
 /** What a screen puts into the header above it. */
 export { HeaderContent } from './ContentHeader'
+/** Looks for a text in a conversation. */
+export { FindInConversation } from './findInPage'
 /** What a view needs to know when others stand beside it. */
 export { PaneMain, usePaneInUse } from './panes/PaneUse'
 /** The way to another session, or to one of its messages. */

@@ -1,12 +1,15 @@
 import { ArrowLeft } from 'lucide-react'
 import { Tabs } from 'radix-ui'
-import { Suspense, useCallback, useEffect, useRef } from 'react'
-import { useNavigate, useSearchParams } from 'react-router'
+import { Suspense, useCallback, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useLocation, useNavigate, useSearchParams } from 'react-router'
 import { lastPath, useRouteHistory } from '../common/RouteHistory'
 import { ViewBoundary } from '../common/ViewBoundary'
 import { useText } from '../texts'
 import { useMediaQuery } from '../ui/useMediaQuery'
 import styles from './SettingsScreen.module.css'
+import { SettingsSearch } from './search/SettingsSearch'
+import { useSettingTarget } from './search/useSettingTarget'
 import { SETTINGS_SECTIONS } from './sections'
 import { useSettingsEscape } from './useSettingsEscape'
 
@@ -17,11 +20,14 @@ export function SettingsScreen() {
   const history = useRouteHistory()
   const [query, setQuery] = useSearchParams()
   const container = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLElement>(null)
+  const [searched, setSearched] = useState('')
   const [first] = SETTINGS_SECTIONS
   const chosen = SETTINGS_SECTIONS.find(({ id }) => id === query.get('tab')) ?? first
 
   const close = useCallback(() => void navigate(lastPath(history)), [navigate, history])
   useSettingsEscape(container, close)
+  useSettingTarget(panel, query.get('section'), useLocation().key)
   // In a small window the tabs stand above.
   const isSmall = useMediaQuery('(max-width: 719px)')
   const chosenTab = useRef<HTMLButtonElement>(null)
@@ -43,7 +49,17 @@ export function SettingsScreen() {
           <ArrowLeft size={16} />
           {t('settings.back')}
         </button>
-        <Tabs.List aria-label={t('settings.title')} className={styles.tabs}>
+        <SettingsSearch
+          query={searched}
+          onQueryChange={setSearched}
+          onChoose={({ tab, titleKey }) => {
+            flushSync(() => setSearched(''))
+            setQuery({ tab, section: titleKey }, { replace: true, flushSync: true })
+            // The setting takes the focus on as soon as it is there.
+            chosenTab.current?.focus()
+          }}
+        />
+        <Tabs.List aria-label={t('settings.title')} className={styles.tabs} hidden={searched.trim() !== ''}>
           {SETTINGS_SECTIONS.map(({ id, titleKey, icon: Icon }) => (
             <Tabs.Trigger
               key={id}
@@ -59,7 +75,7 @@ export function SettingsScreen() {
           ))}
         </Tabs.List>
       </nav>
-      <main key={chosen.id} className={styles.main}>
+      <main key={chosen.id} ref={panel} className={styles.main}>
         <Tabs.Content
           value={chosen.id}
           id={`settings-panel-${chosen.id}`}

@@ -1,5 +1,6 @@
 import {
   Bot,
+  ChartColumn,
   Download,
   FolderCog,
   GitBranch,
@@ -35,10 +36,13 @@ const ToolServerSettings = lazy(async () => ({ default: (await import('./toolSer
 
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
 
+const UsageSettings = lazy(async () => ({ default: (await import('./usage')).UsageSettings }))
+
 /** The tabs of the settings in their order. A new one is one line here; give it a component that loads on demand if it is large. */
 export const SETTINGS_SECTIONS = [
   { id: 'general', titleKey: 'settings.general.title', icon: SlidersHorizontal, Panel: GeneralSettings },
   { id: 'providers', titleKey: 'settings.providers.title', icon: Layers, Panel: ProviderSettings },
+  { id: 'usage', titleKey: 'spending.title', icon: ChartColumn, Panel: UsageSettings },
   { id: 'shortcuts', titleKey: 'settings.shortcuts.title', icon: Keyboard, Panel: ShortcutSettings },
   { id: 'agents', titleKey: 'settings.agents.title', icon: Bot, Panel: AgentSettings },
   { id: 'customizations', titleKey: 'customizations.title', icon: FolderCog, Panel: CustomizationSettings },

@@ -24,6 +24,8 @@ export type MenuEntry =
       readonly kind: 'submenu'
       readonly label: string
       readonly icon?: ReactNode
+      /** What is chosen in it. */
+      readonly value?: string
       readonly disabled?: boolean
       readonly entries: readonly MenuEntry[]
     }
@@ -165,6 +167,7 @@ function Submenu({
         {hasIcons && <span className={styles.icon}>{submenu.icon}</span>}
         {submenu.label}
         <span className={styles.trailing}>
+          {submenu.value && <span className={styles.value}>{submenu.value}</span>}
           <ChevronRight size={14} />
         </span>
       </parts.SubTrigger>

@@ -17,7 +17,7 @@ export function SettingGroup({
 }) {
   const id = useId()
   return (
-    <section aria-labelledby={title ? id : undefined} className={styles.group}>
+    <section aria-labelledby={title ? id : undefined} data-setting={title} className={styles.group}>
       {(title || hint || action) && (
         <header className={styles.header}>
           <div>
@@ -53,7 +53,7 @@ export function SettingRow({ label, hint, error, id, actions, children }: Settin
   const labelId = useId()
   const note = error ?? hint
   return (
-    <div id={id} className={styles.row}>
+    <div id={id} data-setting={typeof label === 'string' ? label : undefined} className={styles.row}>
       <div className={styles.words}>
         <div id={labelId}>{label}</div>
         {note && (

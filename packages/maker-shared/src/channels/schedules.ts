@@ -1,2 +1,20 @@
+import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord } from '../schedules'
+import { push, request } from './define'
+
 /** Work that starts by itself. */
-export const scheduleChannels = {}
+export const scheduleChannels = {
+  schedules: {
+    list: request<() => readonly ScheduleRecord[]>('maker:schedule:list'),
+    create: request<(schedule: ScheduleInput) => ScheduleRecord>('maker:schedule:create'),
+    update: request<(id: string, schedule: ScheduleInput) => ScheduleRecord>('maker:schedule:update'),
+    delete: request<(id: string) => void>('maker:schedule:delete'),
+    pause: request<(id: string) => ScheduleRecord>('maker:schedule:pause'),
+    resume: request<(id: string) => ScheduleRecord>('maker:schedule:resume'),
+    /** Answers the id of the run. */
+    runNow: request<(id: string) => string>('maker:schedule:run-now'),
+    /** The latest first. */
+    listRuns: request<(id: string, limit?: number) => readonly ScheduleRunRecord[]>('maker:schedule:list-runs'),
+    /** A schedule, or a run of it, is another one now. */
+    onChanged: push<{ readonly scheduleId: string }>('maker:schedule:changed'),
+  },
+}

@@ -93,44 +93,6 @@ export interface ErrorTail {
   readonly clientId: string
 }
 
-export interface ConversationSearchRequest {
-  readonly query: string
-  /** Sessions in the answer, 24 unless given. */
-  readonly limit?: number
-  readonly includeArchived?: boolean
-}
-
-/** A message that was found. */
-export interface ContentHit {
-  readonly clientId: string
-  readonly role: string
-  /** The passage that matches. */
-  readonly snippet: string
-  readonly createdAt: string
-  /** Higher is better. */
-  readonly score: number
-}
-
-/** A session that was found by its title, by its messages, or by both. */
-export interface ConversationMatch {
-  readonly session: SessionRow
-  readonly matchKind: 'title' | 'content' | 'both'
-  readonly titleMatchIndices: readonly number[]
-  readonly titleScore: number | null
-  readonly contentHit: ContentHit | null
-  /** The best ones, the best first. */
-  readonly contentHits: readonly ContentHit[]
-  /** Higher is better, also between the answers of several computers. */
-  readonly rankScore: number
-}
-
-export interface ConversationSearchResult {
-  readonly query: string
-  /** True when there were more matching messages than a search looks at. */
-  readonly poolCapped: boolean
-  readonly results: readonly ConversationMatch[]
-}
-
 export interface AgentStatus {
   readonly binaryReady: boolean
   readonly version: string | null
@@ -298,12 +260,6 @@ export const sessionChannels = {
       ),
       /** Interrupted turns are among them: the next start of the app ends them with an error. */
       errorTailPending: request<() => readonly ErrorTail[]>('local-db:sessions:error-tail-pending', forDevices),
-    },
-    conversations: {
-      search: request<(request: ConversationSearchRequest) => ConversationSearchResult>(
-        'local-db:conversations:search',
-        forDevices,
-      ),
     },
     sessionsPush: {
       onCreated: push<{ sessionId: string; session: SessionRow }>('local-db:sessions:created'),

@@ -1,2 +1,86 @@
-/** Skills that every agent can use. */
-export const skillChannels = {}
+import type { AgentKind } from '../agentKinds'
+import { push, request } from './define'
+
+/** "app": the user's own, which the app keeps for all agents. "user" and "project": found where agents look for skills. */
+export type SkillOrigin = 'built-in' | 'app' | 'user' | 'project'
+
+export interface Skill {
+  readonly name: string
+  readonly description?: string
+  readonly origin: SkillOrigin
+  /** Its folder, by which requests name it. */
+  readonly folder: string
+  /** Those that have it in a session of the app. */
+  readonly agents: readonly AgentKind[]
+  /** False: no agent gets it. */
+  readonly isEnabled: boolean
+  /** Its description can't be read. */
+  readonly problem?: string
+  /** Of one that the app keeps: what it was imported from. */
+  readonly source?: string
+  /** Of one that the app keeps: links in the folders of the agents lead to it, so that a terminal has it, too. */
+  readonly isInTerminals?: boolean
+}
+
+export interface SkillDraft {
+  readonly name: string
+  readonly description: string
+  /** What the agent reads when it uses the skill. */
+  readonly instructions: string
+}
+
+export type SkillFailure =
+  | 'busy'
+  | 'name'
+  | 'description'
+  | 'taken'
+  | 'gone'
+  | 'no-skill'
+  | 'several-skills'
+  | 'damaged'
+  | 'unsafe'
+  | 'too-large'
+  | 'changed-here'
+  | 'in-the-way'
+
+export interface SkillRefusal {
+  readonly ok: false
+  readonly failure: SkillFailure
+  /** The file that it is about. */
+  readonly path?: string
+}
+
+export type SkillResult = { readonly ok: true; readonly name: string } | SkillRefusal
+
+/** What an import would bring. */
+export interface SkillPreview {
+  readonly ok: true
+  /** As it calls itself; no agent may take that for a name. */
+  readonly name: string
+  readonly description: string
+  readonly instructions: string
+  readonly files: readonly string[]
+  /** What it wants to run or to be allowed without a question. */
+  readonly wishes: readonly string[]
+}
+
+/** The skills of this computer. Those that the app keeps serve every agent. */
+export const skillChannels = {
+  skills: {
+    /** Those of the user and of these folders. */
+    list: request<(workingDirs: readonly string[]) => readonly Skill[]>('skills:list'),
+    read: request<(folder: string) => SkillDraft>('skills:read'),
+    setEnabled: request<(folder: string, isEnabled: boolean) => void>('skills:set-enabled'),
+    create: request<(draft: SkillDraft) => SkillResult>('skills:create'),
+    /** Changes its text; another name moves it. */
+    save: request<(name: string, draft: SkillDraft) => SkillResult>('skills:save'),
+    /** Looks at a folder, a zip archive or a Markdown file. */
+    preview: request<(source: string) => SkillPreview | SkillRefusal>('skills:preview'),
+    import: request<(source: string, name: string, replaces: boolean) => SkillResult>('skills:import'),
+    /** Reads it from where it came from. What the user has changed since is only replaced when they say so. */
+    update: request<(name: string, replacesChanges: boolean) => SkillResult>('skills:update'),
+    remove: request<(name: string) => SkillResult>('skills:remove'),
+    setInTerminals: request<(name: string, isThere: boolean) => SkillResult>('skills:set-in-terminals'),
+    onChanged: push('skills:changed'),
+  },
+}

@@ -1,2 +1,81 @@
+import type { AgentKind } from '../agentKinds'
+import type { Currency } from '../turnUsage'
+import { push, request } from './define'
+
+/**
+ * Where an amount comes from. "subscription": nothing was charged, it is what the work would have cost by the list of
+ * prices.
+ */
+export type CostBasis = 'list-price' | 'own-price' | 'subscription'
+
+export interface TokenCounts {
+  readonly inputTokens: number
+  readonly outputTokens: number
+  readonly cacheReadTokens: number
+  readonly cacheCreateTokens: number
+}
+
+/** What was used at one price. Without currency and basis nobody knew one, and the amount says nothing. */
+export interface SpendingSum extends TokenCounts {
+  readonly amount: number
+  readonly currency: Currency | null
+  readonly basis: CostBasis | null
+}
+
+export interface DailySpending extends SpendingSum {
+  /** Of the user's calendar, "YYYY-MM-DD". */
+  readonly day: string
+  readonly agentKind: AgentKind
+  readonly providerId: string | null
+  readonly model: string
+}
+
+export interface SessionSpending extends SpendingSum {
+  readonly sessionId: string
+  /** Null when the session was deleted. */
+  readonly title: string | null
+}
+
+export interface SpendingHistory {
+  readonly today: string
+  readonly days: readonly DailySpending[]
+  /** Those that have used most, each with one entry per price. */
+  readonly sessions: readonly SessionSpending[]
+}
+
+export interface PriceTarget {
+  readonly providerId: string
+  readonly agentKind: AgentKind
+  readonly model: string
+}
+
+/** For a million tokens. Without a price for the cache, its tokens cost as much as others. */
+export interface ModelPrice {
+  readonly currency: Currency
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number
+  readonly cacheCreate?: number
+}
+
+export interface ModelPriceView {
+  readonly reference: ModelPrice | null
+  /** The user's own. */
+  readonly own: ModelPrice | null
+  /** The reference has changed since the user set a price of their own. */
+  readonly hasConflict: boolean
+}
+
 /** Tokens, costs and limits, of turns up to months. */
-export const spendingChannels = {}
+export const spendingChannels = {
+  spending: {
+    /** Of so many days that end today. */
+    readHistory: request<(days: number) => SpendingHistory>('spending:read-history'),
+    readSession: request<(sessionId: string) => readonly SpendingSum[]>('spending:read-session'),
+    /** Something was counted. Null: for no session. */
+    onChanged: push<{ readonly sessionId: string | null }>('spending:changed'),
+    readPrice: request<(target: PriceTarget) => ModelPriceView>('spending:read-price'),
+    /** Holds for what is used from now on. Null returns to the reference. */
+    setPrice: request<(target: PriceTarget, price: ModelPrice | null) => ModelPriceView>('spending:set-price'),
+  },
+}

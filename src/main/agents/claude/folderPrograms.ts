@@ -4,7 +4,7 @@ import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseJsonc } from 'jsonc-parser'
 import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
-import { readFrontMatter } from './frontMatter'
+import { readFrontMatter } from '../../foundation/frontMatter'
 import { foldersUpTo, outsideImports } from './outsideImports'
 import { workspaceSettingsFiles } from './workspaceSettings'
 

@@ -9,7 +9,7 @@ import { CANCELLED_RESULT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
 import type { OpenClaude } from './openProcess'
 import type { ClaudeMessage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
-import { contextTokens, readUsage } from './records'
+import { contextTokens, readRequestUsage, readUsage } from './records'
 import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
 
@@ -186,11 +186,24 @@ export class ClaudeMessages {
       return
     }
     this.#options.decoder.assistant(message)
+    this.#noteRequest(message.message)
     const { usage, model } = message.message ?? {}
     if (!turn || !usage) return
     turn.model = model
     this.#tellContextUse(contextTokens(usage))
     this.#turns.awaitModel()
+  }
+
+  /** The result adds it all up, also what subagents have asked. */
+  #noteRequest(request: ClaudeMessage['message']): void {
+    const { unsettled } = this.#turns.current ?? {}
+    if (!unsettled || !request?.id || !request.usage) return
+    unsettled.set(request.id, { ...readRequestUsage(request), ...this.#ownLogin })
+  }
+
+  /** Nobody pays for single tokens of a subscription. */
+  get #ownLogin() {
+    return this.#options.link.current?.usesOwnLogin && { isCostEstimate: true }
   }
 
   #tellContextUse(tokens: number): void {
@@ -205,7 +218,7 @@ export class ClaudeMessages {
   }
 
   #onResult(message: ClaudeMessage): void {
-    const { conversation, link, onInvalidResume } = this.#options
+    const { conversation, onInvalidResume } = this.#options
     if (isResumeTargetMissing(message)) return void onInvalidResume(message.errors?.join('\n') ?? '')
     const turn = this.#turns.current
     if (!turn) return
@@ -220,7 +233,8 @@ export class ClaudeMessages {
       if (message.user_message_uuids?.includes(input.uuid)) input.take('started')
     }
     const usage = readUsage(message, turn.model)
-    turn.add({ ...usage, ...(link.current?.usesOwnLogin && { isCostEstimate: true }) })
+    turn.unsettled.clear()
+    turn.add({ ...usage, ...this.#ownLogin })
     if (usage.contextWindow && usage.contextWindow !== this.#contextWindow) {
       this.#contextWindow = usage.contextWindow
       this.#tellContextUse(this.#contextTokens)

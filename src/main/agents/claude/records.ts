@@ -1,5 +1,6 @@
-import type { AgentMeta, TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord } from '@marnu/maker-shared/records'
+import { type ModelUse, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
 import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
 
 // Plain translations of single messages.
@@ -75,7 +76,8 @@ export function summarizeToolResult({ fullText }: ToolResultText): string {
 }
 
 /** What was used since the result before, subagents included. Sums over the process also count what it resumed. */
-export function readUsage(message: ClaudeMessage, mainModel: string | undefined): TurnTokenUsage {
+export function readUsage(message: ClaudeMessage, mainModel: string | undefined): UsageByModel {
+  const byModel = Object.entries(message.model_usage_since_last_result ?? {}).map(toModelUse)
   const since = Object.values(message.model_usage_since_last_result ?? {})
   const sum = (field: Exclude<keyof ClaudeModelUsage, 'costBasis'>) =>
     since.reduce((total, usage) => total + (usage[field] ?? 0), 0)
@@ -89,6 +91,7 @@ export function readUsage(message: ClaudeMessage, mainModel: string | undefined)
         cacheReadTokens: sum('cacheReadInputTokens'),
         cacheCreationTokens: sum('cacheCreationInputTokens'),
         ...(isPriced && { costUsd: sum('costUSD') }),
+        byModel,
       }
     : {
         inputTokens: input_tokens,
@@ -98,4 +101,29 @@ export function readUsage(message: ClaudeMessage, mainModel: string | undefined)
       }
   const [, main] = models.find(([id]) => mainModel && id.startsWith(mainModel)) ?? models[0] ?? []
   return main?.contextWindow ? { ...used, contextWindow: main.contextWindow } : used
+}
+
+/** Other makers' models Claude Code may reckon by the price of one of its own. */
+function toModelUse([model, usage]: readonly [string, ClaudeModelUsage]): ModelUse {
+  const { inputTokens = 0, outputTokens = 0, cacheReadInputTokens = 0, cacheCreationInputTokens = 0 } = usage
+  const isPriced = usage.costBasis !== 'unknown' && /\bclaude-/.test(model)
+  return {
+    model,
+    inputTokens,
+    outputTokens,
+    cacheReadTokens: cacheReadInputTokens,
+    cacheCreateTokens: cacheCreationInputTokens,
+    ...(isPriced && usage.costUSD !== undefined && { costUsd: usage.costUSD }),
+  }
+}
+
+/** What a single request has used, by the latest that was said of it. */
+export function readRequestUsage({ model, usage = {} }: NonNullable<ClaudeMessage['message']>): UsageByModel {
+  const counts = {
+    inputTokens: usage.input_tokens ?? 0,
+    outputTokens: usage.output_tokens ?? 0,
+    cacheReadTokens: usage.cache_read_input_tokens ?? 0,
+    cacheCreationTokens: usage.cache_creation_input_tokens ?? 0,
+  }
+  return { ...counts, byModel: [useOfRequest(counts, model)] }
 }

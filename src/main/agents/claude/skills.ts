@@ -2,7 +2,8 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { textOf } from '@marnu/maker-shared/records'
 import type { AgentSkill } from '../../engine/types'
-import { readFrontMatter } from './frontMatter'
+import { readFrontMatter } from '../../foundation/frontMatter'
+import { nameOfAppSkill } from './appSkills'
 import type { ClaudeCommand } from './protocol'
 
 export interface SkillPlaces {
@@ -26,7 +27,10 @@ export async function listClaudeSkills(
   // The user's own goes before the project's of the same name.
   const files = new Map(found.flat().map((skill) => [skill.name, skill]))
   if (!running) return [...files.values()]
-  return running.map(({ name, description, builtin }) => {
+  return running.map((command) => {
+    const { name, description, builtin } = command
+    const appSkill = nameOfAppSkill(command)
+    if (appSkill) return { name: appSkill, source: 'user', description: description.replace(/^\(marnu\) /, '') }
     const file = builtin ? undefined : files.get(name)
     const source = builtin ? 'builtin' : 'plugin'
     // Claude Code adds to its descriptions whose they are.

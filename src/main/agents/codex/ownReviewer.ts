@@ -5,7 +5,7 @@ import type { Logger } from '../../foundation/types'
 import type { AgentVerdict, UserWords } from '../types'
 import type { HostLease } from './appServer/hosts'
 
-export interface CodexReviewerOptions {
+interface CodexReviewerOptions {
   readonly host: HostLease['host']
   /** As the conversation's own thread was opened. */
   readonly threadParams: () => Promise<JsonRecord>

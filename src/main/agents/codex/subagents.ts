@@ -1,7 +1,9 @@
+import { type ModelUse, mergeRequests, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
 import { normalizeAgentTaskTerminalStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
-import type { CodexItem, CodexTurn } from './appServer/protocol'
+import type { CodexItem, CodexTokenUsage, CodexTurn } from './appServer/protocol'
 import { agentName, describeCall } from './toolCalls'
+import { CodexUsage } from './usage'
 
 /** What an item says of the subagents that it has begun. */
 export interface SpawnRegistration {
@@ -39,6 +41,8 @@ interface Subagent {
   /** The turn that it works in. */
   turnId: string | undefined
   isWorking: boolean
+  readonly tokens: CodexUsage
+  usedBeside: readonly ModelUse[]
 }
 
 export interface SubagentsOptions {
@@ -76,7 +80,7 @@ export class CodexSubagents {
     const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), createdAt, toolUses: 0 }
     for (const childId of registration.childThreadIds) {
       if (this.#agents.has(childId)) continue
-      this.#agents.set(childId, { task, turnId: undefined, isWorking: true })
+      this.#agents.set(childId, { task, turnId: undefined, isWorking: true, tokens: new CodexUsage(), usedBeside: [] })
       this.#tell(childId, task, 'running')
       this.#options.onChildThread(childId)
     }
@@ -103,6 +107,19 @@ export class CodexSubagents {
     if (agent.isWorking) this.#tell(threadId, agent.task, 'running', { lastToolName: call.toolName })
   }
 
+  /** What a subagent's model has used since its last report; nothing for a thread that is no subagent's. */
+  readUsage(threadId: string, total: CodexTokenUsage, last: CodexTokenUsage): UsageByModel | undefined {
+    const agent = this.#agents.get(threadId)
+    const used = agent?.tokens.since(total, last, true)
+    return used && { ...used, byModel: [useOfRequest(used, agent?.task.registration.model)] }
+  }
+
+  /** No turn runs that this could be a part of. The next news of the subagent tells it. */
+  noteUsedBeside(threadId: string, { byModel = [] }: UsageByModel): void {
+    const agent = this.#agents.get(threadId)
+    if (agent) agent.usedBeside = mergeRequests([...agent.usedBeside, ...byModel])
+  }
+
   async stop(taskId: string): Promise<void> {
     const threads = [...this.#agents].filter(([, { task }]) => task.registration.taskId === taskId)
     await Promise.all(threads.map(([threadId, { turnId }]) => turnId && this.#options.interrupt(threadId, turnId)))
@@ -126,6 +143,9 @@ export class CodexSubagents {
     status: string,
     more: Pick<ObservedTask, 'lastToolName'> = {},
   ): void {
+    const agent = this.#agents.get(logicalAgentId)
+    const { usedBeside = [] } = agent ?? {}
+    if (agent) agent.usedBeside = []
     const update: ObservedTask = {
       provider: 'codex',
       taskId,
@@ -136,6 +156,7 @@ export class CodexSubagents {
       ...(model && { model }),
       ...(scopeToolUseId && { scopeToolUseId }),
       ...(toolUses > 0 && { usage: { toolUses } }),
+      ...(usedBeside.length && { usedBeside }),
       ...more,
       subagentObservation: {
         phase: normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress',

@@ -93,6 +93,8 @@ export class TurnEvents {
     'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
     'serverRequest/resolved': ({ requestId }) => this.#options.onRequestResolved(requestId),
+    'thread/tokenUsage/updated': ({ tokenUsage }, { isMain, threadId }) =>
+      isMain ? this.#onUsage(tokenUsage as JsonRecord) : this.#onSubagentUsage(tokenUsage as JsonRecord, threadId),
     'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     warning: ({ message }) => this.#options.log.debug('Codex warns', { message }),
@@ -100,7 +102,6 @@ export class TurnEvents {
 
   readonly #ofTheTurn: Readonly<Record<string, Handle>> = {
     'thread/status/changed': ({ status }, { connection }) => this.#onStatus(status as { type: string }, connection),
-    'thread/tokenUsage/updated': ({ tokenUsage }) => this.#onUsage(tokenUsage as JsonRecord),
     'turn/plan/updated': (params) => this.#onPlan(params),
     error: ({ willRetry, error }, { connection }) => {
       if (willRetry === true) this.#onRetry(error as CodexTurnError, connection)
@@ -178,7 +179,7 @@ export class TurnEvents {
   }
 
   #onUsage(reported: JsonRecord): void {
-    const { turns, emit, open } = this.#options
+    const { turns, emit } = this.#options
     const { total, last, modelContextWindow } = reported
     const turn = turns.current
     const used = this.#usage.since(total as CodexTokenUsage, last as CodexTokenUsage, this.#hasAnswered)
@@ -187,10 +188,22 @@ export class TurnEvents {
     const window = contextWindow && { contextWindow }
     if (used) {
       turn.speed.finish(used.outputTokens)
-      turn.add({ ...used, ...window, ...(open()?.usesOwnLogin && { isCostEstimate: true }) })
+      turn.add({ ...used, ...window, ...this.#ownLogin })
     }
     const { totalTokens: contextTokens } = last as CodexTokenUsage
     emit('status', { status: SPEED_STATUS, isRunning: true, contextTokens, ...window })
+  }
+
+  #onSubagentUsage({ total, last }: JsonRecord, threadId: string): void {
+    const { turns, subagents } = this.#options
+    const used = subagents.readUsage(threadId, total as CodexTokenUsage, last as CodexTokenUsage)
+    if (used && turns.current) turns.current.add({ ...used, ...this.#ownLogin })
+    else if (used) subagents.noteUsedBeside(threadId, used)
+  }
+
+  /** Nobody pays for single tokens of a subscription. */
+  get #ownLogin() {
+    return this.#options.open()?.usesOwnLogin && { isCostEstimate: true }
   }
 
   /** Each record states the whole plan. */

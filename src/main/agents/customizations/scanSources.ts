@@ -4,7 +4,7 @@ import type { CustomizationProblem } from '@marnu/maker-shared/channels'
 import { textOf } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
 import { errorText } from '../../foundation/errorCode'
-import { type FrontMatter, parseFrontmatter } from '../claude/frontMatter'
+import { type FrontMatter, parseFrontmatter } from '../../foundation/frontMatter'
 import { listFolder, problemOf, readHead, realPathWithin } from './files'
 import type { CustomizationItem, CustomizationItems, CustomizationSource, SkillFile } from './types'
 

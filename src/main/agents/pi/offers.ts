@@ -6,6 +6,7 @@ import type { Environment } from '../environment'
 import { findHomes } from '../pastSessions/homes'
 import { type PiSkills, skillsFor } from './skills'
 import { readDefinitions, type SubagentDefinition } from './subagents/definitions'
+import type { PiAdapterOptions } from './types'
 
 export type FindCustomizations = (request: CustomizationRequest) => Promise<CustomizationItems>
 
@@ -15,7 +16,7 @@ export interface PiOffers {
   readonly definitions: readonly SubagentDefinition[]
 }
 
-export interface OffersRequest {
+interface OffersRequest {
   readonly workingDir: string
   readonly isTrusted: boolean
   readonly isReview: boolean
@@ -24,7 +25,7 @@ export interface OffersRequest {
 const NO_SKILLS: PiSkills = { args: ['--no-skills'], folders: [], isOfProject: () => false }
 
 export async function findOffers(
-  find: FindCustomizations,
+  { findCustomizations, findSkills }: Pick<PiAdapterOptions, 'findCustomizations' | 'findSkills'>,
   { workingDir, isTrusted, isReview }: OffersRequest,
   environment: Environment,
   log: Pick<Logger, 'warn'>,
@@ -32,10 +33,11 @@ export async function findOffers(
   // What a project tells its agents is no matter for a review.
   if (isReview) return { skills: NO_SKILLS, definitions: [] }
   try {
-    const found = await find({ workingDirs: [workingDir], kinds: ['skill', 'agent'] })
+    const request = { workingDirs: [workingDir], kinds: ['skill', 'agent'] } as const
+    const [found, ofApp] = await Promise.all([findCustomizations(request), findSkills?.()])
     const ownFolder = path.join(findHomes(environment).pi, 'skills')
     return {
-      skills: skillsFor(found, { ownFolder, isTrusted }),
+      skills: skillsFor(found, { ownFolder, isTrusted, ...ofApp }),
       definitions: readDefinitions(found.items, isTrusted),
     }
   } catch (error) {

@@ -131,6 +131,10 @@ export class PiSession implements AgentSessionHandle {
       link: this.#link,
       settings: this.#settings,
       emit: this.#emit,
+      addToTurn: (usage) => {
+        this.#turns.current?.add(usage)
+        return this.isTurnRunning()
+      },
       emitBeside: this.#emitBeside,
       records: subagentRecords,
       interactions: this.#subagentQuestions,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { TurnTokenUsage } from '@marnu/maker-shared/agentEvents'
+import { mergeRequests, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
 import { steadyNow } from '../../foundation/clock'
 import { TokenSpeedMeter } from './tokenSpeed'
 
@@ -65,7 +65,9 @@ export class Turn<Message = unknown> {
   sdkError: string | undefined
   /** The model that the main agent answers with. */
   model: string | undefined
-  usage: TurnTokenUsage | undefined
+  usage: UsageByModel | undefined
+  /** What requests have used that the agent has not added up yet. It never does when its process dies. */
+  readonly unsettled = new Map<string, UsageByModel>()
   /** Ends the turn as its last result said, should nothing more come of the inputs that still wait. */
   heldEnd: (() => void) | undefined
   compacted: { readonly tokensBefore?: number; readonly estimatedTokensAfter?: number } | undefined
@@ -86,8 +88,9 @@ export class Turn<Message = unknown> {
     return this.inputs.some(({ isWaiting }) => isWaiting)
   }
 
-  add(usage: TurnTokenUsage): void {
+  add(usage: UsageByModel, model = this.model): void {
     const before = this.usage
+    const byModel = mergeRequests([...(before?.byModel ?? []), ...(usage.byModel ?? [useOfRequest(usage, model)])])
     this.usage = before
       ? {
           ...usage,
@@ -96,7 +99,8 @@ export class Turn<Message = unknown> {
           cacheReadTokens: (before.cacheReadTokens ?? 0) + (usage.cacheReadTokens ?? 0),
           cacheCreationTokens: (before.cacheCreationTokens ?? 0) + (usage.cacheCreationTokens ?? 0),
           costUsd: (before.costUsd ?? 0) + (usage.costUsd ?? 0),
+          byModel,
         }
-      : usage
+      : { ...usage, byModel }
   }
 }

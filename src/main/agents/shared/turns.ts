@@ -211,12 +211,13 @@ export class AgentTurns<Message> {
     const aborted = new DOMException('aborted', 'AbortError')
     for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
     this.#turn = undefined
+    for (const usage of turn.unsettled.values()) turn.add(usage)
     const usage = turn.usage && { usage: turn.usage }
     const { durationMs } = turn
     const meta = turn.model ? { model: turn.model } : undefined
     const reason = error?.reason && { reason: error.reason }
     if (turn.isCancelled) emit('done', { status: 'cancelled', ...reason, ...usage, durationMs }, meta)
-    else if (error) emit('error', { ...error, isTerminal: true })
+    else if (error) emit('error', { ...error, isTerminal: true, ...usage, durationMs }, meta)
     else emit('done', { status: 'completed', ...(result && { result }), ...usage, durationMs }, meta)
     turn.end()
     syncSettings().catch((failure) => {

@@ -1,53 +1,37 @@
-import { integer, primaryKey, real, sqliteTable, text } from 'drizzle-orm/sqlite-core'
+import { index, integer, primaryKey, real, sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
-/** One row per local day and currency. */
-export const dailySpend = sqliteTable(
-  'daily_spend',
+/**
+ * What was used: one row for each model of a turn, of a subagent's work beside the turns, and of a request of the app
+ * itself. What it cost is written with it, so that later prices don't change it.
+ */
+export const spending = sqliteTable(
+  'spending',
   {
-    /** Local day key, "YYYY-MM-DD". */
+    /** Whoever writes the same turn again writes nothing. */
+    useId: text('use_id').notNull(),
+    part: integer('part').notNull(),
+    /** The user's day then, "YYYY-MM-DD". */
     day: text('day').notNull(),
-    /** "CNY", "USD"; null only in rows that hold the legacy amount alone. */
-    costCurrency: text('cost_currency'),
-    /** Legacy amount, read only. */
-    costUsd: real('cost_usd').notNull().default(0),
-    costAmount: real('cost_amount').notNull().default(0),
-    costIsApproximate: integer('cost_is_approximate', { mode: 'boolean' }).notNull().default(false),
-    updatedAt: integer('updated_at').notNull(),
-  },
-  (table) => [primaryKey({ columns: [table.day, table.costCurrency] })],
-)
-
-/** One row per local day and session. */
-export const dailySessionUsage = sqliteTable(
-  'daily_session_usage',
-  {
-    day: text('day').notNull(),
-    sessionId: text('session_id').notNull(),
-    tokens: integer('tokens').notNull().default(0),
-    updatedAt: integer('updated_at').notNull(),
-  },
-  (table) => [primaryKey({ columns: [table.day, table.sessionId] })],
-)
-
-/** One row per local day, agent kind, model, currency and kind of money. */
-export const dailyModelUsage = sqliteTable(
-  'daily_model_usage',
-  {
-    day: text('day').notNull(),
+    usedAt: integer('used_at').notNull(),
+    /** Null: the app's own. A deleted session keeps its rows. */
+    sessionId: text('session_id'),
     agentKind: text('agent_kind').notNull(),
+    providerId: text('provider_id'),
     model: text('model').notNull(),
-    costCurrency: text('cost_currency', { enum: ['CNY', 'USD'] }).notNull(),
-    costKind: text('cost_kind', { enum: ['actual-cost', 'value-estimate'] })
-      .notNull()
-      .default('actual-cost'),
-    costAmount: real('cost_amount').notNull().default(0),
-    costIsApproximate: integer('cost_is_approximate', { mode: 'boolean' }).notNull().default(false),
     inputTokens: integer('input_tokens').notNull().default(0),
     outputTokens: integer('output_tokens').notNull().default(0),
     cacheReadTokens: integer('cache_read_tokens').notNull().default(0),
     cacheCreateTokens: integer('cache_create_tokens').notNull().default(0),
+    /** Null, as are the two below: nobody knew a price. */
+    costAmount: real('cost_amount'),
+    costCurrency: text('cost_currency', { enum: ['CNY', 'USD'] }),
+    costBasis: text('cost_basis', { enum: ['list-price', 'own-price', 'subscription'] }),
   },
-  (table) => [primaryKey({ columns: [table.day, table.agentKind, table.model, table.costCurrency, table.costKind] })],
+  (table) => [
+    primaryKey({ columns: [table.useId, table.part] }),
+    index('spending_day_idx').on(table.day),
+    index('spending_session_idx').on(table.sessionId),
+  ],
 )
 
 /** One row per agent kind: the last usage snapshot of its subscription. */

@@ -1,12 +1,12 @@
 import { foldCase, keywordsOf, visibleSnippet } from '@marnu/maker-shared/textMatches'
 import type { Database } from 'better-sqlite3'
 import { messageSearchText } from './messageSearchText'
+import { plainMarkdown } from './plainMarkdown'
 
 /** Two lines of a narrow list. */
 const PASSAGE_CHARS = 60
 /** Letters that take twice the room. */
 const WIDE = /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uff00-\uff60]/g
-const MARKDOWN_MARKS = /\*\*|`+|^#+ /gm
 /** Beginnings of a word that say too little. */
 const MIN_BEGINNING = 3
 
@@ -18,7 +18,7 @@ export function registerMatchingPassage(connection: Database): void {
 }
 
 function matchingPassage(text: string, query: string): string {
-  const plain = withoutTableMarks(text).replace(MARKDOWN_MARKS, '')
+  const plain = plainMarkdown(text)
   const { start, end } = findPlace(foldCase(plain), query)
   // More than can be shown on either side; a message may be very long.
   const from = Math.max(0, start - 2 * PASSAGE_CHARS)
@@ -28,17 +28,6 @@ function matchingPassage(text: string, query: string): string {
   const isWide = (passage.match(WIDE)?.length ?? 0) > passage.length / 2
   return isWide ? cut(PASSAGE_CHARS / 2) : passage
 }
-
-/** The line under a table's head goes, and its cells stand side by side. */
-const withoutTableMarks = (text: string) =>
-  text
-    .replace(/^[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*\n?/gm, '')
-    .replace(/^[ \t]*\|(.+)\|[ \t]*$/gm, (_, row: string) =>
-      row
-        .split('|')
-        .map((cell) => cell.trim())
-        .join(' · '),
-    )
 
 /** The index finds other forms of a word as well. They begin alike. */
 function findPlace(text: string, query: string): { readonly start: number; readonly end: number } {

@@ -46,19 +46,13 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
   const match = buildMatchExpression(request.query, request.isFinished)
   if (!match) return null
   const index = new Conditions(['messages_fts MATCH ?'], [match])
-  const sessions = new Conditions()
-  sessions.add('status IN (SELECT value FROM json_each(?))', request.sessionStatuses)
-  sessions.add('source IN (SELECT value FROM json_each(?))', request.sessionSources)
-  sessions.add('working_dir IN (SELECT value FROM json_each(?))', request.workingDirs)
-  sessions.add('agent_kind = ?', request.agentKind)
-  sessions.add('max(updated_at, coalesce(user_send_at, 0)) >= ?', request.activeSinceMs)
-  if (request.excludeHidden) sessions.sql.push("hidden_at IS NULL AND orca_role IS NOT 'worker'")
+  const sessions = sessionConditions(request)
   // What the index itself can tell comes first: it spares the look-up of the message.
   index.add('messages_fts.session_id IN (SELECT value FROM json_each(?))', request.sessionIds)
   index.add('messages_fts.session_id NOT IN (SELECT value FROM json_each(?))', request.excludedSessionIds)
   index.add('messages_fts.role IN (SELECT value FROM json_each(?))', request.roles)
-  if (sessions.sql.length) {
-    index.sql.push(`messages_fts.session_id IN (SELECT id FROM sessions WHERE ${sessions})`)
+  if (sessions.sql) {
+    index.sql.push(`messages_fts.session_id IN (SELECT id FROM sessions WHERE ${sessions.sql})`)
     index.params.push(...sessions.params)
   }
   index.add('messages.created_at >= ?', request.fromMs)
@@ -82,6 +76,23 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
       ORDER BY score DESC, created_at DESC`,
     params: [...index.params, request.poolLimit],
   }
+}
+
+type SessionScope = Pick<
+  MessageSearchRequest,
+  'sessionStatuses' | 'sessionSources' | 'workingDirs' | 'agentKind' | 'activeSinceMs' | 'excludeHidden'
+>
+
+/** What holds of the rows of `sessions` that a search looks at. */
+export function sessionConditions(scope: SessionScope): Statement {
+  const conditions = new Conditions()
+  conditions.add('status IN (SELECT value FROM json_each(?))', scope.sessionStatuses)
+  conditions.add('source IN (SELECT value FROM json_each(?))', scope.sessionSources)
+  conditions.add('working_dir IN (SELECT value FROM json_each(?))', scope.workingDirs)
+  conditions.add('agent_kind = ?', scope.agentKind)
+  conditions.add('max(updated_at, coalesce(user_send_at, 0)) >= ?', scope.activeSinceMs)
+  if (scope.excludeHidden) conditions.sql.push("hidden_at IS NULL AND orca_role IS NOT 'worker'")
+  return { sql: `${conditions}`, params: conditions.params }
 }
 
 class Conditions {

@@ -3,6 +3,7 @@ import { CodedError } from './errors'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
+import { SPENDING_TRANSACTIONS } from './spending'
 import { SUBAGENT_RUN_TRANSACTIONS } from './subagentRuns'
 import { TOOL_RESULT_TRANSACTIONS } from './toolResults'
 import { TRANSCRIPT_TRANSACTIONS } from './transcript'
@@ -12,6 +13,7 @@ const REGISTRY: NamedTransactions = {
   ...SESSION_TRANSACTIONS,
   ...MESSAGE_TRANSACTIONS,
   ...TOOL_RESULT_TRANSACTIONS,
+  ...SPENDING_TRANSACTIONS,
   ...SUBAGENT_RUN_TRANSACTIONS,
   ...TRANSCRIPT_TRANSACTIONS,
 }

@@ -1,5 +1,6 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { powerShellExecCommand } from '../shell'
+import { isSensitiveCredentialPath } from '../shell/credentials/paths'
 import type { ReviewedAction } from '../types'
 import { describeTool } from './fields'
 
@@ -14,7 +15,10 @@ const FILE_WRITE_TOOLS = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 /** What a call of one of Claude Code's own tools would do. */
 export function normalizeBuiltinToolForAutoReview(toolName: string, input: JsonRecord): ReviewedAction {
   const file = textOf(input.file_path) ?? textOf(input.notebook_path) ?? textOf(input.path)
-  if (READ_ONLY_TOOLS.has(toolName)) return { kind: 'read', ...(file && { path: file }) }
+  if (READ_ONLY_TOOLS.has(toolName)) {
+    const path = tellingSelector(toolName, input) ?? file
+    return { kind: 'read', ...(path && { path }) }
+  }
   if (SAFE_STATEFUL_TOOLS.has(toolName)) return { kind: 'session-state' }
   if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: file ?? '' }
   if (toolName === 'Bash') return { kind: 'exec', command: textOf(input.command) ?? '' }
@@ -23,4 +27,13 @@ export function normalizeBuiltinToolForAutoReview(toolName: string, input: JsonR
     return { kind: 'network', operation: toolName, target: textOf(input.url) ?? textOf(input.query) ?? '' }
   }
   return { kind: 'other', description: describeTool(toolName, input), requireConsent: true }
+}
+
+/** A pattern that says more of what is read than the folder does: it leads elsewhere, or picks files with secrets. */
+function tellingSelector(toolName: string, input: JsonRecord): string | undefined {
+  const selector = textOf(toolName === 'Glob' ? input.pattern : toolName === 'Grep' ? input.glob : undefined)
+  if (!selector) return undefined
+  if (/^(?:[\\/~]|[a-z]:)|(?:^|[\\/{,])\.\.(?:[\\/]|$)/i.test(selector)) return selector
+  const plain = selector.replace(/[*?[\]!]/g, '')
+  return toolName === 'Grep' && isSensitiveCredentialPath(plain) ? plain : undefined
 }

@@ -11,12 +11,19 @@ const MAX_DEPTH = 6
 /** What a call of a tool of pi would do. Extensions add tools of their own. */
 export function normalizePiToolForAutoReview(toolName: string, input: JsonRecord): ReviewedAction {
   if (READ_ONLY_TOOLS.has(toolName)) {
-    const path = findCredentialLeaf(input) ?? textOf(input.path)
+    const path = findCredentialLeaf(input) ?? pathOf(input)
     return { kind: 'read', ...(path && { path }) }
   }
-  if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: textOf(input.path) ?? '' }
+  if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: pathOf(input) ?? '' }
   if (SHELL_TOOLS.has(toolName)) return { kind: 'exec', command: textOf(input.command) ?? '' }
   return { kind: 'other', description: describeTool(toolName, input) }
+}
+
+/** pi takes a file as it is mentioned, and as an address, too. */
+function pathOf(input: JsonRecord): string | undefined {
+  const plain = textOf(input.path)?.replace(/^@/, '')
+  if (!plain || !/^file:/i.test(plain)) return plain
+  return URL.canParse(plain) ? decodeURIComponent(new URL(plain).pathname) : undefined
 }
 
 /** The first text in a value that names a place for keys or passwords. */

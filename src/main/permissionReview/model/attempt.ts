@@ -6,7 +6,7 @@ import { describeCase, type ReviewCase, reviewInstructions } from './prompt'
 const MODEL_TIMEOUT_MS = 15_000
 const REVIEW_TIMEOUT_MS = 30_000
 
-export interface ReviewRequest {
+interface ReviewRequest {
   readonly requestText: RequestText
   readonly reviewed: ReviewCase
   readonly session: SessionModel

@@ -1,4 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { fitsWindow } from '@marnu/maker-shared/contextUse'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
 import { isTurnProgress } from '../../engine'

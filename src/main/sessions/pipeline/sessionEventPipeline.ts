@@ -1,5 +1,6 @@
 import { type AgentEventData, isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { createHook } from '@marnu/maker-shared/hook'
+import { modelsOfTurn, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { type InputCoordinator, isTurnProgress, type LiveSession, type TurnOutcome, turnOutcomeOf } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
@@ -104,19 +105,13 @@ function withoutError({ data: _, type: __, ...event }: SessionEvent): SessionEve
 /** A turn that failed has used something, too. */
 function usageOf(event: SessionEvent): TurnUsageInput {
   if (event.type !== 'done' && event.type !== 'error') return {}
-  const { usage, durationMs } = event.data as Pick<AgentEventData['done'], 'usage' | 'durationMs'>
-  const model = event.agentMeta?.model
-  const money = usage?.costUsd && {
-    amount: usage.costUsd,
-    currency: 'USD',
-    approximate: usage.isCostEstimate === true,
-    kind: usage.isCostEstimate ? 'value-estimate' : 'actual-cost',
-  }
+  const { durationMs } = event.data as Pick<AgentEventData['done'], 'durationMs'>
+  const usage: UsageByModel | undefined = event.data.usage
   return {
     ...usage,
     cacheCreateTokens: usage?.cacheCreationTokens,
     durationMs,
-    model,
-    ...(money && { perModelCost: [{ model, money }] }),
+    model: event.agentMeta?.model,
+    ...(usage && modelsOfTurn(usage)),
   }
 }

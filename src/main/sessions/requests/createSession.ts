@@ -5,6 +5,7 @@ import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Caller } from '../../foundation/router'
@@ -23,13 +24,15 @@ export interface CreateSessionDeps {
 export async function createStoredSession(
   { grants, dialogueRoot }: CreateSessionDeps,
   owner: OwnerWork,
-  caller: Caller,
+  /** Null: the app itself. */
+  caller: Caller | null,
   value: unknown,
+  source: SessionSource = 'desktop',
 ): Promise<{ sessionId: string }> {
   const request = parseRequest(value)
   const { id, writableDirs, workspaceKind } = request
   if (await selectSession(owner.db, id)) throwIpcError('ALREADY_EXISTS', `session ${id} exists already`)
-  if (writableDirs.length && caller.kind !== 'window') {
+  if (writableDirs.length && caller?.kind !== 'window') {
     throwIpcError('PERMISSION_DENIED', 'folders are picked on the computer itself')
   }
   const now = Date.now()
@@ -38,9 +41,9 @@ export async function createStoredSession(
       ? await makeDialogueDir(dialogueRoot(), id, now)
       : await requireDirectory(request.workingDir)
   // Only now: a grant serves one session, and one that can't be made must not use it up.
-  const giveBack = caller.kind === 'window' ? await grants.consume(caller.window.id, id, writableDirs) : () => {}
+  const giveBack = caller?.kind === 'window' ? await grants.consume(caller.window.id, id, writableDirs) : () => {}
   try {
-    await insertSession(owner, { ...request, workingDir, now })
+    await insertSession(owner, { ...request, workingDir, now, source })
   } catch (error) {
     giveBack()
     throw error
@@ -53,12 +56,21 @@ export async function createStoredSession(
 
 async function insertSession(
   { db }: OwnerWork,
-  { id, workingDir, writableDirs, now, ...session }: ReturnType<typeof parseRequest> & { readonly now: number },
+  {
+    id,
+    workingDir,
+    writableDirs,
+    now,
+    ...session
+  }: ReturnType<typeof parseRequest> & {
+    readonly now: number
+    readonly source: SessionSource
+  },
 ): Promise<void> {
   await db.exec(
     `INSERT INTO sessions (id, title, working_dir, workspace_kind, extra_dirs, writable_dirs, agent_kind, model, effort,
-       fast_mode, permission_mode, plan_mode_enabled, provider_id, list_preview, list_message_count, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
+       fast_mode, permission_mode, plan_mode_enabled, provider_id, source, list_preview, list_message_count, created_at, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, '', 0, ?, ?)`,
     [
       id,
       session.title,
@@ -73,6 +85,7 @@ async function insertSession(
       session.permissionMode,
       Number(session.planMode),
       session.providerId,
+      session.source,
       now,
       now,
     ],

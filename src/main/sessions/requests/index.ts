@@ -1,5 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import { type ActiveSession, sessionChannels } from '@marnu/maker-shared/channels'
+import { type ActiveSession, conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../../shell/types'
@@ -15,6 +15,7 @@ import { selectSession, selectSessionListRows, selectSessionsByIds } from '../ro
 import { type CreateSessionDeps, createStoredSession } from './createSession'
 import type { LeftoverDeps } from './deletedSession'
 import { listErrorTailPendingRows } from './errorTails'
+import { findInConversation } from './findInConversation'
 import { dismissError, getMessages, listMessages } from './messages'
 import { searchConversations } from './searchConversations'
 import { setExtraDirs, setWritableDirs } from './sessionDirectories'
@@ -104,7 +105,6 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
           pinSession(captureOwner(), requireString(id, 'sessionId'), requireBoolean(isPinned, 'isPinned')),
         errorTailPending: () => listErrorTailPendingRows(captureOwner().db),
       },
-      conversations: { search: (_, request) => searchConversations(captureOwner(), request) },
       messages: messageHandlers,
       recentWorkdirs: {
         list: () => listRecentWorkdirs(captureOwner().db),
@@ -114,6 +114,10 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
           return { deleted: changes > 0 }
         },
       },
+    }),
+    router.serve(conversationSearchChannels.localDb.conversations, {
+      search: (_, request) => searchConversations(captureOwner(), request),
+      find: (_, id, request) => findInConversation(captureOwner(), requireString(id, 'sessionId'), request),
     }),
   ]
   return () => {

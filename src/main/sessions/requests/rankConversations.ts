@@ -1,4 +1,4 @@
-import type { ContentHit, ConversationMatch } from '@marnu/maker-shared/channels'
+import type { ContentHit, ConversationMatch, SearchOrder } from '@marnu/maker-shared/channels'
 import type { TextMatch } from '@marnu/maker-shared/textMatches'
 
 /** Of one session. */
@@ -6,6 +6,7 @@ const MAX_CONTENT_HITS = 3
 
 export interface TitleHit extends TextMatch {
   readonly sessionId: string
+  readonly updatedAt: number
 }
 
 /** Without its passage, which is only read for those that are shown. */
@@ -14,36 +15,46 @@ export type RankedHit = Omit<ContentHit, 'snippet'> & { readonly id: string; rea
 export type RankedConversation = Omit<ConversationMatch, 'session' | 'contentHit' | 'contentHits'> & {
   readonly sessionId: string
   readonly hits: readonly RankedHit[]
+  /** When what was found was said, or the session changed last. */
+  readonly latestAt: number
 }
 
 /**
  * One list of both kinds of hits, the best first. Titles come before messages, and a session that is found by both before
- * all. Each list is in its own order, which decides between equals.
+ * all. Each list is in its own order, which decides between equals. The newest first is an order of its own.
  */
 export function mergeConversationSearchResults(
   titleHits: readonly TitleHit[],
   contentHits: readonly RankedHit[],
   limit: number,
+  sortBy: SearchOrder = 'relevance',
 ): readonly RankedConversation[] {
   const found = new Map<string, RankedConversation>()
-  for (const [place, { sessionId, score, indices }] of titleHits.entries()) {
+  for (const [place, { sessionId, updatedAt, score, indices }] of titleHits.entries()) {
     const rankScore = 2_000_000 + score * 100 - place
     const title = { titleMatchIndices: indices, titleScore: score }
-    found.set(sessionId, { sessionId, matchKind: 'title', ...title, hits: [], rankScore })
+    found.set(sessionId, { sessionId, matchKind: 'title', ...title, hits: [], rankScore, latestAt: updatedAt })
   }
   for (const [place, hit] of contentHits.entries()) {
     found.set(hit.sessionId, addContentHit(found.get(hit.sessionId), hit, place))
   }
-  return [...found.values()].sort((a, b) => b.rankScore - a.rankScore).slice(0, limit)
+  const isBefore = {
+    relevance: (a: RankedConversation, b: RankedConversation) => b.rankScore - a.rankScore,
+    newest: (a: RankedConversation, b: RankedConversation) => b.latestAt - a.latestAt,
+  }[sortBy]
+  return [...found.values()].sort(isBefore).slice(0, limit)
 }
 
 function addContentHit(known: RankedConversation | undefined, hit: RankedHit, place: number): RankedConversation {
   const { sessionId, score } = hit
+  const saidAt = Date.parse(hit.createdAt)
   if (!known) {
     const rankScore = 1_000_000 + score * 10 - place
-    return { sessionId, matchKind: 'content', titleMatchIndices: [], titleScore: null, hits: [hit], rankScore }
+    const title = { titleMatchIndices: [], titleScore: null }
+    return { sessionId, matchKind: 'content', ...title, hits: [hit], rankScore, latestAt: saidAt }
   }
   const hits = [...known.hits, hit].sort((a, b) => b.score - a.score).slice(0, MAX_CONTENT_HITS)
-  if (known.titleScore === null) return { ...known, hits }
-  return { ...known, hits, matchKind: 'both', rankScore: known.rankScore + 50_000 + score * 10 }
+  const latestAt = Math.max(known.latestAt, saidAt)
+  if (known.titleScore === null) return { ...known, hits, latestAt }
+  return { ...known, hits, matchKind: 'both', rankScore: known.rankScore + 50_000 + score * 10, latestAt }
 }

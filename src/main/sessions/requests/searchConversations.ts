@@ -1,10 +1,21 @@
-import type { ConversationSearchRequest, ConversationSearchResult } from '@marnu/maker-shared/channels'
+import { AGENT_KINDS, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
+import {
+  ACTIVITY_SPANS,
+  type ConversationSearchResult,
+  SEARCH_ORDERS,
+  SEARCHED_STATUSES,
+  type SearchFilters,
+  type SearchOrder,
+} from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import { foldCase, fuzzyTitleMatch, isWordBoundary } from '@marnu/maker-shared/textMatches'
-import { requireBoolean, requireInteger, requireObject } from '../../foundation/arguments'
+import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { messageSearchStatement } from '../../localDb'
+import { type MessageSearchRequest, messageSearchStatement, sessionConditions } from '../../localDb'
 import { MAX_TITLE_CHARS } from '../limits'
 import { selectSessionsByIds } from '../rows/sessionQueries'
 import { mergeConversationSearchResults, type RankedHit, type TitleHit } from './rankConversations'
@@ -15,16 +26,39 @@ const MAX_LIMIT = 100
 const MAX_QUERY_CHARS = 256
 /** The newest titles that hold the letters. */
 const MAX_TITLES = 500
+const MAX_FOLDERS = 100
 const CONTENT_PAGE_LIMIT = 200
 const CONTENT_MAX_PAGES = 4
 
+const DAY_MS = 86_400_000
+const SPAN_MS = { day: DAY_MS, week: 7 * DAY_MS, month: 30 * DAY_MS, year: 365 * DAY_MS } as const
+
+interface Search {
+  readonly query: string
+  readonly limit: number
+  readonly sortBy: SearchOrder
+  readonly filters: SearchFilters
+  readonly statuses: readonly SessionStatus[]
+}
+
+/** The sessions that are searched, as the database knows them. */
+type Scope = Required<Pick<MessageSearchRequest, 'sessionStatuses' | 'sessionSources'>> &
+  Pick<MessageSearchRequest, 'workingDirs' | 'agentKind' | 'activeSinceMs'>
+
 /** Finds sessions by their titles and by what was said in them. All of the work is done where the database lives. */
-export async function searchConversations(owner: OwnerWork, value: unknown): Promise<ConversationSearchResult> {
-  const { query, limit, includeArchived } = parseSearch(value)
-  const statuses = includeArchived ? ['active', 'archived'] : ['active']
-  const titles = await findTitles(owner, query, statuses)
-  const { hits, poolCapped } = await collectContentHitsUntilUniqueSessions(owner, query, statuses, 2 * limit)
-  const ranked = mergeConversationSearchResults(titles, hits, limit)
+export async function searchConversations(
+  owner: OwnerWork,
+  value: unknown,
+  now = Date.now(),
+): Promise<ConversationSearchResult> {
+  const search = parseSearch(value)
+  const { query, limit, sortBy } = search
+  const scope = await scopeOf(owner, search, now)
+  // Nothing would be found, but every message that holds the words looked at.
+  if (scope.workingDirs?.length === 0) return { query, poolCapped: false, results: [] }
+  const titles = await findTitles(owner, query, scope)
+  const { hits, poolCapped } = await collectContentHitsUntilUniqueSessions(owner, query, scope, 2 * limit)
+  const ranked = mergeConversationSearchResults(titles, hits, limit, sortBy)
   const passages = await readPassages(
     owner,
     query,
@@ -35,37 +69,76 @@ export async function searchConversations(owner: OwnerWork, value: unknown): Pro
     ranked.map(({ sessionId }) => sessionId),
   )
   const sessions = new Map(rows.map((row) => [row.id, row]))
-  const results = ranked.flatMap(({ sessionId, hits: ownHits, ...match }) => {
+  const results = ranked.flatMap(({ sessionId, hits: ownHits, latestAt: _, ...match }) => {
     const session = sessions.get(sessionId)
-    const contentHits = ownHits.map(({ id, sessionId: _, ...hit }) => ({ ...hit, snippet: passages.get(id) ?? '' }))
+    const contentHits = ownHits.map(({ id, sessionId: __, ...hit }) => ({ ...hit, snippet: passages.get(id) ?? '' }))
     return session ? [{ ...match, session, contentHits, contentHit: contentHits[0] ?? null }] : []
   })
   return { query, poolCapped, results }
 }
 
-function parseSearch(value: unknown): Required<ConversationSearchRequest> {
-  const { query, limit = DEFAULT_LIMIT, includeArchived = false } = requireObject(value, 'request')
+function parseSearch(value: unknown): Search {
+  const given = requireObject(value, 'request')
+  const { query, limit = DEFAULT_LIMIT, includeArchived = false, sortBy = 'relevance' } = given
   const text = typeof query === 'string' ? query.trim() : ''
   if (!text) throwIpcError('INVALID_PARAMS', 'query is required')
+  const filters = parseFilters(given.filters)
+  const status = filters.status ?? (requireBoolean(includeArchived, 'includeArchived') ? 'all' : 'active')
   return {
     query: text.slice(0, MAX_QUERY_CHARS),
     limit: requireInteger(limit, 'limit', { min: 1, max: MAX_LIMIT }),
-    includeArchived: requireBoolean(includeArchived, 'includeArchived'),
+    sortBy: requireEnum(sortBy, SEARCH_ORDERS, 'sortBy'),
+    filters,
+    statuses: status === 'all' ? ['active', 'archived'] : [status],
   }
 }
 
-async function findTitles(owner: OwnerWork, query: string, statuses: readonly string[]): Promise<readonly TitleHit[]> {
-  if (query.length > MAX_TITLE_CHARS) return []
-  const candidates = await owner.db.query<{ id: string; title: string }>(
-    `SELECT id, title FROM sessions
-     WHERE title LIKE ? ESCAPE '\\' AND status IN (SELECT value FROM json_each(?))
-       AND source IN (SELECT value FROM json_each(?)) AND hidden_at IS NULL AND orca_role IS NOT 'worker'
-     ORDER BY updated_at DESC LIMIT ?`,
-    [scatteredPattern(query), JSON.stringify(statuses), JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES), MAX_TITLES],
+function parseFilters(value: unknown): SearchFilters {
+  if (value === undefined) return {}
+  const { workingDirs, agentKind = 'all', status, lastActivity = 'all' } = requireObject(value, 'filters')
+  if (workingDirs !== undefined && !(Array.isArray(workingDirs) && workingDirs.length <= MAX_FOLDERS)) {
+    throwIpcError('INVALID_PARAMS', `filters.workingDirs must be a list of at most ${MAX_FOLDERS} folders`)
+  }
+  return {
+    agentKind: requireEnum(agentKind, ['all', ...AGENT_KINDS], 'filters.agentKind'),
+    lastActivity: requireEnum(lastActivity, ACTIVITY_SPANS, 'filters.lastActivity'),
+    ...(status !== undefined && { status: requireEnum(status, SEARCHED_STATUSES, 'filters.status') }),
+    ...(workingDirs && { workingDirs: workingDirs.map((folder: unknown) => requireString(folder, 'folder')) }),
+  }
+}
+
+async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, now: number): Promise<Scope> {
+  const { workingDirs, agentKind = 'all', lastActivity = 'all' } = filters
+  return {
+    sessionStatuses: statuses,
+    sessionSources: DESKTOP_TASK_LIST_SESSION_SOURCES,
+    ...(agentKind !== 'all' && { agentKind: toStoredAgentKind(agentKind) }),
+    ...(lastActivity !== 'all' && { activeSinceMs: now - SPAN_MS[lastActivity] }),
+    ...(workingDirs && { workingDirs: await foldersOfProjects(owner, workingDirs) }),
+  }
+}
+
+/** Where sessions of these projects work: in their folders, and in worktrees of them. */
+async function foldersOfProjects(owner: OwnerWork, projects: readonly string[]): Promise<readonly string[]> {
+  const identityOf = (folder: string) => projectKeyComparisonKey(normalizeProjectKey(folder) ?? '')
+  const wanted = new Set(projects.map(identityOf))
+  const rows = await owner.db.query<{ folder: string }>(
+    "SELECT DISTINCT working_dir AS folder FROM sessions WHERE workspace_kind = 'project' AND working_dir <> ''",
   )
-  return candidates.flatMap(({ id, title }) => {
+  return rows.map(({ folder }) => folder).filter((folder) => wanted.has(identityOf(projectFolderOf(folder))))
+}
+
+async function findTitles(owner: OwnerWork, query: string, scope: Scope): Promise<readonly TitleHit[]> {
+  if (query.length > MAX_TITLE_CHARS) return []
+  const { sql, params } = sessionConditions({ ...scope, excludeHidden: true })
+  const candidates = await owner.db.query<{ id: string; title: string; updatedAt: number }>(
+    `SELECT id, title, updated_at AS updatedAt FROM sessions WHERE title LIKE ? ESCAPE '\\' AND ${sql}
+     ORDER BY updated_at DESC LIMIT ?`,
+    [scatteredPattern(query), ...params, MAX_TITLES],
+  )
+  return candidates.flatMap(({ id, title, updatedAt }) => {
     const match = fuzzyTitleMatch(title, query)
-    return match && isReadableMatch(title, query, match.indices) ? [{ sessionId: id, ...match }] : []
+    return match && isReadableMatch(title, query, match.indices) ? [{ sessionId: id, updatedAt, ...match }] : []
   })
 }
 
@@ -88,32 +161,50 @@ function isReadableMatch(title: string, query: string, indices: readonly number[
 async function collectContentHitsUntilUniqueSessions(
   owner: OwnerWork,
   query: string,
-  statuses: readonly string[],
+  scope: Scope,
   targetUniqueSessions: number,
 ): Promise<{ readonly hits: readonly RankedHit[]; readonly poolCapped: boolean }> {
   const hits: RankedHit[] = []
   const found = new Set<string>()
+  // A last word of which there is plenty needs no longer ones that begin with it.
+  let isFinished = true
   let poolCapped = true
   for (let page = 0; poolCapped && page < CONTENT_MAX_PAGES && found.size < targetUniqueSessions; page++) {
-    const statement = messageSearchStatement({
-      query,
-      poolLimit: CONTENT_PAGE_LIMIT,
-      sessionStatuses: statuses,
-      sessionSources: DESKTOP_TASK_LIST_SESSION_SOURCES,
-      excludeCleared: true,
-      excludeHidden: true,
-      ...(found.size && { excludedSessionIds: [...found] }),
-    })
-    if (!statement) return { hits, poolCapped: false }
-    const rows = await owner.db.query<Omit<RankedHit, 'createdAt'> & { createdAt: number }>(
-      `SELECT id, sessionId, clientId, role, createdAt, score FROM (${statement.sql})`,
-      statement.params,
-    )
-    hits.push(...rows.map((row) => ({ ...row, createdAt: new Date(row.createdAt).toISOString() })))
+    const read = (asFinished: boolean) => readContentPage(owner, query, scope, [...found], asFinished)
+    let rows = await read(isFinished)
+    if (isFinished && rows.length < CONTENT_PAGE_LIMIT) {
+      isFinished = false
+      rows = await read(isFinished)
+    }
+    hits.push(...rows)
     for (const { sessionId } of rows) found.add(sessionId)
     poolCapped = rows.length === CONTENT_PAGE_LIMIT
   }
   return { hits, poolCapped }
+}
+
+async function readContentPage(
+  owner: OwnerWork,
+  query: string,
+  scope: Scope,
+  excludedSessionIds: readonly string[],
+  isFinished: boolean,
+): Promise<readonly RankedHit[]> {
+  const statement = messageSearchStatement({
+    query,
+    isFinished,
+    poolLimit: CONTENT_PAGE_LIMIT,
+    ...scope,
+    excludeCleared: true,
+    excludeHidden: true,
+    ...(excludedSessionIds.length && { excludedSessionIds }),
+  })
+  if (!statement) return []
+  const rows = await owner.db.query<Omit<RankedHit, 'createdAt'> & { createdAt: number }>(
+    `SELECT id, sessionId, clientId, role, createdAt, score FROM (${statement.sql})`,
+    statement.params,
+  )
+  return rows.map((row) => ({ ...row, createdAt: new Date(row.createdAt).toISOString() }))
 }
 
 async function readPassages(owner: OwnerWork, query: string, hits: readonly RankedHit[]): Promise<Map<string, string>> {

@@ -1,11 +1,12 @@
-import { sessionChannels } from '@marnu/maker-shared/channels'
+import { conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
 import { startTestRecords } from '../records.testing'
 
-const { sessions, sessionsPush, conversations } = sessionChannels.localDb
+const { sessions, sessionsPush } = sessionChannels.localDb
+const { conversations } = conversationSearchChannels.localDb
 
 let database: TestDatabase
 let app: ReturnType<typeof startTestRecords>
@@ -56,6 +57,49 @@ test('a session that is full of the word hides no other', async () => {
   })()
   expect(await found('parser')).toEqual(['loud', 'quiet'])
   expect((await search('parser')).results[0]?.contentHits).toHaveLength(3)
+})
+
+test('a search can be narrowed to a project with its worktrees, an agent, a state and a time', async () => {
+  const { connection } = database
+  const now = Date.now()
+  const day = 86_400_000
+  const add = (id: string, columns: object, title = 'Untold') => {
+    addSession(connection, id, { title, updated_at: now - 100 * day, ...columns })
+    addMessage(connection, id, `in ${id}`, { content: 'the parser', created_at: now - 100 * day })
+  }
+  add('app', { working_dir: '/w/app/' })
+  add('worktree', { working_dir: '/w/app/.marnu-worktrees/fix', agent_kind: 'pi' }, 'Parser')
+  add('other', { working_dir: '/w/app2', user_send_at: now - 2 * day })
+  add('old', { status: 'archived', working_dir: null })
+  const narrowed = async (filters: object) => (await found('parser', { filters, includeArchived: true })).sort()
+  expect(await narrowed({})).toEqual(['app', 'old', 'other', 'worktree'])
+  expect(await narrowed({ workingDirs: ['/w/app'] })).toEqual(['app', 'worktree'])
+  expect(await narrowed({ workingDirs: ['/w'] })).toEqual([])
+  expect(await narrowed({ agentKind: 'pi' })).toEqual(['worktree'])
+  expect(await narrowed({ status: 'archived' })).toEqual(['old'])
+  expect(await narrowed({ lastActivity: 'week' })).toEqual(['other'])
+  await expect(narrowed({ status: 'deleted' })).rejects.toThrow('filters.status')
+})
+
+test('every place of a text in one conversation is found, as its reader sees it', async () => {
+  const { connection } = database
+  addSession(connection, 's', { cleared_at: 5 })
+  addMessage(connection, 's', 'cleared', { content: 'parser', created_at: 4 })
+  addMessage(connection, 's', 'asked', {
+    content: JSON.stringify({ text: 'Parser, parser', files: ['parser'] }),
+    created_at: 6,
+  })
+  addMessage(connection, 's', 'tool', { role: 'tool_result', content: 'parser', created_at: 6 })
+  addMessage(connection, 's', 'within', { content: 'parser', created_at: 6, agent_meta: '{"parentToolUseId":"t1"}' })
+  const answer = 'The **parser** and [the  parser](http://parser.example)\n```parser\nx\n```'
+  addMessage(connection, 's', 'said', { role: 'assistant', content: answer, created_at: 7 })
+  const find = (query: string, more = {}) => app.ask(conversations.find, 's', { query, ...more })
+  expect(await find('the parser')).toEqual([{ clientId: 'said', count: 2 }])
+  expect(await find('parser')).toEqual([
+    { clientId: 'asked', count: 2 },
+    { clientId: 'said', count: 2 },
+  ])
+  expect(await find('parser', { parentToolUseId: 't1' })).toEqual([{ clientId: 'within', count: 1 }])
 })
 
 test('sessions that end in an error are told until something follows it', async () => {

@@ -78,12 +78,12 @@ export function selectMessages(
   )
 }
 
-const VISIBLE = "rewind_at IS NULL AND role <> 'context_rebuild'"
+export const VISIBLE = "rewind_at IS NULL AND role <> 'context_rebuild'"
 
 // What `parentToolUseIdOf` says of a message.
-const PARENT = `iif(json_valid(agent_meta),
+export const PARENT = `iif(json_valid(agent_meta),
   coalesce(agent_meta ->> 'parentToolUseId', agent_meta ->> 'parentUuid', ''), '')`
-const IS_OWN = `(${PARENT} = '' OR ${PARENT} GLOB '????????-????-????-????-????????????')`
+export const IS_OWN = `(${PARENT} = '' OR ${PARENT} GLOB '????????-????-????-????-????????????')`
 
 function messageColumns(cutsResults: boolean): string {
   const isCut = `role = 'tool_result' AND length(content) > ${MAX_CUT_RESULT_CHARS}`

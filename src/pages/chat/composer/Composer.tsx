@@ -107,7 +107,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
         trailing={
           <>
             {settings && <SubscriptionNote {...settings} />}
-            <ContextMeter sessionId={sessionId} />
+            <ContextMeter sessionId={sessionId} onClosed={controls.onClosed} />
             <SessionModelControls {...controls} sessionId={sessionId} onChange={change} />
           </>
         }

@@ -13,8 +13,14 @@ import { useTargetWindow } from './useTargetWindow'
 /** Below this nobody needs to think of it, and an empty ring looks like something to choose. */
 const SHOWN_FROM = 50
 
+interface ContextMeterProps {
+  readonly sessionId: string
+  /** Where the focus goes afterwards. */
+  readonly onClosed: () => void
+}
+
 /** How full the agent's context is, as a small ring. It opens the way to make room. */
-export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
+export function ContextMeter({ sessionId, onClosed }: ContextMeterProps) {
   const t = useText()
   const contextTokens = useSession(sessionId, ({ status }) => status.contextTokens)
   const { contextWindow, isPlanned } = useTargetWindow(sessionId)
@@ -39,9 +45,15 @@ export function ContextMeter({ sessionId }: { readonly sessionId: string }) {
           collisionPadding={8}
           className={styles.details}
           aria-label={t('chat.context.label', use)}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault()
+            onClosed()
+          }}
         >
           <p>{t('chat.context.use', use)}</p>
-          {isPlanned && !fitsWindow(contextTokens, contextWindow) && <p className={styles.hint}>{t('chat.context.tooSmall')}</p>}
+          {isPlanned && !fitsWindow(contextTokens, contextWindow) && (
+            <p className={styles.hint}>{t('chat.context.tooSmall')}</p>
+          )}
           <CompactButton sessionId={sessionId} onDone={() => setOpen(false)} />
         </Popover.Content>
       </Popover.Portal>

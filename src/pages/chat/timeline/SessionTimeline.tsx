@@ -37,6 +37,7 @@ import styles from './timeline.module.css'
 import { useFollowing, useStaysAtEnd } from './useFollowing'
 import { useLoadMore } from './useLoadMore'
 import { useFoundMessage, useLastPlace, useReadingPlace } from './useReadingPlace'
+import { useUnfolded } from './useUnfolded'
 import { useWholePlan } from './useWholePlan'
 import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
@@ -62,6 +63,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const [project] = useState(createTimelineMemo)
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
+  useUnfolded(lastPlace, items)
   const tasks = useSession(addressOf(sessionId).sessionId, (state) => state.tasks)
   const workingCalls = useMemo(() => workingCallsOf(tasks), [tasks])
   const hasBackgroundWork = tasksWithin(tasks, sessionId).length > 0 && !isExcerpt

@@ -12,6 +12,7 @@ import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import { usesMouse } from '../mouseUse'
 import styles from './CursorList.module.css'
 import { openMenuAtCursor } from './menuAtCursor'
+import { chooseRange, type RowChoice, toggleRow } from './rowChoice'
 import { ROW_HEIGHT, useRowsInSight } from './useRowsInSight'
 
 /** Letters that follow each other this fast are one word. */
@@ -40,7 +41,9 @@ interface CursorListProps<Item extends Row> {
   readonly children: (item: Item) => ReactNode
   readonly onOpen: (item: Item, isByKey: boolean) => void
   readonly onDoubleClick?: (item: Item) => void
-  /** What other keys do, by their name. The second argument moves the cursor. */
+  /** Lets the user mark several rows: by clicks with Shift or Ctrl, by Shift with the arrows, by the space bar, or all. */
+  readonly choice?: RowChoice<Item>
+  /** What other keys do, by their name, after "Alt+" with that one. The second argument moves the cursor. */
   readonly keys?: (item: Item, moveTo: (key: string | undefined) => void) => Keys | false
   /** By this text letters find a row. */
   readonly nameOf?: (item: Item) => string
@@ -60,6 +63,8 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
   const [isMenuOfAll, setMenuOfAll] = useState(false)
   const lastPlace = useRef(0)
   const typed = useRef({ text: '', at: 0 })
+  /** Where a range of marked rows begins. */
+  const anchorKey = useRef<string | undefined>(undefined)
   const found = items.findIndex(({ key }) => key === (cursorKey ?? props.startKey))
   // Where a row has gone, the cursor stays and is on the next one.
   const place = found < 0 ? Math.min(lastPlace.current, items.length - 1) : found
@@ -85,13 +90,33 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
     moveTo(inOrder.find((item) => nameOf(item).toLowerCase().startsWith(text))?.key)
   }
 
+  const { choice } = props
+  const chooseUpTo = (index: number) => {
+    const from = items.findIndex(({ key }) => key === anchorKey.current)
+    if (choice) chooseRange(choice, items, from < 0 ? place : from, index)
+  }
+  const toggle = (item: Item) => {
+    anchorKey.current = item.key
+    if (choice) toggleRow(choice, item)
+  }
+
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!cursor || isField(event.target) || event.ctrlKey || event.metaKey || event.altKey) return
+    if (!cursor || isField(event.target)) return
+    if (choice && event.code === 'KeyA' && (event.ctrlKey || event.metaKey) && !usesMouse()) {
+      event.preventDefault()
+      return chooseRange(choice, items, 0, items.length - 1)
+    }
+    if (event.ctrlKey || event.metaKey) return
     const isLetter = event.key.length === 1 && event.key !== ' '
     // After a click, letters belong to the message.
     if (isLetter && usesMouse()) return
     const page = Math.max(1, Math.floor((list.current?.clientHeight ?? 0) / ROW_HEIGHT) - 1)
-    const at = (index: number) => moveTo(items[Math.max(0, Math.min(index, items.length - 1))]?.key)
+    const at = (index: number) => {
+      const next = Math.max(0, Math.min(index, items.length - 1))
+      if (!event.shiftKey) anchorKey.current = items[next]?.key
+      else if (choice) chooseUpTo(next)
+      moveTo(items[next]?.key)
+    }
     const act = {
       ArrowDown: () => at(place + 1),
       ArrowUp: () => at(place - 1),
@@ -100,9 +125,10 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
       Home: () => at(0),
       End: () => at(items.length - 1),
       Enter: () => onOpen(cursor, true),
+      ...(choice && { ' ': () => toggle(cursor) }),
       ...props.keys?.(cursor, moveTo),
-    }[event.key]
-    if (!act && !(nameOf && isLetter)) return
+    }[event.altKey ? `Alt+${event.key}` : event.key]
+    if (!act && !(nameOf && isLetter && !event.altKey)) return
     event.preventDefault()
     if (act) act()
     else moveToName(event.key)
@@ -123,6 +149,7 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
       role={role}
       tabIndex={0}
       aria-label={props.label}
+      aria-multiselectable={choice && true}
       aria-activedescendant={cursor && `${id}${place}`}
       className={styles.list}
       onPointerEnter={() => onPointerInside?.(true)}
@@ -144,9 +171,12 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
               data-cursor={item === cursor || undefined}
               className={styles.row}
               style={{ transform: `translateY(${top}px)`, height }}
-              onClick={({ target }) => {
+              onClick={({ target, shiftKey, ctrlKey, metaKey }) => {
                 if (isField(target)) return
                 setCursorKey(item.key)
+                if (choice && shiftKey) return chooseUpTo(index)
+                if (choice && (ctrlKey || metaKey)) return toggle(item)
+                anchorKey.current = item.key
                 onOpen(item, false)
               }}
               onDoubleClick={() => props.onDoubleClick?.(item)}

@@ -6,11 +6,15 @@ import { usesMouse } from '../../common/mouseUse'
 import { chatSelection } from '../../stores/chatSelection'
 import { archivedSessions } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
+import type { MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
+import { ChosenSessions } from './ChosenSessions'
 import { deleteKey, deleteKeyLabel } from './keys'
 import { ListNotice, NotLoaded } from './ListNotice'
+import { deleteMany, restoreMany } from './manySessions'
 import { type RowAction, SessionItem } from './SessionItem'
 import styles from './SessionList.module.css'
+import { useChosenSessions } from './useChosenSessions'
 import { useOpenSessionId } from './useOpenSessionId'
 import { deleteSession, restoreSession, sessionPath } from './useSessionActions'
 import { useSessionAge } from './useSessionAge'
@@ -69,27 +73,73 @@ function Rows({ onClose }: { readonly onClose: () => void }) {
     ]
   }, [t, navigate])
   const [restore, remove] = actions
+  const { keys: chosenKeys, onChange: choose, chosen, clear } = useChosenSessions(rows)
+  const many = {
+    restore() {
+      void restoreMany(chosen)
+      clear()
+    },
+    async remove() {
+      const order = items.map(({ key }) => key)
+      if (await deleteMany(archivedSessions, chosen, { navigate, order })) clear()
+    },
+  }
+  const isOneOfMany = (id: string) => chosen.length > 1 && chosenKeys.has(id)
+  const menu = ({ row }: (typeof items)[number]): readonly MenuEntry[] => {
+    if (!isOneOfMany(row.id)) return actions.map(({ run, ...action }) => ({ ...action, onSelect: () => run(row) }))
+    const count = chosen.length
+    return [
+      { label: t('arrangement.many.restore', { count }), icon: <ArchiveRestore size={14} />, onSelect: many.restore },
+      {
+        label: t('arrangement.many.delete', { count }),
+        icon: <Trash2 size={14} />,
+        danger: true,
+        onSelect: () => void many.remove(),
+      },
+    ]
+  }
   return (
-    <CursorList
-      role="listbox"
-      label={t('sessionList.archivedSessions')}
-      items={items}
-      startKey={openId}
-      onOpen={({ key }) => void navigate(sessionPath(key))}
-      menu={({ row }) => actions.map(({ run, ...action }) => ({ ...action, onSelect: () => run(row) }))}
-      keys={({ row }) =>
-        !usesMouse() && { Escape: onClose, r: () => restore?.run(row), [deleteKey]: () => remove?.run(row) }
-      }
-      rowProps={({ key }) => ({ role: 'option', 'aria-selected': key === openId })}
-    >
-      {({ row }) => (
-        <SessionItem
-          row={row}
-          age={ageOf(row.updatedAt)}
-          isAgentShown={row.agentKind !== commonAgent}
-          actions={actions}
-        />
-      )}
-    </CursorList>
+    <>
+      <CursorList
+        role="listbox"
+        label={t('sessionList.archivedSessions')}
+        items={items}
+        startKey={openId}
+        onOpen={({ key }) => {
+          clear()
+          void navigate(sessionPath(key))
+        }}
+        menu={menu}
+        choice={{ keys: chosenKeys, isChoosable: () => true, onChange: choose }}
+        keys={({ row }) =>
+          (!usesMouse() || chosen.length > 0) && {
+            Escape: chosen.length ? clear : onClose,
+            r: () => (isOneOfMany(row.id) ? many.restore() : restore?.run(row)),
+            [deleteKey]: () => (isOneOfMany(row.id) ? void many.remove() : remove?.run(row)),
+          }
+        }
+        rowProps={({ key }) => ({
+          role: 'option',
+          'aria-selected': chosen.length ? chosenKeys.has(key) : key === openId,
+          'data-chosen': chosenKeys.has(key) || undefined,
+          'data-holds-open': key === openId || undefined,
+        })}
+      >
+        {({ row }) => (
+          <SessionItem
+            row={row}
+            age={ageOf(row.updatedAt)}
+            isAgentShown={row.agentKind !== commonAgent}
+            actions={actions}
+          />
+        )}
+      </CursorList>
+      <ChosenSessions
+        count={chosen.length}
+        onRestore={many.restore}
+        onDelete={() => void many.remove()}
+        onClear={clear}
+      />
+    </>
   )
 }

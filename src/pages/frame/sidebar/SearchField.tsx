@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent, ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { useShortcutLabel } from '../../common/shortcutLabels'
 import { useAppShortcut } from '../../common/shortcuts'
@@ -17,9 +17,11 @@ export interface SearchFieldProps {
   /** What to look for. Letters that an input method still puts together are not part of it. */
   readonly onSearch: (query: string) => void
   readonly onKeyDown: (event: KeyboardEvent) => void
+  /** Stands at the end of the field while something is typed. */
+  readonly children?: ReactNode
 }
 
-export function SearchField({ value, onValueChange, onSearch, onKeyDown }: SearchFieldProps) {
+export function SearchField({ value, onValueChange, onSearch, onKeyDown, children }: SearchFieldProps) {
   const t = useText()
   const shortcut = useShortcutLabel('search-conversations')
   return (
@@ -41,16 +43,19 @@ export function SearchField({ value, onValueChange, onSearch, onKeyDown }: Searc
         }}
       />
       {value ? (
-        <IconButton
-          className={styles.clear}
-          label={t('sessionList.clearSearch')}
-          icon={<X size={14} />}
-          onClick={() => {
-            onValueChange('')
-            onSearch('')
-            focusSearchField()
-          }}
-        />
+        <span className={styles.buttons}>
+          {children}
+          <IconButton
+            className={styles.clear}
+            label={t('sessionList.clearSearch')}
+            icon={<X size={14} />}
+            onClick={() => {
+              onValueChange('')
+              onSearch('')
+              focusSearchField()
+            }}
+          />
+        </span>
       ) : (
         shortcut && <span className={styles.shortcut}>{shortcut}</span>
       )}

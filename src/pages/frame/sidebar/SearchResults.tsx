@@ -7,6 +7,7 @@ import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
 import type { ConversationSearchState } from '../../stores/sessions/ConversationSearch'
 import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
 import { AgentStatusIcon } from './AgentStatusIcon'
 import { ListNotice } from './ListNotice'
 import { MarkedText } from './MarkedText'
@@ -26,14 +27,16 @@ export interface SearchResultsProps {
   readonly ref: Ref<CursorListHandle>
   readonly found: ConversationSearchState
   /** The client id of the message, when it is one that was found. */
-  readonly onOpen: (sessionId: string, clientId?: string) => void
+  readonly onOpen: (sessionId: string, clientId?: string, query?: string) => void
   readonly onLeave: () => void
+  /** Given while the search is narrowed to some sessions. */
+  readonly onWiden: (() => void) | undefined
 }
 
 const HIT_HEIGHT = 56
 
 /** The sessions that a search has found, each with the passages that match. */
-export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProps) {
+export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchResultsProps) {
   const t = useText()
   const { query, results, failure } = found
   const openId = useOpenSessionId()
@@ -41,9 +44,22 @@ export function SearchResults({ ref, found, onOpen, onLeave }: SearchResultsProp
   const commonAgent = useMemo(() => usualAgent(results.map(({ session }) => session)), [results])
   const ageOf = useSessionAge()
   if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />
-  if (!items.length)
-    return <ListNotice title={t('sessionList.nothingFound')} text={t('sessionList.nothingFoundText')} />
-  const open = ({ match, hit }: ResultItem) => onOpen(match.session.id, hit?.clientId)
+  if (!items.length) {
+    return (
+      <ListNotice
+        title={t('sessionList.nothingFound')}
+        text={t('sessionList.nothingFoundText')}
+        actions={
+          onWiden && (
+            <Button size="small" onClick={onWiden}>
+              {t('sessionSearch.everywhere')}
+            </Button>
+          )
+        }
+      />
+    )
+  }
+  const open = ({ match, hit }: ResultItem) => onOpen(match.session.id, hit?.clientId, query)
   return (
     <CursorList
       key={query}

@@ -1,5 +1,6 @@
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { GitBranch } from 'lucide-react'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { PullRequestMark } from '../../common/pullRequests'
@@ -11,6 +12,7 @@ import { PhaseMark } from './PhaseMark'
 import { SessionDetails } from './SessionDetails'
 import styles from './SessionList.module.css'
 import { sessionDragHandle } from './sessionWindow'
+import { TagDots } from './TagDots'
 
 /** A button that takes the place of the age below the pointer. From the keyboard the list itself has a key for it. */
 export interface RowAction {
@@ -25,11 +27,15 @@ interface SessionItemProps {
   readonly age: string
   /** Only worth its room where the others have another one. */
   readonly isAgentShown: boolean
+  /** Where the list doesn't say it already. */
+  readonly folder?: string | undefined
+  readonly tags?: readonly TaskTag[] | undefined
   readonly actions: readonly RowAction[]
 }
 
 /** A session on one line. */
-export const SessionItem = memo(function SessionItem({ row, phase, age, isAgentShown, actions }: SessionItemProps) {
+export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
+  const { row, phase, age, isAgentShown, folder, tags = [], actions } = props
   const t = useText()
   return (
     <Tooltip text={<SessionDetails row={row} />} side="right">
@@ -38,6 +44,8 @@ export const SessionItem = memo(function SessionItem({ row, phase, age, isAgentS
         {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
+        {folder && <span className={styles.folder}>{folder}</span>}
+        <TagDots tags={tags} />
         <PullRequestMark sessionId={row.id} />
         <span className={styles.trailing}>
           {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
@@ -75,11 +83,12 @@ function ActionButton({ action, row }: { readonly action: RowAction; readonly ro
 
 interface TitleFieldProps {
   readonly title: string
+  readonly label?: string
   /** Null when the user has given the new title up. */
   readonly onDone: (title: string | null) => void
 }
 
-export function TitleField({ title, onDone }: TitleFieldProps) {
+export function TitleField({ title, label, onDone }: TitleFieldProps) {
   const t = useText()
   const field = useRef<HTMLInputElement>(null)
   const isDone = useRef(false)
@@ -94,7 +103,7 @@ export function TitleField({ title, onDone }: TitleFieldProps) {
     <input
       ref={field}
       className={styles.field}
-      aria-label={t('sessionList.newTitle')}
+      aria-label={label ?? t('sessionList.newTitle')}
       defaultValue={title}
       maxLength={200}
       onClick={(event) => event.stopPropagation()}

@@ -3,23 +3,29 @@ import { type RefObject, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { CursorListHandle } from '../../common/list/CursorList'
 import { hostBridge } from '../../host'
-import { ConversationSearch } from '../../stores/sessions/ConversationSearch'
+import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
 import { ArchivedSessions } from './ArchivedSessions'
+import { arrangement } from './arrangement'
 import { ListNotice, NotLoaded } from './ListNotice'
 import { focusSearchField, SearchField } from './SearchField'
 import { SearchResults } from './SearchResults'
+import { SearchScopeChips, SearchScopeMenu } from './SearchScopeMenu'
 import styles from './SessionList.module.css'
 import { SessionTree } from './SessionTree'
+import { TagEditor } from './TagEditor'
+import { TagFilterBar } from './TagFilterBar'
 import { useOpenMessage } from './useOpenMessage'
 import { useOpenSessionId } from './useOpenSessionId'
+import { ViewMenu } from './ViewMenu'
 
 /** The sessions of this computer: those the user works with, the archived ones, or what a search has found. */
 export function SessionList() {
   const t = useText()
   const [query, setQuery] = useState('')
+  const [scope, setScope] = useState(WHOLE_SCOPE)
   const [isArchiveShown, setArchiveShown] = useState(false)
   const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
   const found = useStore(search)
@@ -33,8 +39,16 @@ export function SessionList() {
     if (openId && !isArchived) setArchiveShown(false)
   }, [openId])
 
+  useEffect(() => arrangement.start(), [])
+
+  const changeScope = (next: SearchScope) => {
+    setScope(next)
+    void search.search(query, next)
+    focusSearchField()
+  }
   const endSearch = () => {
     setQuery('')
+    setScope(WHOLE_SCOPE)
     void search.search('')
   }
   const leaveSearch = () => {
@@ -43,9 +57,9 @@ export function SessionList() {
   }
   const openBest = async () => {
     // Who types fast is ahead of the results.
-    await search.search(query)
+    await search.search(query, scope)
     const [best] = search.getSnapshot().results
-    if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined)
+    if (best) openMessage(best.session.id, best.matchKind === 'content' ? best.contentHit?.clientId : undefined, query)
   }
   const keys: Readonly<Record<string, () => void>> = {
     Enter: () => void openBest(),
@@ -57,17 +71,29 @@ export function SessionList() {
       <SearchField
         value={query}
         onValueChange={setQuery}
-        onSearch={(typed) => void search.search(typed)}
+        onSearch={(typed) => {
+          void search.search(typed, scope)
+          if (!typed) setScope(WHOLE_SCOPE)
+        }}
         onKeyDown={(event) => {
           const act = event.key === 'ArrowDown' ? () => list.current?.focus() : query && keys[event.key]
           if (!act) return
           event.preventDefault()
           act()
         }}
-      />
+      >
+        <SearchScopeMenu scope={scope} onChange={changeScope} />
+      </SearchField>
+      <SearchScopeChips scope={scope} onChange={changeScope} />
       <div className={styles.view}>
         {found.query ? (
-          <SearchResults ref={list} found={found} onOpen={openMessage} onLeave={leaveSearch} />
+          <SearchResults
+            ref={list}
+            found={found}
+            onOpen={openMessage}
+            onLeave={leaveSearch}
+            onWiden={Object.keys(scope.filters).length ? () => changeScope(WHOLE_SCOPE) : undefined}
+          />
         ) : isArchiveShown ? (
           <ArchivedSessions
             onClose={() => {
@@ -76,23 +102,30 @@ export function SessionList() {
             }}
           />
         ) : (
-          <ActiveSessions list={list} />
+          <>
+            <TagFilterBar />
+            <ActiveSessions list={list} />
+          </>
         )}
       </div>
       {(found.query || !isArchiveShown) && (
-        <button
-          ref={archiveButton}
-          type="button"
-          className={styles.openArchive}
-          onClick={() => {
-            setArchiveShown(true)
-            endSearch()
-          }}
-        >
-          <Archive size={16} />
-          {t('sessionList.archivedSessions')}
-        </button>
+        <div className={styles.foot}>
+          <button
+            ref={archiveButton}
+            type="button"
+            className={styles.openArchive}
+            onClick={() => {
+              setArchiveShown(true)
+              endSearch()
+            }}
+          >
+            <Archive size={16} />
+            {t('sessionList.archivedSessions')}
+          </button>
+          <ViewMenu />
+        </div>
       )}
+      <TagEditor />
     </>
   )
 }
@@ -100,6 +133,9 @@ export function SessionList() {
 function ActiveSessions({ list }: { readonly list: RefObject<CursorListHandle | null> }) {
   const t = useText()
   const { rows, isLoaded, failure } = useStore(sessionList)
+  const isArranged = useStore(arrangement, (state) => state.isLoaded)
+  // It would stand in another order for a moment.
+  if (rows.length && !isArranged) return null
   if (rows.length) return <SessionTree list={list} rows={rows} />
   if (failure !== undefined) return <NotLoaded failure={failure} onRetry={() => void sessionList.load()} />
   return isLoaded && <ListNotice title={t('sessionList.empty')} text={t('sessionList.emptyText')} />

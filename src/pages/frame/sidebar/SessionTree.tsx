@@ -1,40 +1,39 @@
-import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { baseName } from '@marnu/maker-shared/paths'
+import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import {
-  AppWindow,
-  Archive,
-  ChevronRight,
-  Columns2,
-  Folder,
-  FolderInput,
-  MessagesSquare,
-  PencilLine,
-  Pin,
-  PinOff,
-  Sparkles,
-} from 'lucide-react'
+import { Archive } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { ROW_HEIGHT } from '../../common/list/useRowsInSight'
 import { usesMouse } from '../../common/mouseUse'
-import { pullRequestEntries } from '../../common/pullRequests'
-import { type SessionPhase, sessionActivity } from '../../stores/sessions/sessionActivity'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
+import { sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { useStore } from '../../ui/useStore'
 import { useOpenBeside } from '../panes/useOpenBeside'
+import { moveTo, neighboursOf } from './arrangeGroups'
+import { arrangement } from './arrangement'
+import { ChosenSessions } from './ChosenSessions'
 import { foldedGroups, foldGroup } from './foldedGroups'
-import { groupSessions, type SessionGroup } from './groupSessions'
-import { deleteKey, deleteKeyLabel } from './keys'
-import { PhaseMark } from './PhaseMark'
-import { renewTitle } from './renewTitle'
+import { GroupHeading, phaseOfGroup } from './GroupHeading'
+import { pinProject, projectMenu } from './groupMenu'
+import type { SessionGroup } from './groupSessions'
+import { deleteKey } from './keys'
+import { ListNotice } from './ListNotice'
+import { archiveMany, deleteMany } from './manySessions'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
-import styles from './SessionList.module.css'
+import { manyMenu, sessionMenu } from './sessionMenu'
 import { type TreeItem, toTreeItems } from './sessionTree'
-import { openInNewWindow } from './sessionWindow'
+import { sidebarView } from './sidebarView'
+import { useChosenSessions } from './useChosenSessions'
 import { useOpenSessionId } from './useOpenSessionId'
-import { handOverSession, useSessionActions } from './useSessionActions'
+import { showFailure, useSessionActions } from './useSessionActions'
 import { HOUR, useSessionAge } from './useSessionAge'
+import { useSessionGroups } from './useSessionGroups'
+import { useTreeDrag } from './useTreeDrag'
 import { usualAgent } from './usualAgent'
 
 /** With some air above, which sets the folders apart. */
@@ -48,29 +47,29 @@ interface SessionTreeProps {
 /** The sessions by folder. */
 export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const t = useText()
+  const navigate = useNavigate()
   const [isPointed, setPointed] = useState(false)
-  const rows = useCalmOrder(newestFirst, isPointed)
   const phases = useStore(sessionActivity)
+  const { rows, groups, tagsOf, isFiltered } = useSessionGroups(newestFirst, phases, isPointed)
+  const { rowFields } = useStore(sidebarView())
   const openId = useOpenSessionId()
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
-  const [renamingId, setRenamingId] = useState<string | null>(null)
+  const [renamingKey, setRenamingKey] = useState<string | null>(null)
   const ageOf = useSessionAge(HOUR)
   const commonAgent = useMemo(() => usualAgent(newestFirst), [newestFirst])
   const actions = useSessionActions()
   const openBeside = useOpenBeside()
+  const { keys: chosenKeys, onChange: choose, chosen, clear } = useChosenSessions(rows)
 
-  const groups = useMemo(() => groupSessions(rows), [rows])
   const items = useMemo(
-    () => toTreeItems(groups, { foldedGroups: folded, wholeGroups, openId, phases, nowMs: Date.now() }),
-    [groups, folded, wholeGroups, openId, phases],
+    () => toTreeItems(groups, { foldedGroups: folded, wholeGroups, openId, phases, nowMs: Date.now(), isFiltered }),
+    [groups, folded, wholeGroups, openId, phases, isFiltered],
   )
+  const dragProps = useTreeDrag(items)
 
-  const archive = (row: SessionRow) =>
-    actions.archive(
-      row,
-      items.flatMap((item) => (item.kind === 'session' ? [item.key] : [])),
-    )
+  const place = () => ({ navigate, order: items.flatMap((item) => (item.kind === 'session' ? [item.key] : [])) })
+  const archive = (row: SessionRow) => actions.archive(row, place().order)
   const latestArchive = useRef(archive)
   latestArchive.current = archive
   const rowActions = useMemo(
@@ -79,192 +78,198 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
     ],
     [t],
   )
+  const many = {
+    archive: async () => (await archiveMany(chosen, place())) && clear(),
+    remove: async () => (await deleteMany(sessionList, chosen, place())) && clear(),
+  }
+  const isOneOfMany = (item: TreeItem) => chosen.length > 1 && chosenKeys.has(item.key)
   const pin = (row: SessionRow) => actions.pin(row, !row.pinnedAt)
   const showWhole = ({ key }: SessionGroup) =>
     setWholeGroups((whole) => (whole.includes(key) ? whole.filter((other) => other !== key) : [...whole, key]))
+  const moveOf = (item: TreeItem) => (by: -1 | 1) => {
+    const neighbours = neighboursOf(items, item)
+    const next = neighbours[neighbours.findIndex(({ key }) => key === item.key) + by]
+    return next && (() => moveTo(items, item, next))
+  }
 
   const open = (item: TreeItem) => {
-    if (item.kind === 'group') foldGroup(item.key, !item.isFolded)
-    else if (item.kind === 'more') showWhole(item.group)
-    else actions.open(item.key)
+    if (item.kind === 'group') return foldGroup(item.key, !item.isFolded)
+    if (item.kind === 'more') return showWhole(item.group)
+    clear()
+    actions.open(item.key)
   }
 
   const menu = (item: TreeItem): readonly MenuEntry[] => {
-    if (item.kind === 'group') {
-      return [{ label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'), onSelect: () => open(item) }]
-    }
     if (item.kind === 'more') return [{ label: moreLabel(item), onSelect: () => open(item) }]
+    if (item.kind === 'group') {
+      const fold = { label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'), onSelect: () => open(item) }
+      if (item.group.kind !== 'project') return [fold]
+      const context = {
+        ...place(),
+        sessions: rows.filter((row) => isIn(item.group, row)),
+        rename: () => setRenamingKey(item.key),
+        move: moveOf(item),
+      }
+      return [fold, ...projectMenu(item.group, context)]
+    }
+    if (isOneOfMany(item)) {
+      return manyMenu(chosen, { archive: () => void many.archive(), remove: () => void many.remove() })
+    }
     const { row } = item
-    return [
-      {
-        label: t('sessionList.rename'),
-        icon: <PencilLine size={14} />,
-        shortcut: 'F2',
-        onSelect: () => setRenamingId(row.id),
-      },
-      {
-        label: t('sessionList.renewTitle.menu'),
-        icon: <Sparkles size={14} />,
-        disabled: !row.messageCount,
-        onSelect: () => void renewTitle(row.id),
-      },
-      {
-        label: t(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
-        icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
-        shortcut: 'P',
-        onSelect: () => pin(row),
-      },
-      {
-        label: t('sessionList.openBeside'),
-        icon: <Columns2 size={14} />,
-        shortcut: 'B',
-        disabled: row.id === openId,
-        onSelect: () => openBeside(row.id),
-      },
-      {
-        label: t('sessionList.openInNewWindow'),
-        icon: <AppWindow size={14} />,
-        onSelect: () => openInNewWindow(row.id),
-      },
-      ...(managedWorktreePlace(row.workingDir)
-        ? [
-            {
-              label: t('sessionList.handOver.menu'),
-              icon: <FolderInput size={14} />,
-              onSelect: () => void handOverSession(row),
-            },
-          ]
-        : []),
-      ...pullRequestEntries(row.id, t),
-      {
-        label: t('sessionList.archive'),
-        icon: <Archive size={14} />,
-        shortcut: deleteKeyLabel,
-        onSelect: () => void archive(row),
-      },
-    ]
+    return sessionMenu(row, {
+      isOpen: row.id === openId,
+      rename: () => setRenamingKey(row.id),
+      pin: () => pin(row),
+      move: moveOf(item),
+      openBeside: () => openBeside(row.id),
+      archive: () => void archive(row),
+    })
   }
 
   const moreLabel = ({ hiddenCount }: TreeItem & { kind: 'more' }) =>
     hiddenCount ? t('sessionList.showMore', { count: hiddenCount }) : t('sessionList.showFewer')
 
+  const endRenaming = () => {
+    setRenamingKey(null)
+    list.current?.focus()
+  }
+
+  if (!items.length) {
+    return (
+      <ListNotice
+        title={t(isFiltered ? 'arrangement.noneTagged' : 'arrangement.allHidden')}
+        text={t(isFiltered ? 'arrangement.noneTaggedText' : 'arrangement.allHiddenText')}
+      />
+    )
+  }
   return (
-    <CursorList
-      ref={list}
-      role="tree"
-      label={t('sidebar.sessions')}
-      items={items}
-      startKey={openId}
-      heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : ROW_HEIGHT)}
-      onOpen={open}
-      onDoubleClick={(item) => item.kind === 'session' && setRenamingId(item.key)}
-      onPointerInside={setPointed}
-      menu={menu}
-      keys={(item, moveTo) =>
-        !usesMouse() && {
-          ArrowLeft: () => (isUnfolded(item) ? open(item) : moveTo(item.group.key)),
-          ArrowRight: () => {
-            if (item.kind !== 'group') return
-            if (item.isFolded) open(item)
-            else moveTo(items[items.indexOf(item) + 1]?.key)
-          },
-          ...(item.kind === 'session' && {
-            F2: () => setRenamingId(item.key),
-            b: () => openBeside(item.key),
-            p: () => {
-              // The session goes to another place, the cursor stays.
-              const place = items.indexOf(item)
-              moveTo((items[place + 1] ?? items[place - 1])?.key)
-              pin(item.row)
-            },
-            [deleteKey]: () => void archive(item.row),
-          }),
+    <>
+      <CursorList
+        ref={list}
+        role="tree"
+        label={t('sidebar.sessions')}
+        items={items}
+        startKey={openId}
+        heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : ROW_HEIGHT)}
+        onOpen={open}
+        onDoubleClick={(item) => item.kind === 'session' && setRenamingKey(item.key)}
+        onPointerInside={setPointed}
+        menu={menu}
+        choice={{ keys: chosenKeys, isChoosable: ({ kind }) => kind === 'session', onChange: choose }}
+        keys={(item, moveCursor) =>
+          // What was marked with the mouse is meant, too.
+          (!usesMouse() || chosen.length > 0) && {
+            ...(chosen.length > 0 && { Escape: clear }),
+            ...(chosenKeys.has(item.key) && { [deleteKey]: () => void many.archive() }),
+            ...(!usesMouse() && keysOf(item, moveCursor)),
+          }
         }
-      }
-      rowProps={(item) => ({
-        role: 'treeitem',
-        'aria-level': item.kind === 'group' ? 1 : 2,
-        'aria-selected': item.key === openId,
-        'data-kind': item.kind,
-        ...(item.kind === 'group' && {
-          'aria-expanded': !item.isFolded,
-          'data-holds-open': (item.isFolded && item.group.sessions.some(({ id }) => id === openId)) || undefined,
-        }),
-      })}
-    >
-      {(item) => {
-        if (item.kind === 'group')
-          return <GroupHeading {...item} phase={item.isFolded && phaseOf(item.group, phases)} />
-        if (item.kind === 'more') return moreLabel(item)
-        const { row } = item
-        if (row.id === renamingId) {
+        rowProps={(item) => ({
+          ...dragProps(item),
+          role: 'treeitem',
+          'aria-level': item.kind === 'group' ? 1 : 2,
+          'aria-selected': chosen.length ? chosenKeys.has(item.key) : item.key === openId,
+          'data-chosen': chosenKeys.has(item.key) || undefined,
+          'data-kind': item.kind,
+          'data-holds-open': holdsOpen(item, openId) || undefined,
+          ...(item.kind === 'group' && { 'aria-expanded': !item.isFolded }),
+        })}
+      >
+        {(item) => {
+          if (item.kind === 'more') return moreLabel(item)
+          if (item.kind === 'group') {
+            if (item.key !== renamingKey) {
+              return <GroupHeading group={item.group} phase={item.isFolded && phaseOfGroup(item.group, phases)} />
+            }
+            return (
+              <TitleField
+                title={item.group.name}
+                label={t('arrangement.project.newName')}
+                onDone={(name) => {
+                  endRenaming()
+                  if (name !== null && name !== item.group.name) {
+                    arrangement.nameProject(item.key, name).catch(showFailure)
+                  }
+                }}
+              />
+            )
+          }
+          const { row } = item
+          if (row.id === renamingKey) {
+            return (
+              <TitleField
+                title={row.title ?? ''}
+                onDone={(title) => {
+                  endRenaming()
+                  if (title !== null) void actions.rename(row, title)
+                }}
+              />
+            )
+          }
           return (
-            <TitleField
-              title={row.title ?? ''}
-              onDone={(title) => {
-                setRenamingId(null)
-                list.current?.focus()
-                if (title !== null) void actions.rename(row, title)
-              }}
+            <SessionItem
+              row={row}
+              phase={phases[row.id]}
+              age={rowFields.includes('time') ? ageOf(row.updatedAt) : ''}
+              isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
+              folder={item.group.kind === 'pinned' && rowFields.includes('folder') ? folderName(row) : undefined}
+              tags={tagsOf.get(row.id)}
+              actions={rowActions}
             />
           )
-        }
-        return (
-          <SessionItem
-            row={row}
-            phase={phases[row.id]}
-            age={ageOf(row.updatedAt)}
-            isAgentShown={row.agentKind !== commonAgent}
-            actions={rowActions}
-          />
-        )
-      }}
-    </CursorList>
+        }}
+      </CursorList>
+      <ChosenSessions
+        count={chosen.length}
+        onArchive={() => void many.archive()}
+        onDelete={() => void many.remove()}
+        onClear={clear}
+      />
+    </>
   )
+
+  function keysOf(item: TreeItem, moveCursor: (key: string | undefined) => void): Readonly<Record<string, () => void>> {
+    const place = items.indexOf(item)
+    return {
+      ArrowLeft: () => (isUnfolded(item) ? open(item) : moveCursor(item.group.key)),
+      ArrowRight: () => {
+        if (item.kind !== 'group') return
+        if (item.isFolded) open(item)
+        else moveCursor(items[place + 1]?.key)
+      },
+      'Alt+ArrowUp': () => moveOf(item)(-1)?.(),
+      'Alt+ArrowDown': () => moveOf(item)(1)?.(),
+      ...(item.kind === 'group' &&
+        item.group.kind === 'project' && { F2: () => setRenamingKey(item.key), p: () => pinProject(item.group) }),
+      ...(item.kind === 'session' && {
+        F2: () => setRenamingKey(item.key),
+        b: () => openBeside(item.key),
+        p: () => {
+          // The session goes to another place, the cursor stays.
+          moveCursor((items[place + 1] ?? items[place - 1])?.key)
+          pin(item.row)
+        },
+        [deleteKey]: () => void (chosenKeys.has(item.key) ? many.archive() : archive(item.row)),
+      }),
+    }
+  }
 }
 
 const isUnfolded = (item: TreeItem) => item.kind === 'group' && !item.isFolded
 
-/** While the pointer is in the list, nothing moves away from under it. */
-function useCalmOrder(rows: readonly SessionRow[], isPointed: boolean): readonly SessionRow[] {
-  const shown = useRef(rows)
-  return useMemo(() => {
-    const places = new Map(shown.current.map(({ id }, index) => [id, index]))
-    const placeOf = ({ id }: SessionRow) => places.get(id) ?? -1
-    shown.current = isPointed ? rows.toSorted((a, b) => placeOf(a) - placeOf(b)) : rows
-    return shown.current
-  }, [rows, isPointed])
+function holdsOpen(item: TreeItem, openId: string | null): boolean {
+  if (item.kind === 'group') return item.isFolded && item.group.sessions.some(({ id }) => id === openId)
+  return item.key === openId
 }
 
-const byUrgency: readonly SessionPhase[] = ['needs-interaction', 'error', 'running', 'completed', 'background']
-
-/** What most wants to be seen in a folded group. */
-function phaseOf({ sessions }: SessionGroup, phases: Readonly<Record<string, SessionPhase>>): SessionPhase | undefined {
-  return byUrgency.find((phase) => sessions.some(({ id }) => phases[id] === phase))
+function isIn({ key }: SessionGroup, { workspaceKind, workingDir }: SessionRow): boolean {
+  const own = workspaceKind === 'project' ? normalizeProjectKey(projectFolderOf(workingDir)) : null
+  return own !== null && projectKeyComparisonKey(own) === projectKeyComparisonKey(key)
 }
 
-interface GroupHeadingProps {
-  readonly group: SessionGroup
-  readonly phase: SessionPhase | false | undefined
-}
-
-function GroupHeading({ group, phase }: GroupHeadingProps) {
-  const t = useText()
-  const { kind, directory, name } = group
-  return (
-    <>
-      <span className={styles.group} title={directory || undefined}>
-        {kind === 'project' ? (
-          <Folder size={13} />
-        ) : kind === 'pinned' ? (
-          <Pin size={13} />
-        ) : (
-          <MessagesSquare size={13} />
-        )}
-        <span>{name || t(kind === 'pinned' ? 'sessionList.pinned' : 'sessionList.dialogues')}</span>
-        <ChevronRight size={12} className={styles.chevron} />
-      </span>
-      {phase && <PhaseMark phase={phase} />}
-    </>
-  )
+function folderName({ workspaceKind, workingDir }: SessionRow): string | undefined {
+  if (workspaceKind !== 'project') return undefined
+  const folder = projectFolderOf(workingDir)
+  const alias = arrangement.getSnapshot().aliases.get(projectKeyComparisonKey(normalizeProjectKey(folder) ?? ''))
+  return alias ?? baseName(folder)
 }

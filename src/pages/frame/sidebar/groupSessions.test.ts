@@ -2,22 +2,33 @@ import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
 import { groupSessions } from './groupSessions'
 
+const arranged = {
+  aliases: new Map<string, string>(),
+  pinnedOrder: [],
+  hiddenProjectKeys: [],
+  projectOrder: 'activity',
+  manualProjectOrder: [],
+} as const
+
 const session = (id: string, workingDir: string, more: Partial<SessionRow> = {}) =>
   ({ id, workingDir, workspaceKind: 'project', pinnedAt: null, ...more }) as SessionRow
 
 test('sessions stand with their folder, the newest group first', () => {
-  const groups = groupSessions([
-    session('a', '/home/ada/work/api'),
-    session('b', '/home/ada/.marnu/talk-1', { workspaceKind: 'dialogue' }),
-    session('c', '/srv/play/api/'),
-    session('d', '/home/ada/work/api/'),
-    session('e', 'C:\\code\\web'),
-    session('f', '/home/ada/.marnu/talk-2', { workspaceKind: 'dialogue' }),
-    session('g', '/srv/play/api', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
-    session('h', '/'),
-    session('j', '/home/ada/work/api/.marnu-worktrees/fix'),
-    session('i', '/', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
-  ])
+  const groups = groupSessions(
+    [
+      session('a', '/home/ada/work/api'),
+      session('b', '/home/ada/.marnu/talk-1', { workspaceKind: 'dialogue' }),
+      session('c', '/srv/play/api/'),
+      session('d', '/home/ada/work/api/'),
+      session('e', 'C:\\code\\web'),
+      session('f', '/home/ada/.marnu/talk-2', { workspaceKind: 'dialogue' }),
+      session('g', '/srv/play/api', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
+      session('h', '/'),
+      session('j', '/home/ada/work/api/.marnu-worktrees/fix'),
+      session('i', '/', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
+    ],
+    arranged,
+  )
   expect(groups.map(({ kind, name, sessions }) => `${kind} ${name}: ${sessions.map(({ id }) => id)}`)).toEqual([
     'pinned : i,g',
     'project work/api: a,d,j',
@@ -25,5 +36,37 @@ test('sessions stand with their folder, the newest group first', () => {
     'project play/api: c',
     'project web: e',
     'project /: h',
+  ])
+})
+
+test('the order, the names and the pins of the user count more than activity', () => {
+  const rows = [
+    session('a', '/work/api'),
+    session('b', '/talk', { workspaceKind: 'dialogue' }),
+    session('c', 'C:\\Code\\Web'),
+    session('d', '/work/new'),
+    session('e', '/work/old'),
+    session('f', '/work/gone'),
+    session('g', 'c:/code/web/'),
+    session('h', '/work/top'),
+    session('i', '/x', { pinnedAt: '2026-01-01T00:00:00.000Z' }),
+    session('j', '/x', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
+    session('k', '/x', { pinnedAt: '2026-01-03T00:00:00.000Z' }),
+  ]
+  const groups = groupSessions(rows, {
+    aliases: new Map([['local:/work/old', 'Museum']]),
+    pinnedOrder: ['session:i', 'local:/work/top', 'session:j'],
+    hiddenProjectKeys: ['local:/work/gone'],
+    projectOrder: 'custom',
+    manualProjectOrder: ['local:/work/old', 'local:C:/code/web', 'local:/work/api'],
+  })
+  expect(groups.map(({ name, kind, sessions }) => `${name || kind}: ${sessions.map(({ id }) => id)}`)).toEqual([
+    'pinned: k,i,j',
+    'top: h',
+    'Museum: e',
+    'Web: c,g',
+    'api: a',
+    'new: d',
+    'dialogues: b',
   ])
 })

@@ -1,47 +1,107 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { ArrangementState } from './arrangement'
 
 export interface SessionGroup {
+  /** The project's key, when it is one. */
   readonly key: string
   readonly kind: 'pinned' | 'project' | 'dialogues'
   /** The folder of a project. */
   readonly directory: string
-  /** Its last part; with as much before it as tells it from others of the same name. */
+  /** The user's name of it, or its last part; with as much before it as tells it from others of the same name. */
   readonly name: string
+  readonly isPinned: boolean
   readonly sessions: readonly SessionRow[]
 }
 
+type Arranged = Pick<
+  ArrangementState,
+  'aliases' | 'pinnedOrder' | 'hiddenProjectKeys' | 'projectOrder' | 'manualProjectOrder'
+>
+
+/** By this name the order of pins knows a session. */
+export const pinOfSession = (sessionId: string): string => `session:${sessionId}`
+
 /**
- * Sessions by project folder, those without one together. Groups stand in the order of their first session, so that a
- * list with the newest first gives groups with the newest first. Pinned ones come before all, the latest pin first.
+ * Sessions by project folder, those without one together. Groups stand in the order of their first session, or in the
+ * user's own. Pinned sessions come before all, then pinned projects.
  */
-export function groupSessions(rows: readonly SessionRow[]): readonly SessionGroup[] {
-  const groups = new Map<string, { kind: SessionGroup['kind']; directory: string; sessions: SessionRow[] }>()
-  const pinned = rows.filter((row) => row.pinnedAt).sort((a, b) => (String(a.pinnedAt) < String(b.pinnedAt) ? 1 : -1))
-  if (pinned.length) groups.set('pinned', { kind: 'pinned', directory: '', sessions: pinned })
+export function groupSessions(rows: readonly SessionRow[], arranged: Arranged): readonly SessionGroup[] {
+  const groups = new Map<string, { key: string; directory: string; sessions: SessionRow[] }>()
+  const hidden = new Set(arranged.hiddenProjectKeys.map(projectKeyComparisonKey))
+  const projectKeys = new Map<string, string>()
   for (const row of rows) {
     if (row.pinnedAt) continue
-    const directory =
-      row.workspaceKind === 'project' ? projectFolderOf(row.workingDir).replace(/(?<=.)[/\\]+$/, '') : ''
-    const key = directory ? `project:${directory}` : 'dialogues'
-    const group = groups.get(key)
+    const directory = row.workspaceKind === 'project' ? projectFolderOf(row.workingDir) : ''
+    const key = projectKeys.get(directory) ?? normalizeProjectKey(directory) ?? 'dialogues'
+    projectKeys.set(directory, key)
+    const identity = projectKeyComparisonKey(key)
+    if (hidden.has(identity)) continue
+    const group = groups.get(identity)
     if (group) group.sessions.push(row)
-    else groups.set(key, { kind: directory ? 'project' : 'dialogues', directory, sessions: [row] })
+    else groups.set(identity, { key, directory: key === 'dialogues' ? '' : directoryOf(key), sessions: [row] })
   }
-  const directories = [...groups.values()].map(({ directory }) => partsOf(directory))
-  return [...groups].map(([key, group]) => ({ key, ...group, name: shortestName(group.directory, directories) }))
+  const nameOf = shortestNames([...groups.values()].map(({ directory }) => directory))
+  const pinRank = ranksOf(arranged.pinnedOrder)
+  const listed = [...groups].map(
+    ([identity, group]): SessionGroup => ({
+      ...group,
+      kind: group.directory ? 'project' : 'dialogues',
+      name: arranged.aliases.get(identity) ?? nameOf(group.directory),
+      isPinned: pinRank.has(identity),
+    }),
+  )
+  return [...pinnedSessions(rows, pinRank), ...inOrder(listed, pinRank, arranged)]
 }
 
-function shortestName(directory: string, all: readonly (readonly string[])[]): string {
-  const parts = partsOf(directory)
-  for (let count = 1; count < parts.length; count++) {
-    const name = parts.slice(-count).join('/')
-    // The one is the directory itself.
-    if (all.filter((other) => other.slice(-count).join('/') === name).length === 1) return name
-  }
-  return directory
+export const directoryOf = (projectKey: string): string => projectKey.slice(projectKey.indexOf(':') + 1)
+
+/** In the order that the user gave them; what was pinned since then stands above, the latest pin first. */
+function pinnedSessions(rows: readonly SessionRow[], ranks: ReadonlyMap<string, number>): readonly SessionGroup[] {
+  const rankOf = ({ id }: SessionRow) => ranks.get(pinOfSession(id)) ?? -1
+  const sessions = rows
+    .filter((row) => row.pinnedAt)
+    .sort((a, b) => rankOf(a) - rankOf(b) || (String(a.pinnedAt) < String(b.pinnedAt) ? 1 : -1))
+  return sessions.length ? [{ key: 'pinned', kind: 'pinned', directory: '', name: '', isPinned: false, sessions }] : []
 }
 
-function partsOf(directory: string): readonly string[] {
-  return directory.split(/[/\\]/).filter(Boolean)
+function inOrder(
+  groups: readonly SessionGroup[],
+  pinRank: ReadonlyMap<string, number>,
+  { projectOrder, manualProjectOrder }: Arranged,
+): readonly SessionGroup[] {
+  const ownRank = ranksOf(projectOrder === 'custom' ? manualProjectOrder : [])
+  const last = Number.MAX_SAFE_INTEGER
+  const rankOf = ({ key, kind, isPinned }: SessionGroup): readonly [number, number] => {
+    const identity = projectKeyComparisonKey(key)
+    if (isPinned) return [0, pinRank.get(identity) ?? last]
+    // In an order of the user's own, projects stand before all else, and new ones after those that have a place.
+    return projectOrder === 'custom' && kind !== 'project' ? [2, 0] : [1, ownRank.get(identity) ?? last]
+  }
+  const ranks = new Map(groups.map((group) => [group, rankOf(group)]))
+  const compare = (a: SessionGroup, b: SessionGroup) => {
+    const [left = [0, 0], right = [0, 0]] = [ranks.get(a), ranks.get(b)]
+    return left[0] - right[0] || left[1] - right[1]
+  }
+  return groups.toSorted(compare)
+}
+
+function ranksOf(order: readonly string[]): ReadonlyMap<string, number> {
+  return new Map(order.map((entry, rank) => [projectKeyComparisonKey(entry), rank]))
+}
+
+/** The last part of each folder, longer where another one ends in the same. */
+function shortestNames(directories: readonly string[]): (directory: string) => string {
+  const endings = new Map<string, number>()
+  const endingsOf = (directory: string) => {
+    const parts = directory.split('/').filter(Boolean)
+    return parts.map((_, index) => parts.slice(-index - 1).join('/'))
+  }
+  for (const ending of directories.flatMap(endingsOf)) endings.set(ending, (endings.get(ending) ?? 0) + 1)
+  // The longest is the folder itself.
+  return (directory) =>
+    endingsOf(directory)
+      .slice(0, -1)
+      .find((ending) => endings.get(ending) === 1) ?? directory
 }

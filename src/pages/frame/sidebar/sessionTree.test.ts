@@ -12,6 +12,7 @@ const group = (key: string, count: number, more: Partial<SessionGroup> = {}): Se
   kind: 'project',
   directory: key,
   name: key,
+  isPinned: false,
   sessions: Array.from(
     { length: count },
     (_, index) => ({ id: `${key}${index}`, updatedAt: new Date(nowMs - index * 5 * hour).toISOString() }) as SessionRow,

@@ -17,6 +17,8 @@ export interface TreeView {
   readonly openId: string | null
   readonly phases: SessionPhases
   readonly nowMs: number
+  /** The user looks for something: all that is left shows. */
+  readonly isFiltered?: boolean
 }
 
 const MIN_VISIBLE = 5
@@ -39,7 +41,7 @@ function sessionsOf(group: SessionGroup, view: TreeView): TreeItem[] {
     nowMs: view.nowMs,
     getActivityMs: ({ updatedAt }) => Date.parse(updatedAt),
     // What the user has pinned is there to be seen.
-    showAll: isWhole || group.kind === 'pinned',
+    showAll: isWhole || group.kind === 'pinned' || view.isFiltered === true,
     isActiveEntry: ({ id }) => id === view.openId,
     hasAttentionEntry: ({ id }) => view.phases[id] !== undefined,
   })

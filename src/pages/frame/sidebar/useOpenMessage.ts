@@ -3,16 +3,18 @@ import { useNavigate } from 'react-router'
 import { showMessage } from '../../stores/sessions/messagePlaces'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
+import { showFoundWords } from '../findInPage/foundWords'
 import { sessionPath } from './useSessionActions'
 
-/** Opens a session, at one of its messages when that is given. */
-export function useOpenMessage(): (sessionId: string, clientId?: string) => void {
+/** Opens a session, at one of its messages when that is given, and there at the words that were searched for. */
+export function useOpenMessage(): (sessionId: string, clientId?: string, query?: string) => void {
   const navigate = useNavigate()
   return useCallback(
-    (sessionId, clientId) => {
+    (sessionId, clientId, query) => {
       void navigate(sessionPath(sessionId))
       if (!clientId) return
-      void showMessage(sessionId, clientId).then((isShown) => {
+      const shown = query ? showFoundWords(sessionId, clientId, query) : showMessage(sessionId, clientId)
+      void shown.then((isShown) => {
         if (!isShown) notices.info(translate('sessionList.messageNotReached'))
       })
     },

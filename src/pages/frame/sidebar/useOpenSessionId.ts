@@ -1,7 +1,10 @@
+import { useMatch } from 'react-router'
 import { chatSelection } from '../../stores/chatSelection'
 import { useStore } from '../../ui/useStore'
 
 /** The session that the chat section shows, or null while it shows none. */
 export function useOpenSessionId(): string | null {
-  return useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  const isElsewhere = useMatch('/cc-agent/scheduled') !== null
+  const sessionId = useStore(chatSelection, (selection) => (selection?.kind === 'session' ? selection.sessionId : null))
+  return isElsewhere ? null : sessionId
 }

@@ -10,6 +10,8 @@ import { describeFailure, translate } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
 import { sessionPanes } from '../panes/SessionPaneStore'
+import { arrangement } from './arrangement'
+import { pinOfSession } from './groupSessions'
 
 export function sessionPath(sessionId: string): string {
   return `/cc-agent/${encodeURIComponent(sessionId)}`
@@ -35,6 +37,11 @@ export function useSessionActions(): SessionActions {
 
   const pin = useCallback((row: SessionRow, isPinned: boolean) => {
     sessionList.setPinned(row, isPinned).catch(showFailure)
+    // Pinned again some day, it stands on top and not where it was.
+    const entryId = pinOfSession(row.id)
+    if (!isPinned && arrangement.getSnapshot().pinnedOrder.includes(entryId)) {
+      arrangement.changePins({ kind: 'remove', entryId }).catch(showFailure)
+    }
   }, [])
 
   const archive = useCallback(
@@ -111,8 +118,7 @@ export async function deleteSession(row: SessionRow): Promise<boolean> {
 
 /** The host stops the agent of an archived session, since nobody looks at it any more. */
 async function isSureToStop(row: SessionRow): Promise<boolean> {
-  const { status, tasks } = sessionStore.getSnapshot(row.id)
-  if (!status.isRunning && !Object.keys(tasks).length) return true
+  if (!isAtWork(row.id)) return true
   return confirm({
     title: translate('sessionList.archiveRunning'),
     description: translate('sessionList.archiveRunningText'),
@@ -120,6 +126,12 @@ async function isSureToStop(row: SessionRow): Promise<boolean> {
   })
 }
 
-function showFailure(failure: unknown): void {
+/** In a turn, or beside one. */
+export function isAtWork(sessionId: string): boolean {
+  const { status, tasks } = sessionStore.getSnapshot(sessionId)
+  return status.isRunning || Object.keys(tasks).length > 0
+}
+
+export function showFailure(failure: unknown): void {
   notices.error(describeFailure(failure))
 }

@@ -1,4 +1,4 @@
-import { currentWindows, isUsedUp } from '@marnu/maker-shared/subscriptionUsage'
+import { currentWindows, isUsedUp, type UsageWindow } from '@marnu/maker-shared/subscriptionUsage'
 import { useEffect } from 'react'
 import { limitName, resetTime } from '../../common/usageWords'
 import { subscriptionUsage, useSubscriptionUsage } from '../../stores/subscriptionUsage'
@@ -17,7 +17,7 @@ export function SubscriptionLimits({ providerId }: { readonly providerId: string
     return () => window.removeEventListener('focus', refresh)
   }, [providerId])
   const now = Date.now()
-  const windows = usage ? currentWindows(usage, now) : []
+  const windows = usage ? currentWindows(usage, now).toSorted(inOrder) : []
   if (!windows.length) return null
   return (
     <SettingGroup title={t('settings.providers.usage.title')}>
@@ -38,3 +38,7 @@ export function SubscriptionLimits({ providerId }: { readonly providerId: string
     </SettingGroup>
   )
 }
+
+/** What holds for all models comes first, and the shorter times before the longer ones. */
+const inOrder = (a: UsageWindow, b: UsageWindow) =>
+  Number(Boolean(a.models)) - Number(Boolean(b.models)) || (a.minutes ?? 0) - (b.minutes ?? 0)

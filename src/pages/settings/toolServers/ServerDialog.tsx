@@ -102,7 +102,7 @@ export function ServerDialog({ server, onSaved, onClosed }: ServerDialogProps) {
         </>
       }
     >
-      <form id={form} className={styles.form} onSubmit={save} noValidate>
+      <form id={form} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
         <TextField
           label={t('toolServers.name')}
           hint={t('toolServers.nameHint')}

@@ -2,8 +2,11 @@ import type {
   ConversationMatch,
   ConversationSearchRequest,
   ConversationSearchResult,
+  SearchFilters,
+  SearchOrder,
 } from '@marnu/maker-shared/channels'
 import { Store } from '../../ui/Store'
+import { LatestQuestion } from '../LatestQuestion'
 
 export interface ConversationSearchState {
   /** What the results are for; empty before the first answer. */
@@ -12,38 +15,37 @@ export interface ConversationSearchState {
   readonly failure?: unknown
 }
 
+/** Which sessions are looked through, and what stands first. */
+export interface SearchScope {
+  readonly filters: SearchFilters
+  readonly sortBy: SearchOrder
+}
+
+export const WHOLE_SCOPE: SearchScope = { filters: {}, sortBy: 'relevance' }
+
 const nothing: ConversationSearchState = { query: '', results: [] }
 
-/** Searches while the user types. One question at a time is on its way; those typed meanwhile give way to the latest. */
+/** Searches while the user types. */
 export class ConversationSearch extends Store<ConversationSearchState> {
-  readonly #ask: (request: ConversationSearchRequest) => Promise<ConversationSearchResult>
-  #wanted = ''
-  #isAsking = false
-  #asking = Promise.resolve()
+  readonly #question: LatestQuestion<{ readonly query: string; readonly scope: SearchScope }>
 
   constructor(ask: (request: ConversationSearchRequest) => Promise<ConversationSearchResult>) {
     super(nothing)
-    this.#ask = ask
-  }
-
-  /** Resolves once the results are those of what was typed last. */
-  readonly search = (typed: string): Promise<void> => {
-    this.#wanted = typed.trim()
-    if (!this.#wanted) this.replace(nothing)
-    if (!this.#isAsking) this.#asking = this.#askForLatest()
-    return this.#asking
-  }
-
-  async #askForLatest(): Promise<void> {
-    this.#isAsking = true
-    while (this.#wanted && this.#wanted !== this.getSnapshot().query) {
-      const query = this.#wanted
-      const state = await this.#ask({ query, includeArchived: true }).then(
+    this.#question = new LatestQuestion(async ({ query, scope }) => {
+      const state = await ask({ query, includeArchived: true, ...scope }).then(
         ({ results }) => ({ query, results }),
         (failure: unknown) => ({ query, results: [], failure }),
       )
-      if (this.#wanted) this.replace(state)
-    }
-    this.#isAsking = false
+      if (this.#question.latest) this.replace(state)
+    })
+  }
+
+  /** Resolves once the results are those of what was typed last. */
+  readonly search = (typed: string, scope: SearchScope = WHOLE_SCOPE): Promise<void> => {
+    const query = typed.trim()
+    const { latest } = this.#question
+    if (!query) this.replace(nothing)
+    const isSame = latest !== null && latest.query === query && latest.scope === scope
+    return this.#question.put(isSame ? latest : query ? { query, scope } : null)
   }
 }

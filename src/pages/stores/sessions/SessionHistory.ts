@@ -208,11 +208,14 @@ export class SessionHistory {
     return this.#options.bridge.localDb.messages.list(sessionId, request)
   }
 
+  /** Also when it can't be, or belongs to somebody else by then. */
   #untilLoaded(recordId: string): Promise<void> {
+    const { generation } = this.#records
     return new Promise((resolve) => {
       const look = () => {
         const { historyLoaded, error } = this.#records.get(recordId).state
-        if (!historyLoaded && error?.reason !== HISTORY_NOT_LOADED) return
+        const isOver = error?.reason === HISTORY_NOT_LOADED || generation !== this.#records.generation
+        if (!historyLoaded && !isOver) return
         stop()
         resolve()
       }

@@ -3,7 +3,7 @@ import type { ConversionNote, ConversionSubItem } from '@marnu/maker-shared/chan
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { parse as parseToml, stringify as toToml } from 'smol-toml'
 import { stringify as toYaml } from 'yaml'
-import { parseFrontmatter, textBelowHead } from '../../claude/frontMatter'
+import { parseFrontmatter, textBelowHead } from '../../../foundation/frontMatter'
 import { scanCustomizationSources } from '../scanSources'
 import { projectRoot } from '../sources'
 import type { ProjectFiles } from './project'

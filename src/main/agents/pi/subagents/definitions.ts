@@ -1,5 +1,5 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
-import { textBelowHead } from '../../claude/frontMatter'
+import { textBelowHead } from '../../../foundation/frontMatter'
 import { readHead } from '../../customizations/files'
 import { projectRoot } from '../../customizations/sources'
 import type { CustomizationItem } from '../../customizations/types'

@@ -12,13 +12,14 @@ import { mayUse, toolArgsOf } from './definitions'
 import type { SubagentRecord, SubagentRecords } from './records'
 import type { SubagentRunOptions } from './run'
 
-export interface SubagentHost
+interface SubagentHost
   extends Pick<PiDialogsOptions, 'runContext'>,
     Pick<PiSubagentsOptions, 'sessionId' | 'command' | 'isTurnRunning'> {
   readonly log: Pick<Logger, 'warn'>
   readonly link: ProcessLink<OpenPi>
   readonly settings: Pick<PiSettings, 'model' | 'providerId'>
   readonly emit: Emit
+  readonly addToTurn: SubagentRunOptions['addToTurn']
   /** For what belongs to no turn. */
   readonly emitBeside: Emit
   readonly records: SubagentRecords
@@ -74,6 +75,7 @@ function runOptionsOf(
   const subagent = { folder: records.folderOf(id), toolArgs: toolArgsOf(definition) }
   return {
     emit: isAwaited ? host.emit : host.emitBeside,
+    addToTurn: host.addToTurn,
     start: (events) => start({ model, providerId, piSessionId: id, subagent }, events),
     answerDialog: (request) => dialogs.answer(request),
     dismissDialog: (requestId) => interactions.dismiss(requestId, 'subagent_ended'),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { type ModelUse, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
 import type { AgentTaskEnd, ObservedTask, TaskUsage } from '@marnu/maker-shared/subagents'
 import { steadyNow } from '../../../foundation/clock'
 import { errorText } from '../../../foundation/errorCode'
@@ -9,7 +10,7 @@ import { PiDecoder } from '../decoder'
 import { piAssistantErrorOf } from '../errors'
 import { type PiDialogAnswer, type PiEvent, type PiMessage, type PiUiRequest, textOfContent } from '../protocol'
 import type { PiProcessEvents } from '../startProcess'
-import { contextTokensOf } from '../usage'
+import { contextTokensOf, toTurnUsage } from '../usage'
 import type { SubagentRecord } from './records'
 
 export interface SubagentRunOptions {
@@ -17,6 +18,8 @@ export interface SubagentRunOptions {
   readonly prompt: string
   readonly log: Pick<Logger, 'warn'>
   readonly emit: Emit
+  /** Counts what it has used as a part of the running turn. False: there is none. */
+  readonly addToTurn: (usage: UsageByModel) => boolean
   readonly start: (events: PiProcessEvents) => Promise<OpenPi>
   readonly answerDialog: (request: PiUiRequest) => Promise<PiDialogAnswer>
   /** Nobody waits for the answer any more. */
@@ -46,6 +49,7 @@ export class SubagentRun {
   #lastText = ''
   #error: string | undefined
   #usage: TaskUsage = {}
+  readonly #usedBeside: ModelUse[] = []
 
   constructor(options: SubagentRunOptions) {
     this.#options = options
@@ -126,6 +130,9 @@ export class SubagentRun {
     const isBroken = stopReason === 'error' || stopReason === 'aborted'
     this.#error = isBroken ? piAssistantErrorOf(errorMessage || 'The model failed.').message : undefined
     this.#lastText = textOfContent(message.content) || this.#lastText
+    const used = toTurnUsage(usage)
+    const use = useOfRequest(used, model)
+    if (!this.#options.addToTurn({ ...used, byModel: [use] })) this.#usedBeside.push(use)
     const { totalTokens = 0 } = this.#usage
     this.#usage = { ...this.#usage, totalTokens: totalTokens + contextTokensOf(usage) + (usage.output ?? 0) }
   }
@@ -146,6 +153,7 @@ export class SubagentRun {
   #tell(status: ObservedTask['status'], news: Partial<ObservedTask> = {}): void {
     const { record, prompt, emit } = this.#options
     const { id, title, toolUseId, model } = record
+    const usedBeside = this.#usedBeside.splice(0)
     const update: ObservedTask = {
       provider: 'pi',
       taskId: id,
@@ -154,6 +162,7 @@ export class SubagentRun {
       title,
       model,
       usage: { ...this.#usage, durationMs: Math.round(steadyNow() - this.#startedAt) },
+      ...(usedBeside.length && { usedBeside }),
       ...news,
       subagentObservation: {
         phase: status === 'running' ? 'progress' : 'terminal',

@@ -149,6 +149,7 @@ it('ends each subagent once and leaves no process, however it ends', async () =>
   expect(ends()).toEqual(['stopped', 'failed', 'stopped', 'stopped'])
   const [record = ''] = fs.readdirSync(path.join(home, 'data/pi/sessions'))
   const written = fs.readFileSync(path.join(home, 'data/pi/sessions', record), 'utf8')
-  expect(written.match(/was stopped|has failed/g)).toHaveLength(3)
+  const told = written.split('\n').filter((line) => line.includes('"custom_message"'))
+  expect(told).toMatchObject([/was stopped/, /has failed/, /was stopped/].map((end) => expect.stringMatching(end)))
   await until('the end of all processes', async () => !pids().length)
 })

@@ -31,6 +31,7 @@ export function userTurnUsage(
     turnDurationMs: sum((part) => part.turnDurationMs ?? part.durationMs),
     models: parts.flatMap(({ model, models = [] }) => [...models, ...(model ? [model] : [])]),
     perModelCost: parts.flatMap(({ perModelCost = [] }) => perModelCost),
+    unpricedModels: parts.flatMap(({ unpricedModels = [] }) => unpricedModels),
   })
   return whole ?? last
 }

@@ -1,8 +1,8 @@
 import type { PlanTodo } from '@marnu/maker-shared/plans'
+import { ListChecks } from 'lucide-react'
 import { useText } from '../../../texts'
 import { useOpenState } from '../openState'
 import { PlanList } from './PlanList'
-import { PlanProgressRing } from './PlanProgressRing'
 import { Disclosure } from './WorkLine'
 import styles from './work.module.css'
 
@@ -18,7 +18,7 @@ export function CurrentPlan({ todos }: { readonly todos: readonly PlanTodo[] }) 
       <Disclosure
         isOpen={isOpen}
         onToggle={toggle}
-        icon={<PlanProgressRing progress={done / todos.length} size={14} />}
+        icon={<ListChecks size={14} className={styles.icon} />}
         trailing={t('chat.plan.progress', { done, count: todos.length })}
       >
         {current?.activeForm ?? current?.content}

@@ -72,7 +72,7 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
     [isFinal, recordId, message],
   )
   return (
-    <article className={styles.answer} aria-label={t('chat.speaker.agent')}>
+    <article className={styles.answer} aria-label={t('chat.speaker.agent')} data-said={message.clientId}>
       <Markdown text={message.content} isStreaming={message.isStreaming} />
       {isFinal && (
         <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
@@ -90,7 +90,7 @@ function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {
   // An open question stands with the other requests.
   if (status === 'pending' || !Array.isArray(questions)) return null
   return (
-    <dl className={styles.record} data-selectable>
+    <dl className={styles.record} data-selectable data-said={message.clientId}>
       {questions.filter(isRecord).map(({ question, isSecret }) => {
         const answer = isSecret ? '••••••' : given[String(question)]
         return (
@@ -110,7 +110,7 @@ function ReviewedPlan({ message }: { readonly message: SessionMessage }) {
   if (status === 'pending' || typeof plan !== 'string') return null
   const isApproved = status === 'approved' || status === 'allow' || status === 'accepted'
   return (
-    <section className={styles.plan}>
+    <section className={styles.plan} data-said={message.clientId}>
       <h2>{t(isApproved ? 'chat.planReview.approved' : 'chat.planReview.declined')}</h2>
       <Markdown text={plan} />
       {typeof feedback === 'string' && feedback && <p className={styles.feedback}>{feedback}</p>}

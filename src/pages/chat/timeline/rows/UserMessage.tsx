@@ -30,6 +30,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
     <article
       className={styles.user}
       aria-label={t('chat.speaker.you')}
+      data-said={message.clientId}
       data-pending={message.isPendingPersist || undefined}
     >
       <div className={styles.bubble}>

@@ -132,7 +132,7 @@ export function WorkItem({ item, running, isInner = false }: WorkItemProps): Rea
   }
   if (item.message.role === 'thinking') return <Thinking item={item} />
   return (
-    <div className={styles.interim}>
+    <div className={styles.interim} data-said={item.message.clientId}>
       <Markdown text={item.message.content} />
     </div>
   )

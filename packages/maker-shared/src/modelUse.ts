@@ -1,0 +1,77 @@
+import type { TurnTokenUsage } from './agentEvents'
+import { addRegionalMoney, type RegionalMoney, type TurnUsageInput } from './turnUsage'
+
+/** What one model has done for a turn, or for work beside it. */
+export interface ModelUse {
+  /** Missing: the one that the session is set to. */
+  readonly model?: string
+  readonly inputTokens: number
+  readonly outputTokens: number
+  readonly cacheReadTokens: number
+  readonly cacheCreateTokens: number
+  /** How long each of the requests was: some models cost more when that is much. */
+  readonly promptTokens?: number
+  /** The agent's own figure, where it knows more than a price list says. */
+  readonly costUsd?: number
+  /** Missing: nobody knows what it costs. */
+  readonly money?: RegionalMoney
+}
+
+/** A turn's usage that also tells the models apart. */
+export interface UsageByModel extends TurnTokenUsage {
+  readonly byModel?: readonly ModelUse[]
+}
+
+/** Prices change with the length of a request, at steps that are multiples of this. */
+const PROMPT_STEP = 4000
+
+/** Usage that its agent reported for a single request. */
+export function useOfRequest(usage: TurnTokenUsage, model: string | undefined): ModelUse {
+  const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens: cacheCreateTokens = 0 } = usage
+  const promptTokens = inputTokens + cacheReadTokens + cacheCreateTokens
+  return { ...(model && { model }), inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens, promptTokens }
+}
+
+/** Puts together what has the same price, so that a long turn stays a short list. */
+export function mergeRequests(uses: readonly ModelUse[]): ModelUse[] {
+  return merge(uses, ({ model, promptTokens, costUsd }) =>
+    [model, promptTokens && Math.floor(promptTokens / PROMPT_STEP), costUsd !== undefined].join('\n'),
+  )
+}
+
+/** One entry for each model; what has no price stands apart from what has one. */
+export function mergeModels<Use extends ModelUse>(uses: readonly Use[]): Use[] {
+  return merge(uses, ({ model, money }) => [model, money?.currency].join('\n'))
+}
+
+function merge<Use extends ModelUse>(uses: readonly Use[], keyOf: (use: Use) => string): Use[] {
+  const merged = new Map<string, Use>()
+  for (const use of uses) {
+    const key = keyOf(use)
+    const before = merged.get(key)
+    merged.set(key, before ? addUse(before, use) : use)
+  }
+  return [...merged.values()]
+}
+
+function addUse<Use extends ModelUse>(a: Use, b: Use): Use {
+  return {
+    ...a,
+    inputTokens: a.inputTokens + b.inputTokens,
+    outputTokens: a.outputTokens + b.outputTokens,
+    cacheReadTokens: a.cacheReadTokens + b.cacheReadTokens,
+    cacheCreateTokens: a.cacheCreateTokens + b.cacheCreateTokens,
+    ...(a.costUsd !== undefined && b.costUsd !== undefined && { costUsd: a.costUsd + b.costUsd }),
+    ...(a.money && b.money && { money: addRegionalMoney([a.money, b.money]) }),
+  }
+}
+
+/** What a message keeps of the models of its turn. */
+export function modelsOfTurn({ byModel = [] }: UsageByModel): TurnUsageInput {
+  const named = byModel.flatMap(({ model, money }) => (model ? [{ model, money }] : []))
+  return {
+    models: named.map(({ model }) => model),
+    perModelCost: named,
+    unpricedModels: named.flatMap(({ model, money }) => (money ? [] : model)),
+  }
+}

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { cycleOf, timingOf } from './scheduleCycles'
+
+test.each([
+  ['30 8 * * *', { mode: 'daily', hour: 8, minute: 30 }],
+  ['0 8 * * 1-5', { mode: 'weekdays', hour: 8 }],
+  ['5 20 * * 0', { mode: 'weekly', weekday: 0, hour: 20, minute: 5 }],
+  ['0 9 31 * *', { mode: 'monthly', monthDay: 31 }],
+  ['0 * * * *', { mode: 'hourly' }],
+  ['*/7 3 * * *', { mode: 'custom', customCron: '*/7 3 * * *' }],
+])('%s is shown in its form, and comes out of it as it was', (cronExpr, expected) => {
+  const timing = { cronExpr, intervalMs: null, manual: false }
+  const cycle = cycleOf(timing)
+  expect(cycle).toMatchObject(expected)
+  expect(timingOf(cycle)).toEqual(timing)
+})

@@ -1,0 +1,95 @@
+import { parseCron } from './cron'
+import type { ScheduleInput } from './schedules'
+
+export const SCHEDULE_CYCLES = [
+  'daily',
+  'weekdays',
+  'weekly',
+  'monthly',
+  'hourly',
+  'intervalMinutes',
+  'custom',
+  'manual',
+] as const
+
+/** When a schedule runs, as its form shows it. */
+export interface ScheduleCycle {
+  readonly mode: (typeof SCHEDULE_CYCLES)[number]
+  readonly minute: number
+  readonly hour: number
+  /** From 0 for Sunday. */
+  readonly weekday: number
+  readonly monthDay: number
+  readonly intervalMinutes: number
+  readonly customCron: string
+}
+
+const USUAL: ScheduleCycle = {
+  mode: 'daily',
+  minute: 0,
+  hour: 9,
+  weekday: 1,
+  monthDay: 1,
+  intervalMinutes: 30,
+  customCron: '0 9 * * *',
+}
+
+type Timing = Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual'>
+
+export function presetToCron({ mode, minute, hour, weekday, monthDay, customCron }: ScheduleCycle): string {
+  const time = `${minute} ${hour}`
+  switch (mode) {
+    case 'weekdays':
+      return `${time} * * 1-5`
+    case 'weekly':
+      return `${time} * * ${weekday}`
+    case 'monthly':
+      return `${time} ${monthDay} * *`
+    case 'hourly':
+      return '0 * * * *'
+    case 'custom':
+      return customCron.trim()
+    default:
+      return `${time} * * *`
+  }
+}
+
+export function timingOf(cycle: ScheduleCycle): Timing {
+  return {
+    cronExpr: presetToCron(cycle),
+    manual: cycle.mode === 'manual',
+    intervalMs: cycle.mode === 'intervalMinutes' ? cycle.intervalMinutes * 60_000 : null,
+  }
+}
+
+/** What none of the forms says is shown as it is written. */
+export function cycleOf({ cronExpr, intervalMs, manual }: Timing): ScheduleCycle {
+  const custom = { ...USUAL, customCron: cronExpr }
+  if (manual) return { ...custom, mode: 'manual' }
+  if (intervalMs !== null)
+    return { ...custom, mode: 'intervalMinutes', intervalMinutes: Math.round(intervalMs / 60_000) }
+  const [minute = 0, hour = 9] = readNumbers(cronExpr)
+  const cycle = { ...custom, minute, hour }
+  const candidates: ScheduleCycle[] = [
+    { ...cycle, mode: 'daily' },
+    { ...cycle, mode: 'weekdays' },
+    { ...cycle, mode: 'weekly', weekday: readNumbers(cronExpr)[4] ?? 1 },
+    { ...cycle, mode: 'monthly', monthDay: readNumbers(cronExpr)[2] ?? 1 },
+    { ...cycle, mode: 'hourly' },
+  ]
+  return candidates.find((candidate) => presetToCron(candidate) === cronExpr.trim()) ?? { ...custom, mode: 'custom' }
+}
+
+const readNumbers = (cronExpr: string) =>
+  cronExpr
+    .trim()
+    .split(/\s+/)
+    .map((field) => (/^\d+$/.test(field) ? Number(field) : undefined))
+
+export function isCron(text: string): boolean {
+  try {
+    return parseCron(text) !== undefined
+  } catch {
+    return false
+  }
+}

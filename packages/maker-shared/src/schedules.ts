@@ -1,0 +1,108 @@
+import type { AgentKind } from './agentKinds'
+import { nextCronTime, parseCron, wallClock } from './cron'
+
+/** A check that runs before each run: only when it succeeds there is something to do. */
+export interface PreRunHook {
+  readonly command: string
+  readonly timeoutMs?: number
+}
+
+/** What the user sets. */
+export interface ScheduleInput {
+  readonly name: string
+  /** What the agent is asked; empty for a script. */
+  readonly prompt: string
+  /** Five fields, on the clock of `timezone`. */
+  readonly cronExpr: string
+  readonly timezone: string
+  /** Without this it runs once. */
+  readonly recurring: boolean
+  /** It runs only when the user starts it. */
+  readonly manual: boolean
+  /** Takes the place of `cronExpr`. */
+  readonly intervalMs: number | null
+  readonly agentKind: AgentKind
+  readonly model: string | null
+  readonly providerId: string | null
+  readonly effort: string | null
+  readonly fastMode: boolean
+  readonly workspaceKind: 'project' | 'dialogue'
+  readonly workingDir: string | null
+  /** Each run goes into this session. */
+  readonly targetSessionId: string | null
+  /** The first run makes a session, which the others go on with. */
+  readonly persistentSession: boolean
+  readonly preRunHook: PreRunHook | null
+  readonly executionMode: 'agent' | 'script'
+  readonly scriptConfig: { readonly command: string; readonly timeoutMs?: number } | null
+}
+
+export type ScheduleStatus = 'active' | 'paused' | 'expired'
+
+export interface ScheduleRecord extends ScheduleInput {
+  readonly id: string
+  readonly status: ScheduleStatus
+  /** Null while it runs, and when it doesn't run again. */
+  readonly nextFireAt: number | null
+  readonly lastFiredAt: number | null
+  readonly createdAt: number
+  readonly updatedAt: number
+}
+
+export type ScheduleRunStatus = 'running' | 'success' | 'failed' | 'aborted' | 'interrupted' | 'skipped'
+
+export interface ScheduleRunRecord {
+  readonly id: string
+  readonly scheduleId: string
+  readonly sessionId: string | null
+  readonly firedAt: number
+  readonly finishedAt: number | null
+  readonly status: ScheduleRunStatus
+  readonly errorMsg: string | null
+  readonly resultText: string | null
+}
+
+/** When it runs next; null when it doesn't. Throws for a wrong expression. */
+export function nextFireAt(schedule: ScheduleInput, after: number): number | null {
+  if (schedule.manual) return null
+  if (schedule.intervalMs !== null) return after + schedule.intervalMs
+  const cron = parseCron(schedule.cronExpr)
+  const [day] = cron.dayOfMonth
+  const isMonthly =
+    cron.dayOfMonth.length === 1 && !cron.dowRestricted && cron.month.length === 12 && day !== undefined && day > 28
+  return isMonthly ? nextMonthlyFire(cron, day, after, schedule.timezone) : nextCronTime(cron, after, schedule.timezone)
+}
+
+/** On the last day of months that are too short for it. */
+function nextMonthlyFire(
+  cron: ReturnType<typeof parseCron>,
+  day: number,
+  after: number,
+  timeZone: string,
+): number | null {
+  const { y, mo } = wallClock(after, timeZone)
+  for (let count = 0; count < 13; count++) {
+    const month = new Date(Date.UTC(y, mo - 1 + count))
+    const length = new Date(Date.UTC(month.getUTCFullYear(), month.getUTCMonth() + 1, 0)).getUTCDate()
+    const dayOfMonth = [Math.min(day, length)]
+    const time = nextCronTime({ ...cron, dayOfMonth, month: [month.getUTCMonth() + 1] }, after, timeZone)
+    if (time !== null && wallClock(time, timeZone).y === month.getUTCFullYear()) return time
+  }
+  return null
+}
+
+/** Throws with a text for whoever sets it. */
+export function validateSchedule(schedule: ScheduleInput): void {
+  const { prompt, executionMode, scriptConfig, workspaceKind, workingDir, persistentSession } = schedule
+  if (!schedule.name.trim()) throw new Error('a schedule needs a name')
+  if (!schedule.manual) nextFireAt(schedule, Date.now())
+  if (executionMode === 'agent') {
+    if (!prompt.trim()) throw new Error('invalid schedule: prompt is required for agent execution mode')
+    return
+  }
+  if (!scriptConfig?.command.trim()) throw new Error('script execution requires a non-empty command')
+  if (workspaceKind !== 'project' || !workingDir?.trim()) {
+    throw new Error('script execution requires a local project workspace')
+  }
+  if (persistentSession) throw new Error('script execution does not support worktrees or persistent sessions')
+}

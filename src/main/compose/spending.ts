@@ -1,0 +1,27 @@
+import { spendingChannels } from '@marnu/maker-shared/channels'
+import { createSpending } from '../spending'
+import type { Core } from './core'
+import type { Data } from './data'
+import type { Models } from './models'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+import type { connectUtilityModel } from './utilityModel'
+
+/** What agents and the app itself use is counted as it happens; the account of it loads with the first question. */
+export function connectSpending(
+  core: Core,
+  { captureOwner }: Data,
+  { providers: { catalog } }: Models,
+  { records }: Sessions,
+  { noteUse }: Pick<ReturnType<typeof connectUtilityModel>, 'noteUse'>,
+): void {
+  const { accounts, router } = core
+  const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)
+  const spending = createSpending({ captureOwner, accounts, catalog, readSetup })
+  records.projectOutput.set(spending.countEvent)
+  noteUse.set(spending.countSmallJob)
+  createOnDemand(core)('spending', spendingChannels, async () => {
+    const { serveSpendingRequests } = await import('../spending/requests')
+    return serveSpendingRequests({ captureOwner, router, spending })
+  })
+}

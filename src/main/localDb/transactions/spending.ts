@@ -1,0 +1,26 @@
+import type { Database } from 'better-sqlite3'
+import { asRecord, expectArray, expectId } from './arguments'
+import { atomically } from './atomically'
+import type { NamedTransactions } from './namedTransaction'
+
+export const SPENDING_TRANSACTIONS: NamedTransactions = {
+  'spending.note': noteSpending,
+}
+
+/** Writes what was used at one time. What is known already stays as it is, so it may be told again. */
+function noteSpending(connection: Database, given: unknown): { readonly isNew: boolean } {
+  const args = asRecord(given, 'spending.note args')
+  const useId = expectId(args.useId, 'useId')
+  const rows = expectArray(args.rows, 'rows').map((row, index) => asRecord(row, `rows[${index}]`))
+  return atomically(connection, () => {
+    if (connection.prepare('SELECT 1 FROM spending WHERE use_id = ?').get(useId)) return { isNew: false }
+    const insert = connection.prepare(
+      `INSERT INTO spending (use_id, part, day, used_at, session_id, agent_kind, provider_id, model, input_tokens,
+         output_tokens, cache_read_tokens, cache_create_tokens, cost_amount, cost_currency, cost_basis)
+       VALUES (@useId, @part, @day, @usedAt, @sessionId, @agentKind, @providerId, @model, @inputTokens, @outputTokens,
+         @cacheReadTokens, @cacheCreateTokens, @costAmount, @costCurrency, @costBasis)`,
+    )
+    for (const [part, row] of rows.entries()) insert.run({ ...row, useId, part })
+    return { isNew: true }
+  })
+}

@@ -1,0 +1,33 @@
+import { sidebarOrderChannels } from '@marnu/maker-shared/channels'
+import { requireObject, requireString } from '../foundation/arguments'
+import type { Router } from '../foundation/router'
+import { listProjectAliases, setProjectAlias } from './aliases'
+import { createSidebarSettings, requireProjectKey, type SidebarSettingsOptions } from './sidebarSettings'
+import { executeTaskTagCommand } from './taskTags'
+
+interface ProjectsOptions extends SidebarSettingsOptions {
+  readonly router: Pick<Router, 'serve'>
+}
+
+/** How the user has arranged projects and sessions: names, order, pins and tags. */
+export function createProjects(options: ProjectsOptions) {
+  const { router, captureOwner } = options
+  const settings = createSidebarSettings(options)
+  const stop = router.serve(sidebarOrderChannels.localDb, {
+    projectAliases: {
+      list: () => listProjectAliases(captureOwner()),
+      set(_caller, value) {
+        const { projectKey, alias } = requireObject(value, 'name')
+        const name = requireString(alias, 'alias', { allowEmpty: true, maxLength: 1000 })
+        return setProjectAlias(captureOwner(), requireProjectKey(projectKey), name)
+      },
+    },
+    taskTags: { execute: (_caller, command) => executeTaskTagCommand(captureOwner(), command) },
+  })
+  return {
+    dispose() {
+      stop()
+      settings.dispose()
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { type SidebarSettings, sidebarOrderChannels, type TaskTagCommand } from '@marnu/maker-shared/channels'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addSession } from '../localDb/schema/testRows'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { startTestRecords } from '../sessions/records.testing'
+import { createProjects } from '.'
+import { applyPinnedMutation } from './pinnedOrder'
+
+const { sidebarSettings, localDb } = sidebarOrderChannels
+
+let database: TestDatabase
+let app: ReturnType<typeof startTestRecords>
+let folder: string
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'marnu-projects-'))
+  database = await createTestDatabase()
+  app = startTestRecords(database.client)
+  createProjects({
+    router: app.router,
+    captureOwner: () => ({
+      isCurrent: () => true,
+      db: database.client,
+      push: (channel, payload) => app.router.push(channel, payload),
+    }),
+    accounts: {
+      ownerScopedUserDataPath: (...parts) => path.join(folder, ...parts),
+      activeOwnerScopeKey: () => 'local',
+    },
+  })
+})
+afterEach(() => {
+  database.close()
+  rmSync(folder, { recursive: true })
+})
+
+test.each<[string, Parameters<typeof applyPinnedMutation>, string]>([
+  ['a pin goes to the top', [['a', 'b', 'c'], { kind: 'promote', entryId: 'c' }], 'c a b'],
+  ['one that is there already changes nothing', [['a', 'b'], { kind: 'promote', entryId: 'a' }], 'a b'],
+  [
+    'a removed one goes in every spelling',
+    [['local:C:/Web', 'b'], { kind: 'remove', entryId: 'local:c:/web' }],
+    'b',
+  ],
+  [
+    'a new order keeps what another window has done meanwhile',
+    [['d', 'a', 'c'], { kind: 'reorder', baseOrder: ['a', 'b', 'c'], order: ['c', 'a', 'b'] }],
+    'd c a',
+  ],
+  [
+    'the user can put a first entry in order',
+    [[], { kind: 'reorder', baseOrder: [], order: ['b', 'a'] }],
+    'b a',
+  ],
+])('%s', (_, change, order) => {
+  expect(applyPinnedMutation(...change).join(' ')).toBe(order)
+})
+
+test('what two windows hide at once is hidden, told to all, and there after a restart', async () => {
+  await Promise.all(['/work/a/', 'local:/work/b'].map((key) => app.ask(sidebarSettings.setProjectHidden, key, true)))
+  await app.ask(sidebarSettings.applySidebarProjectOrder, { projectOrder: 'custom', manualProjectOrder: ['/work/c'] })
+  const expected = { hiddenProjectKeys: ['local:/work/a', 'local:/work/b'], manualProjectOrder: ['local:/work/c'] }
+  expect(app.told<SidebarSettings>(sidebarSettings.onChanged.name).at(-1)).toMatchObject(expected)
+  expect(await app.ask(sidebarSettings.loadSnapshot)).toMatchObject({ ...expected, projectOrder: 'custom' })
+  await expect(app.ask(sidebarSettings.savePinnedOrder, { kind: 'drop' } as never)).rejects.toThrow('INVALID_PARAMS')
+})
+
+test('a project has one name, whichever way its path is written', async () => {
+  const { list, set } = localDb.projectAliases
+  await app.ask(set, { projectKey: 'C:\\Code\\Web', alias: ' Shop ' })
+  await app.ask(set, { projectKey: 'local:c:/code/web', alias: 'The  shop' })
+  await app.ask(set, { projectKey: '/work/a', alias: 'A' })
+  expect((await app.ask(list)).map(({ alias }) => alias).sort()).toEqual(['A', 'The shop'])
+  expect(await app.ask(set, { projectKey: 'C:/CODE/WEB/', alias: ' ' })).toBeNull()
+  expect((await app.ask(list)).map(({ alias }) => alias)).toEqual(['A'])
+})
+
+test('tags are made, given to many sessions, put in order and deleted; a stale change is refused', async () => {
+  for (const id of ['s1', 's2', 's3']) addSession(database.connection, id)
+  const run = (command: TaskTagCommand) => app.ask(localDb.taskTags.execute, command)
+  const { tags } = await run({ action: 'create', name: 'Later', color: 'pink' })
+  const later = tags.at(-1)
+  if (!later) throw new Error('there is no tag')
+  expect(later).toMatchObject({ name: 'Later', nameCustomized: true, revision: 1 })
+  await expect(run({ action: 'create', name: 'later', color: 'red' })).rejects.toThrow('ALREADY_EXISTS')
+
+  const tagIds = [later.id, 'default:red']
+  expect((await run({ action: 'attach', sessionIds: ['s1', 's2', 'nobody'], tagIds })).sessions).toEqual([
+    { sessionId: 's1', tagIds: expect.arrayContaining(tagIds) },
+    { sessionId: 's2', tagIds: expect.arrayContaining(tagIds) },
+    { sessionId: 'nobody', tagIds: [] },
+  ])
+  const renamed = await run({ action: 'update', tagId: later.id, revision: 1, name: 'Soon' })
+  expect(renamed.tags.at(-1)).toMatchObject({ name: 'Soon', color: 'pink', revision: 2 })
+  await expect(run({ action: 'update', tagId: later.id, revision: 1, color: 'red' })).rejects.toThrow('CONFLICT')
+
+  const order = renamed.tags.map(({ id }) => id)
+  const wished = [later.id, ...order.slice(0, -1)]
+  const ordered = await run({ action: 'reorder', tagIds: wished, expectedOrder: order })
+  expect(ordered.tags.map(({ id }) => id)).toEqual(wished)
+  await expect(run({ action: 'reorder', tagIds: order, expectedOrder: order })).rejects.toThrow('CONFLICT')
+
+  const left = await run({ action: 'delete', tagId: later.id })
+  expect(left.sessions).toHaveLength(2)
+  expect((await run({ action: 'list' })).sessions).toEqual([
+    { sessionId: 's1', tagIds: ['default:red'] },
+    { sessionId: 's2', tagIds: ['default:red'] },
+  ])
+})

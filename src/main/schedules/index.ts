@@ -1,0 +1,114 @@
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { scheduleChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isRecord } from '@marnu/maker-shared/records'
+import type { PreRunHook, ScheduleInput } from '@marnu/maker-shared/schedules'
+import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { CaptureOwner } from '../foundation/ownerWork'
+import type { Router } from '../foundation/router'
+import { type RunScheduleDeps, runSchedule } from './runSchedule'
+import { ScheduleNotFoundError, Scheduler } from './scheduler'
+import { ScheduleStore } from './store'
+
+export type { Scheduler } from './scheduler'
+
+export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store'> {
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
+}
+
+export interface Schedules {
+  readonly scheduler: Scheduler
+  readonly store: ScheduleStore
+  dispose(): Promise<void>
+}
+
+/** Work that starts by itself. */
+export async function createSchedules({ router, captureOwner, ...deps }: SchedulesOptions): Promise<Schedules> {
+  const store = new ScheduleStore(captureOwner)
+  const scheduler = new Scheduler({
+    store,
+    log: createLogger('schedules'),
+    run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
+    onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
+  })
+  const idOf = (value: unknown) => requireString(value, 'id')
+  const stopServing = router.serve(scheduleChannels, {
+    schedules: {
+      list: () => store.list(),
+      create: (_, input) => rewrap(scheduler.create(parseSchedule(input))),
+      update: (_, id, input) => rewrap(scheduler.update(idOf(id), parseSchedule(input))),
+      delete: (_, id) => rewrap(scheduler.delete(idOf(id))),
+      pause: (_, id) => rewrap(scheduler.pause(idOf(id))),
+      resume: (_, id) => rewrap(scheduler.resume(idOf(id))),
+      runNow: (_, id) => rewrap(scheduler.runNow(idOf(id))),
+      listRuns: (_, id, limit) =>
+        store.listRuns(
+          idOf(id),
+          limit === undefined ? undefined : requireInteger(limit, 'limit', { min: 1, max: 500 }),
+        ),
+    },
+  })
+  await scheduler.start()
+  return {
+    scheduler,
+    store,
+    async dispose() {
+      stopServing()
+      await scheduler.stop()
+    },
+  }
+}
+
+async function rewrap<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    if (error instanceof ScheduleNotFoundError) throwIpcError('NOT_FOUND', error.message)
+    throw throwIpcError('INVALID_PARAMS', errorText(error))
+  }
+}
+
+const MIN_INTERVAL_MS = 60_000
+
+export function parseSchedule(value: unknown): ScheduleInput {
+  const given = requireObject(value, 'schedule')
+  const text = (name: string) => requireString(given[name] ?? '', name, { allowEmpty: true, maxLength: 100_000 })
+  const flag = (name: string) => given[name] !== undefined && requireBoolean(given[name], name)
+  const timezone = requireString(given.timezone, 'timezone')
+  try {
+    new Intl.DateTimeFormat('en', { timeZone: timezone })
+  } catch {
+    throwIpcError('INVALID_PARAMS', `there is no time zone ${timezone}`)
+  }
+  return {
+    name: text('name'),
+    prompt: text('prompt'),
+    cronExpr: text('cronExpr') || '0 9 * * *',
+    timezone,
+    recurring: given.recurring === undefined || requireBoolean(given.recurring, 'recurring'),
+    manual: flag('manual'),
+    intervalMs:
+      given.intervalMs == null ? null : requireInteger(given.intervalMs, 'intervalMs', { min: MIN_INTERVAL_MS }),
+    agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind'),
+    model: text('model') || null,
+    providerId: text('providerId') || null,
+    effort: text('effort') || null,
+    fastMode: flag('fastMode'),
+    workspaceKind: requireEnum(given.workspaceKind, ['project', 'dialogue'], 'workspaceKind'),
+    workingDir: text('workingDir') || null,
+    targetSessionId: text('targetSessionId') || null,
+    persistentSession: flag('persistentSession'),
+    preRunHook: readCommand(given.preRunHook),
+    executionMode: requireEnum(given.executionMode ?? 'agent', ['agent', 'script'], 'executionMode'),
+    scriptConfig: readCommand(given.scriptConfig),
+  }
+}
+
+function readCommand(value: unknown): PreRunHook | null {
+  if (!isRecord(value) || typeof value.command !== 'string' || !value.command.trim()) return null
+  const { command, timeoutMs } = value
+  return { command, ...(timeoutMs !== undefined && { timeoutMs: requireInteger(timeoutMs, 'timeoutMs', { min: 1 }) }) }
+}

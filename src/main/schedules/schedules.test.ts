@@ -1,0 +1,148 @@
+import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { nextFireAt } from '@marnu/maker-shared/schedules'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { silentLogger } from '../sessions/records.testing'
+import { type RunContext, Scheduler } from './scheduler'
+import { type RunEnd, ScheduleStore } from './store'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const input: ScheduleInput = {
+  name: 'Look at the pull requests',
+  prompt: 'Look.',
+  cronExpr: '0 8 * * *',
+  timezone: 'UTC',
+  recurring: true,
+  manual: false,
+  intervalMs: null,
+  agentKind: 'pi',
+  model: 'm',
+  providerId: null,
+  effort: null,
+  fastMode: false,
+  workspaceKind: 'dialogue',
+  workingDir: null,
+  targetSessionId: null,
+  persistentSession: false,
+  preRunHook: null,
+  executionMode: 'agent',
+  scriptConfig: null,
+}
+
+let database: TestDatabase
+let store: ScheduleStore
+let now: number
+let runs: { schedule: ScheduleRecord; context: RunContext; end: (end: RunEnd) => void }[]
+const schedulers: Scheduler[] = []
+
+beforeEach(async () => {
+  database = await createTestDatabase()
+  store = new ScheduleStore(() => ({ db: database.client, isCurrent: () => true, push: () => {} }))
+  now = Date.parse('2026-06-01T07:00:00Z')
+  runs = []
+})
+afterEach(async () => {
+  for (const { end } of runs) end({ status: 'success' })
+  await Promise.all(schedulers.splice(0).map((scheduler) => scheduler.stop()))
+  database.close()
+})
+
+async function start(): Promise<Scheduler> {
+  const scheduler = new Scheduler({
+    store,
+    log: silentLogger,
+    now: () => now,
+    onChanged: () => {},
+    run: (schedule, context) =>
+      new Promise((resolve, reject) => {
+        context.signal.addEventListener('abort', () => reject(context.signal.reason))
+        runs.push({ schedule, context, end: resolve })
+      }),
+  })
+  schedulers.push(scheduler)
+  await scheduler.start()
+  return scheduler
+}
+
+async function at(scheduler: Scheduler, time: string): Promise<void> {
+  now = Date.parse(`2026-06-${time}:00Z`)
+  await scheduler.check()
+}
+const statuses = async (id: string) => (await store.listRuns(id)).map(({ status }) => status)
+const until = vi.waitFor
+
+test('what is due runs once, what runs does not run beside itself, and the next run is planned from its end', async () => {
+  const scheduler = await start()
+  const { id, nextFireAt: first } = await scheduler.create(input)
+  expect(first).toBe(Date.parse('2026-06-01T08:00:00Z'))
+  await at(scheduler, '01T07:59')
+  expect(runs).toHaveLength(0)
+  await at(scheduler, '01T08:00')
+  await Promise.all([scheduler.check(), scheduler.check()])
+  await until(() => expect(runs).toHaveLength(1))
+  await at(scheduler, '02T08:30')
+  expect(runs).toHaveLength(1)
+  runs[0]?.end({ status: 'success', resultText: 'done' })
+  await until(async () => expect((await store.get(id))?.nextFireAt).toBe(Date.parse('2026-06-03T08:00:00Z')))
+  expect(await store.listRuns(id)).toMatchObject([{ status: 'success', resultText: 'done', finishedAt: now }])
+})
+
+test('a run that was missed while the app was closed comes once, late; one that it cut off is said to be so', async () => {
+  const first = await start()
+  const { id } = await first.create(input)
+  await at(first, '01T08:00')
+  await until(() => expect(runs).toHaveLength(1))
+  await first.stop()
+  expect(await statuses(id)).toEqual(['running'])
+  now = Date.parse('2026-06-05T12:00:00Z')
+  const second = await start()
+  expect(await statuses(id)).toEqual(['interrupted'])
+  expect((await store.get(id))?.nextFireAt).toBe(Date.parse('2026-06-06T08:00:00Z'))
+  await second.stop()
+  now = Date.parse('2026-06-09T12:00:00Z')
+  await start()
+  await until(() => expect(runs).toHaveLength(2))
+  expect(await statuses(id)).toEqual(['running', 'interrupted'])
+})
+
+test('pausing ends what runs, and resuming makes up for nothing; a run may pause its own schedule', async () => {
+  const scheduler = await start()
+  const { id } = await scheduler.create({ ...input, intervalMs: HOUR })
+  await at(scheduler, '01T08:00')
+  await until(() => expect(runs).toHaveLength(1))
+  await scheduler.pause(id)
+  expect(await statuses(id)).toEqual(['aborted'])
+  await at(scheduler, '02T20:00')
+  expect(runs).toHaveLength(1)
+  expect((await scheduler.resume(id)).nextFireAt).toBe(now + HOUR)
+  const runId = await scheduler.runNow(id)
+  expect(await scheduler.runNow(id)).toBe(runId)
+  await scheduler.pause(id, runId)
+  runs[1]?.end({ status: 'success' })
+  await until(async () => expect(await statuses(id)).toEqual(['success', 'aborted']))
+  expect(await store.get(id)).toMatchObject({ status: 'paused' })
+  await scheduler.delete(id)
+  expect([await store.get(id), await store.listRuns(id)]).toEqual([null, []])
+  await expect(scheduler.resume(id)).rejects.toThrow(`Schedule not found: ${id}`)
+})
+
+test('one that is set for a single time is over after it, and a failure is kept', async () => {
+  const scheduler = await start()
+  const { id } = await scheduler.create({ ...input, recurring: false })
+  await at(scheduler, '01T08:00')
+  await until(() => expect(runs).toHaveLength(1))
+  runs[0]?.end({ status: 'failed', errorMsg: 'no' })
+  await until(async () => expect(await store.get(id)).toMatchObject({ status: 'expired', nextFireAt: null }))
+  expect(await store.listRuns(id)).toMatchObject([{ status: 'failed', errorMsg: 'no' }])
+  await expect(scheduler.create({ ...input, cronExpr: 'x' })).rejects.toThrow('need 5 fields')
+  await expect(scheduler.create({ ...input, prompt: ' ' })).rejects.toThrow('prompt is required')
+})
+
+test.each([
+  ['2028-02-15T00:00:00Z', '2028-02-29T12:00:00Z'],
+  ['2028-02-29T12:00:00Z', '2028-03-31T12:00:00Z'],
+  ['2026-12-31T12:00:00Z', '2027-01-31T12:00:00Z'],
+])('the 31st after %s is %s', (after, expected) => {
+  expect(nextFireAt({ ...input, cronExpr: '0 12 31 * *' }, Date.parse(after))).toBe(Date.parse(expected))
+})

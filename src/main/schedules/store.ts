@@ -1,0 +1,207 @@
+import { isAgentKind } from '@marnu/maker-shared/agentKinds'
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord, ScheduleStatus } from '@marnu/maker-shared/schedules'
+import type { OwnerWork } from '../foundation/ownerWork'
+
+type Row = Readonly<Record<string, string | number | null>>
+
+const COLUMNS = `id, name, prompt, cron_expr, timezone, recurring, manual, interval_ms, agent_kind, model, provider_id, effort,
+  fast_mode, workspace_kind, working_dir, target_session_id, persistent_session, pre_run_hook, execution_mode,
+  script_config, status, next_fire_at, last_fired_at, created_at, updated_at`
+
+const RUN_COLUMNS = `id, schedule_id AS scheduleId, session_id AS sessionId, fired_at AS firedAt, finished_at AS finishedAt,
+  status, error_msg AS errorMsg, result_text AS resultText`
+
+const DEFAULT_RUNS = 50
+
+/** Schedules and their runs. Each is one row, changed by single statements. */
+export class ScheduleStore {
+  readonly #captureOwner: () => OwnerWork
+
+  constructor(captureOwner: () => OwnerWork) {
+    this.#captureOwner = captureOwner
+  }
+
+  get #db() {
+    return this.#captureOwner().db
+  }
+
+  async list(): Promise<readonly ScheduleRecord[]> {
+    return (await this.#db.query<Row>(`SELECT ${COLUMNS} FROM schedules ORDER BY created_at`)).map(toSchedule)
+  }
+
+  async listDue(now: number): Promise<readonly ScheduleRecord[]> {
+    const due = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND next_fire_at <= ? ORDER BY next_fire_at`
+    return (await this.#db.query<Row>(due, [now])).map(toSchedule)
+  }
+
+  async nextFireAt(): Promise<number | null> {
+    const row = await this.#db.queryOne<{ next: number | null }>(
+      "SELECT min(next_fire_at) AS next FROM schedules WHERE status = 'active'",
+    )
+    return row?.next ?? null
+  }
+
+  async get(id: string): Promise<ScheduleRecord | null> {
+    const row = await this.#db.queryOne<Row>(`SELECT ${COLUMNS} FROM schedules WHERE id = ?`, [id])
+    return row ? toSchedule(row) : null
+  }
+
+  async insert(id: string, schedule: ScheduleInput, nextFireAt: number | null, now: number): Promise<void> {
+    const values = {
+      id,
+      ...valuesOf(schedule),
+      status: 'active',
+      next_fire_at: nextFireAt,
+      created_at: now,
+      updated_at: now,
+    }
+    const names = Object.keys(values)
+    await this.#db.exec(
+      `INSERT INTO schedules (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`,
+      Object.values(values),
+    )
+  }
+
+  async update(id: string, schedule: ScheduleInput, nextFireAt: number | null, now: number): Promise<void> {
+    const values = { ...valuesOf(schedule), next_fire_at: nextFireAt, updated_at: now }
+    const set = Object.keys(values).map((name) => `${name} = ?`)
+    await this.#db.exec(`UPDATE schedules SET ${set.join(', ')} WHERE id = ?`, [...Object.values(values), id])
+  }
+
+  async setStatus(id: string, status: ScheduleStatus, nextFireAt: number | null, now: number): Promise<void> {
+    const values = [status, nextFireAt, now, id]
+    await this.#db.exec('UPDATE schedules SET status = ?, next_fire_at = ?, updated_at = ? WHERE id = ?', values)
+  }
+
+  async setTargetSession(id: string, sessionId: string): Promise<void> {
+    await this.#db.exec('UPDATE schedules SET target_session_id = ? WHERE id = ?', [sessionId, id])
+  }
+
+  /** Takes a run that is due. False: it was taken, paused or set to another time meanwhile. */
+  async claimDueFire(id: string, expected: number, now: number): Promise<boolean> {
+    const { changes } = await this.#db.exec(
+      `UPDATE schedules SET next_fire_at = NULL, last_fired_at = ? WHERE id = ? AND status = 'active' AND next_fire_at = ?`,
+      [now, id, expected],
+    )
+    return changes > 0
+  }
+
+  /** Sets the next run of one that has just run. What was set meanwhile stays. */
+  async planNext(id: string, nextFireAt: number | null, isOver: boolean): Promise<void> {
+    await this.#db.exec(
+      `UPDATE schedules SET next_fire_at = ?, status = CASE WHEN ? THEN 'expired' ELSE status END
+       WHERE id = ? AND status = 'active' AND next_fire_at IS NULL`,
+      [nextFireAt, Number(isOver), id],
+    )
+  }
+
+  async delete(id: string): Promise<void> {
+    await this.#db.exec('DELETE FROM schedules WHERE id = ?', [id])
+    await this.#db.exec('DELETE FROM schedule_runs WHERE schedule_id = ?', [id])
+  }
+
+  async insertRun(run: Pick<ScheduleRunRecord, 'id' | 'scheduleId' | 'firedAt'>): Promise<void> {
+    const values = [run.id, run.scheduleId, run.firedAt]
+    await this.#db.exec(
+      `INSERT INTO schedule_runs (id, schedule_id, fired_at, status) VALUES (?, ?, ?, 'running')`,
+      values,
+    )
+  }
+
+  async bindRun(runId: string, sessionId: string): Promise<void> {
+    await this.#db.exec('UPDATE schedule_runs SET session_id = ? WHERE id = ?', [sessionId, runId])
+  }
+
+  async finishRun(runId: string, end: RunEnd, now: number): Promise<void> {
+    const { status, errorMsg = null, resultText = null } = end
+    await this.#db.exec(
+      'UPDATE schedule_runs SET status = ?, error_msg = ?, result_text = ?, finished_at = ? WHERE id = ?',
+      [status, errorMsg, resultText, now, runId],
+    )
+  }
+
+  async listRuns(id: string, limit = DEFAULT_RUNS): Promise<readonly ScheduleRunRecord[]> {
+    const runs = `SELECT ${RUN_COLUMNS} FROM schedule_runs WHERE schedule_id = ? ORDER BY fired_at DESC, id DESC LIMIT ?`
+    return this.#db.query<ScheduleRunRecord>(runs, [id, limit > 0 ? limit : DEFAULT_RUNS])
+  }
+
+  /** What ran when the app ended runs no more. */
+  async interruptRuns(now: number): Promise<void> {
+    await this.#db.exec(
+      "UPDATE schedule_runs SET status = 'interrupted', finished_at = ?, error_msg = 'Marnu ended before this run did.' WHERE status = 'running'",
+      [now],
+    )
+  }
+}
+
+export interface RunEnd {
+  readonly status: Exclude<ScheduleRunRecord['status'], 'running'>
+  readonly errorMsg?: string | null
+  readonly resultText?: string | null
+}
+
+function valuesOf(schedule: ScheduleInput) {
+  const { preRunHook, scriptConfig } = schedule
+  return {
+    name: schedule.name.trim(),
+    prompt: schedule.prompt,
+    cron_expr: schedule.cronExpr.trim(),
+    timezone: schedule.timezone,
+    recurring: Number(schedule.recurring),
+    manual: Number(schedule.manual),
+    interval_ms: schedule.intervalMs,
+    agent_kind: schedule.agentKind,
+    model: schedule.model,
+    provider_id: schedule.providerId,
+    effort: schedule.effort,
+    fast_mode: Number(schedule.fastMode),
+    workspace_kind: schedule.workspaceKind,
+    working_dir: schedule.workingDir,
+    target_session_id: schedule.targetSessionId,
+    persistent_session: Number(schedule.persistentSession),
+    pre_run_hook: preRunHook && JSON.stringify(preRunHook),
+    execution_mode: schedule.executionMode,
+    script_config: scriptConfig && JSON.stringify({ capabilities: [], ...scriptConfig }),
+  }
+}
+
+function toSchedule(row: Row): ScheduleRecord {
+  const text = (name: string) => textOf(row[name]) ?? null
+  const number = (name: string) => (typeof row[name] === 'number' ? row[name] : null)
+  const agentKind = text('agent_kind')
+  return {
+    id: String(row.id),
+    name: String(row.name),
+    prompt: text('prompt') ?? '',
+    cronExpr: String(row.cron_expr),
+    timezone: String(row.timezone),
+    recurring: row.recurring !== 0,
+    manual: row.manual === 1,
+    intervalMs: number('interval_ms'),
+    agentKind: isAgentKind(agentKind) ? agentKind : 'claude-code',
+    model: text('model'),
+    providerId: text('provider_id'),
+    effort: text('effort'),
+    fastMode: row.fast_mode === 1,
+    workspaceKind: row.workspace_kind === 'dialogue' ? 'dialogue' : 'project',
+    workingDir: text('working_dir'),
+    targetSessionId: text('target_session_id'),
+    persistentSession: row.persistent_session === 1,
+    preRunHook: readCommand(row.pre_run_hook),
+    executionMode: row.execution_mode === 'script' ? 'script' : 'agent',
+    scriptConfig: readCommand(row.script_config),
+    status: row.status === 'paused' || row.status === 'expired' ? row.status : 'active',
+    nextFireAt: number('next_fire_at'),
+    lastFiredAt: number('last_fired_at'),
+    createdAt: Number(row.created_at),
+    updatedAt: Number(row.updated_at),
+  }
+}
+
+function readCommand(value: string | number | null | undefined) {
+  const { command, timeoutMs } = parseJsonRecord(textOf(value)) ?? {}
+  if (typeof command !== 'string' || !command.trim()) return null
+  const isLimited = typeof timeoutMs === 'number' && timeoutMs > 0 && Number.isFinite(timeoutMs)
+  return { command, ...(isLimited && { timeoutMs: Math.floor(timeoutMs) }) }
+}

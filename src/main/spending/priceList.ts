@@ -1,0 +1,86 @@
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ModelPrice, PriceTarget } from '@marnu/maker-shared/channels/spending'
+import { type CatalogModel, type CatalogProvider, costAt, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
+import { registryModelPrice } from '@marnu/model-providers/registryModels'
+import type { ModelCatalogStore } from '../providers'
+
+export interface PriceQuery {
+  readonly at: Date
+  /** How long the request was; missing when that is not known. */
+  readonly promptTokens?: number | undefined
+}
+
+/** What models cost by the lists of their providers. */
+export class PriceList {
+  readonly #catalog: Pick<ModelCatalogStore, 'getActiveCatalog'>
+
+  constructor(catalog: Pick<ModelCatalogStore, 'getActiveCatalog'>) {
+    this.#catalog = catalog
+  }
+
+  /** Nobody is charged for single tokens there. */
+  isSubscription(providerId: string): boolean {
+    const { auth, access } = this.#provider(providerId) ?? {}
+    return auth?.method === 'oauth' || access?.kind === 'subscription'
+  }
+
+  /** A model as the catalog names it, though it answers under a name with more to it. */
+  identify(agentKind: AgentKind, providerId: string | null, reported: string): PriceTarget | { readonly model: string } {
+    const names = [reported, withoutContextMark(reported), withoutDate(withoutContextMark(reported))]
+    const { providers } = this.#catalog.getActiveCatalog()
+    const candidates = providerId ? providers.filter(({ id }) => id === providerId) : providers
+    for (const model of names) {
+      const provider = candidates.find((candidate) => findModel(candidate, agentKind, model))
+      if (provider) return { providerId: provider.id, agentKind, model }
+    }
+    const model = names[2] ?? reported
+    return providerId ? { providerId, agentKind, model } : { model }
+  }
+
+  find({ providerId, agentKind, model }: PriceTarget, { at, promptTokens }: PriceQuery): ModelPrice | undefined {
+    const provider = this.#provider(providerId)
+    if (!provider) return undefined
+    const offered = findModel(provider, agentKind, model)
+    const { modelRegistry } = this.#catalog.getActiveCatalog()
+    const query = {
+      date: at.toISOString().slice(0, 10),
+      currency: 'USD',
+      ...(promptTokens !== undefined && { inputTokens: promptTokens }),
+    }
+    const listed =
+      !offered?.discoveredCost && registryModelPrice(modelRegistry, provider.catalogId ?? provider.id, model, query)
+    if (listed) {
+      const { inputPerMtok: input, outputPerMtok: output, cacheReadPerMtok, cacheCreatePerMtok } = listed
+      return toPrice({ input, output, cacheRead: cacheReadPerMtok, cacheCreate: cacheCreatePerMtok })
+    }
+    const cost = offered?.cost && costAt(offered.cost, at)
+    return cost && toPrice({ ...cost, cacheCreate: cost.cacheWrite })
+  }
+
+  #provider(providerId: string): CatalogProvider | undefined {
+    return this.#catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
+  }
+}
+
+function findModel({ models }: CatalogProvider, agentKind: AgentKind, model: string): CatalogModel | undefined {
+  return models[agentKind]?.find(({ id }) => id === model)
+}
+
+const withoutDate = (model: string) => model.replace(/-(\d{8}|\d{4}-\d{2}-\d{2})$/, '')
+
+interface Figures {
+  readonly input: number
+  readonly output: number
+  readonly cacheRead?: number | undefined
+  readonly cacheCreate?: number | undefined
+}
+
+function toPrice({ input, output, cacheRead, cacheCreate }: Figures): ModelPrice {
+  return {
+    currency: 'USD',
+    input,
+    output,
+    ...(cacheRead !== undefined && { cacheRead }),
+    ...(cacheCreate !== undefined && { cacheCreate }),
+  }
+}

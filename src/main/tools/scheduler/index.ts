@@ -1,0 +1,222 @@
+import { randomUUID } from 'node:crypto'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import { z } from 'zod'
+import { errorText } from '../../foundation/errorCode'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import { parseSchedule, type Schedules } from '../../schedules'
+import type { SessionRecords } from '../../sessions'
+import {
+  createTaskToolCallAuthorizer,
+  dataFailure,
+  dataPayload,
+  registerCallToolEntry,
+  registerListToolsEntry,
+  type ToolCaller,
+  ToolRegistry,
+  type ToolResult,
+  type ToolServer,
+  withToolCallAuthority,
+} from '../framework'
+
+export interface SchedulerToolsOptions {
+  readonly captureOwner: () => OwnerWork
+  readonly schedules: () => Promise<Schedules>
+  readonly questions: Pick<SessionRecords['questions'], 'ask'>
+}
+
+const NAME = 'marnu_scheduler'
+
+const id = z.string().min(1)
+const cycle = {
+  name: z.string().min(1),
+  prompt: z.string().describe('What the agent is asked at each run. It knows nothing of this conversation.'),
+  cron: z.string().optional().describe('Five fields of a crontab, on the clock of the user.'),
+  interval_minutes: z.number().int().min(1).optional().describe('In place of cron.'),
+  once: z.boolean().default(false).describe('It runs at the next time only.'),
+  working_dir: z.string().optional().describe('A project folder; without it each run is a dialogue.'),
+  persistent_session: z.boolean().default(false).describe('All runs go on in one session.'),
+  timezone: z.string().optional(),
+}
+
+/** The tools by which agents read and manage the schedules of the user. */
+export function createSchedulerTools({ captureOwner, schedules, questions }: SchedulerToolsOptions): ToolServer {
+  const registry = new ToolRegistry(['scheduler'])
+  const category = 'scheduler'
+
+  const answer = async (work: (all: Schedules) => Promise<unknown>): Promise<ToolResult> => {
+    try {
+      return dataPayload(await work(await schedules()))
+    } catch (error) {
+      const message = errorText(error)
+      return dataFailure(message.startsWith('Schedule not found') ? 'NOT_FOUND' : 'INVALID_PARAMS', message)
+    }
+  }
+
+  /** What runs later runs without asking: the user has to know what that will be. */
+  async function mayStore({ sessionId }: ToolCaller, toolName: string, input: Readonly<Record<string, unknown>>) {
+    if (!sessionId) return false
+    const session = await captureOwner().db.queryOne<{ mode: string }>(
+      'SELECT permission_mode AS mode FROM sessions WHERE id = ?',
+      [sessionId],
+    )
+    if (session?.mode === 'bypassPermissions') return true
+    const decision = await questions.ask(sessionId, { kind: 'permission', requestId: randomUUID(), toolName, input })
+    return decision.kind === 'permission' && decision.behavior === 'allow'
+  }
+  const refused = () => dataFailure('PERMISSION_DENIED', 'The user refused this.')
+
+  registry.register({
+    name: 'schedule_list',
+    category,
+    description: 'Lists the schedules of the user, with when each runs next.',
+    inputShape: { query: z.string().default('').describe('Only those in which this text stands.') },
+    handler: ({ query }) => answer(async ({ store }) => filterSchedulesByText(await store.list(), query)),
+  })
+  registry.register({
+    name: 'schedule_get',
+    category,
+    description: '返回一个定时任务的全部字段。',
+    inputShape: { id },
+    handler: (args) => answer(({ store }) => store.get(args.id)),
+  })
+  registry.register({
+    name: 'schedule_list_runs',
+    category,
+    description: '列出一个定时任务的运行记录，最新的在前。',
+    inputShape: { scheduleId: id, limit: z.number().int().min(1).max(500).optional() },
+    handler: ({ scheduleId, limit }) => answer(({ store }) => store.listRuns(scheduleId, limit)),
+  })
+  registry.register({
+    name: 'schedule_create',
+    category,
+    description:
+      'Makes a schedule: an agent does something at certain times, by itself and without asking. The user confirms it first.',
+    inputShape: { ...cycle, agent: z.enum(AGENT_KINDS).optional(), model: z.string().optional() },
+    handler: async (args, caller) => {
+      const owner = captureOwner()
+      const own = await owner.db.queryOne<{ model: string | null; providerId: string | null }>(
+        'SELECT model, provider_id AS providerId FROM sessions WHERE id = ?',
+        [caller.sessionId ?? ''],
+      )
+      const isOwnAgent = !args.agent || args.agent === caller.agentKind
+      const schedule = toInput(args, {
+        agentKind: args.agent ?? caller.agentKind,
+        model: args.model ?? (isOwnAgent ? own?.model : null) ?? null,
+        providerId: isOwnAgent ? (own?.providerId ?? null) : null,
+      })
+      if (!(await mayStore(caller, 'schedule_create', args))) return refused()
+      return answer(({ scheduler }) => scheduler.create(parseSchedule(schedule)))
+    },
+  })
+  registry.register({
+    name: 'schedule_update',
+    category,
+    description: 'Changes a schedule. What is not given stays. The user confirms it first.',
+    inputShape: { id, ...z.object(cycle).partial().shape },
+    handler: async ({ id: scheduleId, ...args }, caller) => {
+      const schedule = await (await schedules()).store.get(scheduleId)
+      if (!schedule) return dataFailure('NOT_FOUND', `Schedule not found: ${scheduleId}`)
+      if (!(await mayStore(caller, 'schedule_update', { id: scheduleId, ...args }))) return refused()
+      const { name = schedule.name, prompt = schedule.prompt, ...rest } = args
+      const changed = {
+        ...schedule,
+        name,
+        prompt,
+        ...(rest.cron && { cronExpr: rest.cron, intervalMs: null, manual: false }),
+        ...(rest.interval_minutes && { intervalMs: rest.interval_minutes * 60_000, manual: false }),
+        ...(rest.once !== undefined && { recurring: !rest.once }),
+        ...(rest.working_dir && { workspaceKind: 'project', workingDir: rest.working_dir }),
+        ...(rest.timezone && { timezone: rest.timezone }),
+      }
+      return answer(({ scheduler }) => scheduler.update(scheduleId, parseSchedule(changed)))
+    },
+  })
+  registry.register({
+    name: 'schedule_pause',
+    category,
+    description: '暂停一个定时任务，保留全部字段。暂停当前运行所属的任务是安全的，本次运行会正常结束。',
+    inputShape: { id },
+    handler: (args, caller) =>
+      answer(async ({ scheduler, store }) => scheduler.pause(args.id, await ownRun(store, args.id, caller))),
+  })
+  registry.register({
+    name: 'schedule_resume',
+    category,
+    description: '恢复一个已暂停的定时任务，从现在起计算下次运行时间，不补跑错过的运行。',
+    inputShape: { id },
+    handler: (args) => answer(({ scheduler }) => scheduler.resume(args.id)),
+  })
+  registry.register({
+    name: 'schedule_run_now',
+    category,
+    description: '立即手动运行一次，返回新的运行 id，不改变下次运行时间。',
+    inputShape: { id },
+    handler: (args) => answer(({ scheduler }) => scheduler.runNow(args.id)),
+  })
+  registry.register({
+    name: 'schedule_delete',
+    category,
+    description:
+      'Deletes a schedule and the list of its runs. The sessions of its runs stay. The user confirms it first.',
+    inputShape: { id },
+    handler: async (args, caller) => {
+      const schedule = await (await schedules()).store.get(args.id)
+      if (!(await mayStore(caller, 'schedule_delete', { id: args.id, name: schedule?.name }))) return refused()
+      return answer(async ({ scheduler, store }) => scheduler.delete(args.id, await ownRun(store, args.id, caller)))
+    },
+  })
+
+  const authorizer = createTaskToolCallAuthorizer(captureOwner)
+  return {
+    name: NAME,
+    isTrusted: true,
+    create(caller) {
+      const server = new McpServer({ name: NAME, version: '1.0.0' })
+      const about = 'Schedules of Marnu: agents that do something at certain times, by themselves.'
+      registerListToolsEntry(server, registry, `${about} Lists the tools for them.`)
+      registerCallToolEntry(server, 'Calls a tool that list_tools has named.', (name, args) =>
+        withToolCallAuthority(authorizer, caller.sessionId, () => registry.call(name, args, caller)),
+      )
+      return server
+    },
+  }
+}
+
+/** The run of this schedule that the caller itself is. */
+async function ownRun(store: Schedules['store'], scheduleId: string, { sessionId }: ToolCaller) {
+  const [latest] = await store.listRuns(scheduleId, 1)
+  return latest?.status === 'running' && latest.sessionId === sessionId ? latest.id : undefined
+}
+
+type CycleArgs = z.infer<z.ZodObject<typeof cycle>>
+
+function toInput(
+  { name, prompt, cron, interval_minutes: minutes, once, working_dir, ...args }: CycleArgs,
+  model: Pick<ScheduleInput, 'agentKind' | 'model' | 'providerId'>,
+): Partial<ScheduleInput> {
+  return {
+    ...model,
+    name,
+    prompt,
+    cronExpr: cron ?? '',
+    intervalMs: minutes === undefined ? null : minutes * 60_000,
+    manual: !cron && minutes === undefined,
+    recurring: !once,
+    timezone: args.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+    workspaceKind: working_dir ? 'project' : 'dialogue',
+    workingDir: working_dir ?? null,
+    persistentSession: args.persistent_session,
+  }
+}
+
+function filterSchedulesByText(schedules: readonly ScheduleRecord[], query: string): readonly ScheduleRecord[] {
+  const wanted = query.trim().toLowerCase()
+  if (!wanted) return schedules
+  return schedules.filter(({ id: scheduleId, name, prompt, targetSessionId, workingDir, preRunHook, scriptConfig }) =>
+    [scheduleId, name, prompt, targetSessionId, workingDir, preRunHook?.command, scriptConfig?.command].some((text) =>
+      text?.toLowerCase().includes(wanted),
+    ),
+  )
+}

@@ -1,0 +1,94 @@
+import { SCHEDULE_CYCLES, type ScheduleCycle } from '@marnu/maker-shared/scheduleCycles'
+import { useText } from '../../texts'
+import { Field, TextField, TextInput } from '../../ui/Field'
+import { Select } from '../../ui/Select'
+import styles from './schedules.module.css'
+import { clockTime, weekdayName } from './words'
+
+const WEEKDAYS = ['1', '2', '3', '4', '5', '6', '0']
+const MONTH_DAYS = Array.from({ length: 31 }, (_, index) => String(index + 1))
+const TIMED = new Set<ScheduleCycle['mode']>(['daily', 'weekdays', 'weekly', 'monthly'])
+const MAX_MINUTES = 10_000
+
+interface CycleFieldsProps {
+  readonly cycle: ScheduleCycle
+  readonly onChange: (cycle: ScheduleCycle) => void
+  readonly cronError: string | undefined
+}
+
+/** When a schedule runs. */
+export function CycleFields({ cycle, onChange, cronError }: CycleFieldsProps) {
+  const t = useText()
+  const { mode, weekday, monthDay, intervalMinutes, customCron } = cycle
+  const change = (part: Partial<ScheduleCycle>) => onChange({ ...cycle, ...part })
+  const changeTime = (value: string) => {
+    const [hour, minute] = value.split(':').map(Number)
+    if (hour !== undefined && minute !== undefined) change({ hour, minute })
+  }
+  return (
+    <div className={styles.cycle}>
+      <Field label={t('schedules.form.when')}>
+        {(attributes) => (
+          <Select
+            {...attributes}
+            value={mode}
+            onValueChange={(next) => change({ mode: next })}
+            options={SCHEDULE_CYCLES.map((value) => ({ value, label: t(`schedules.form.mode.${value}`) }))}
+          />
+        )}
+      </Field>
+      {mode === 'weekly' && (
+        <Field label={t('schedules.form.weekday')}>
+          {(attributes) => (
+            <Select
+              {...attributes}
+              value={String(weekday)}
+              onValueChange={(next) => change({ weekday: Number(next) })}
+              options={WEEKDAYS.map((value) => ({ value, label: weekdayName(Number(value)) }))}
+            />
+          )}
+        </Field>
+      )}
+      {mode === 'monthly' && (
+        <Field label={t('schedules.form.monthDay')}>
+          {(attributes) => (
+            <Select
+              {...attributes}
+              value={String(monthDay)}
+              onValueChange={(next) => change({ monthDay: Number(next) })}
+              options={MONTH_DAYS.map((value) => ({ value, label: value }))}
+            />
+          )}
+        </Field>
+      )}
+      {TIMED.has(mode) && (
+        <Field label={t('schedules.form.time')}>
+          {(attributes) => (
+            <TextInput {...attributes} type="time" required value={clockTime(cycle)} onValueChange={changeTime} />
+          )}
+        </Field>
+      )}
+      {mode === 'intervalMinutes' && (
+        <TextField
+          label={t('schedules.form.minutes')}
+          type="number"
+          min={1}
+          max={MAX_MINUTES}
+          value={String(intervalMinutes)}
+          onValueChange={(value) =>
+            change({ intervalMinutes: Math.min(MAX_MINUTES, Math.max(1, Math.round(Number(value)) || 1)) })
+          }
+        />
+      )}
+      {mode === 'custom' && (
+        <TextField
+          label={t('schedules.form.cron')}
+          error={cronError}
+          value={customCron}
+          onValueChange={(value) => change({ customCron: value })}
+          spellCheck={false}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,136 @@
+import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/schedules'
+import { ChevronRight, Ellipsis, Play } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { classNames } from '../../ui/classNames'
+import { confirm } from '../../ui/confirm'
+import { IconButton } from '../../ui/IconButton'
+import { Menu } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
+import { Spinner } from '../../ui/Spinner'
+import styles from './schedules.module.css'
+import { scheduleLabel, stateText, timeText } from './words'
+
+interface ScheduleRowProps {
+  readonly schedule: ScheduleRecord
+  readonly onEdit: () => void
+  readonly onDeleted: () => void
+}
+
+export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
+  const t = useText()
+  const { id, name, status } = schedule
+  const [isOpen, setOpen] = useState(false)
+  const runs = useRuns(id)
+  const isRunning = runs?.[0]?.status === 'running'
+
+  const attempt = async (work: Promise<unknown>) => {
+    try {
+      await work
+    } catch (error) {
+      notices.error(describeFailure(error))
+    }
+  }
+  const remove = async () => {
+    const isConfirmed = await confirm({
+      title: t('schedules.deleteQuestion', { name }),
+      description: t('schedules.deleteText'),
+      confirmText: t('schedules.delete'),
+      destructive: true,
+    })
+    if (!isConfirmed) return
+    await attempt(hostBridge.schedules.delete(id))
+    onDeleted()
+  }
+  const isActive = status === 'active'
+  return (
+    <section className={styles.schedule} aria-label={name}>
+      <div className={styles.row}>
+        <button
+          type="button"
+          className={styles.toggle}
+          aria-expanded={isOpen}
+          aria-label={t('schedules.showRuns', { name })}
+          onClick={() => setOpen(!isOpen)}
+        >
+          <ChevronRight size={15} className={classNames(styles.arrow, isOpen && styles.open)} />
+        </button>
+        <div className={styles.words}>
+          <div className={styles.name}>{name}</div>
+          <p className={styles.note} role="status">
+            {scheduleLabel(t, schedule)} · {stateText(t, schedule, isRunning)}
+          </p>
+        </div>
+        {isRunning ? (
+          <Spinner label={t('schedules.running')} />
+        ) : (
+          <IconButton
+            label={t('schedules.runNow')}
+            icon={<Play size={15} />}
+            onClick={() => void attempt(hostBridge.schedules.runNow(id))}
+          />
+        )}
+        <Menu
+          align="end"
+          entries={[
+            { label: t('schedules.edit'), onSelect: onEdit },
+            {
+              label: t(isActive ? 'schedules.pause' : 'schedules.resume'),
+              onSelect: () => void attempt(isActive ? hostBridge.schedules.pause(id) : hostBridge.schedules.resume(id)),
+            },
+            { kind: 'separator' },
+            { label: t('schedules.delete'), danger: true, onSelect: () => void remove() },
+          ]}
+        >
+          <IconButton label={t('schedules.menu', { name })} icon={<Ellipsis size={16} />} />
+        </Menu>
+      </div>
+      {isOpen && <RunList runs={runs} />}
+    </section>
+  )
+}
+
+function useRuns(id: string): readonly ScheduleRunRecord[] | undefined {
+  const [runs, setRuns] = useState<readonly ScheduleRunRecord[]>()
+  useEffect(() => {
+    let isGone = false
+    const read = async () => {
+      const found = await hostBridge.schedules.listRuns(id, 20).catch(() => undefined)
+      if (!isGone && found) setRuns(found)
+    }
+    void read()
+    const stop = hostBridge.schedules.onChanged(({ scheduleId }) => scheduleId === id && void read())
+    return () => {
+      isGone = true
+      stop()
+    }
+  }, [id])
+  return runs
+}
+
+function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undefined }) {
+  const t = useText()
+  const navigate = useNavigate()
+  if (!runs?.length) return <p className={styles.noRuns}>{t('schedules.noRuns')}</p>
+  return (
+    <ul className={styles.runs} aria-label={t('schedules.runs')}>
+      {runs.map(({ id, firedAt, status, errorMsg, resultText, sessionId }) => (
+        <li key={id} data-status={status}>
+          <span className={styles.runTime}>{timeText(firedAt)}</span>
+          <span className={styles.runState}>{t(`schedules.status.${status}`)}</span>
+          <span className={styles.runText} data-selectable>
+            {errorMsg ?? resultText?.slice(0, 300)}
+          </span>
+          {sessionId && (
+            <Button variant="quiet" onClick={() => void navigate(`/cc-agent/${sessionId}`)}>
+              {t('schedules.openSession')}
+            </Button>
+          )}
+        </li>
+      ))}
+    </ul>
+  )
+}

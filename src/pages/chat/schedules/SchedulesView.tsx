@@ -1,0 +1,68 @@
+import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { CalendarClock } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { EmptyState } from '../../ui/EmptyState'
+import { SettingGroup } from '../../ui/SettingRow'
+import { ScheduleDialog } from './ScheduleDialog'
+import { ScheduleRow } from './ScheduleRow'
+import styles from './schedules.module.css'
+import { useSchedules } from './useSchedules'
+
+/** The work that starts by itself. */
+export function SchedulesView() {
+  const t = useText()
+  const { schedules, failure, read } = useSchedules()
+  const [edited, setEdited] = useState<ScheduleRecord | 'new'>()
+  const add = useRef<HTMLButtonElement>(null)
+  const addButton = (
+    <Button ref={add} variant="primary" onClick={() => setEdited('new')}>
+      {t('schedules.add')}
+    </Button>
+  )
+  return (
+    <main className={styles.view} aria-labelledby="schedules-title">
+      <div className={styles.column}>
+        <header className={styles.header}>
+          <h1 id="schedules-title">{t('schedules.title')}</h1>
+          {schedules && schedules.length > 0 && addButton}
+        </header>
+        <p className={styles.intro}>{t('schedules.intro')}</p>
+        {failure && (
+          <div role="alert">
+            <EmptyState
+              compact
+              title={t('schedules.notRead')}
+              text={failure}
+              actions={<Button onClick={() => void read()}>{t('schedules.again')}</Button>}
+            />
+          </div>
+        )}
+        {!failure && schedules?.length === 0 && (
+          <EmptyState
+            icon={<CalendarClock size={28} />}
+            title={t('schedules.empty')}
+            text={t('schedules.emptyText')}
+            actions={addButton}
+          />
+        )}
+        {schedules && schedules.length > 0 && (
+          <SettingGroup>
+            {schedules.map((schedule) => (
+              <ScheduleRow
+                key={schedule.id}
+                schedule={schedule}
+                onEdit={() => setEdited(schedule)}
+                onDeleted={() => add.current?.focus()}
+              />
+            ))}
+          </SettingGroup>
+        )}
+      </div>
+      {edited && (
+        <ScheduleDialog schedule={edited === 'new' ? undefined : edited} onClosed={() => setEdited(undefined)} />
+      )}
+    </main>
+  )
+}

@@ -1,0 +1,1 @@
+export { TurnUsage } from './TurnUsage'

@@ -1,0 +1,33 @@
+import { useEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import { useAppShortcut } from '../../common/shortcuts'
+import { hostBridge } from '../../host'
+import { useStore } from '../../ui/useStore'
+import { usePaneInUse } from '../panes/PaneUse'
+import { FindBar } from './FindBar'
+import { FindStore } from './FindStore'
+import { messagesInSight } from './passages'
+
+const finding = new FindStore(hostBridge.localDb.conversations.find, messagesInSight)
+
+/** The bar that looks for a text in a conversation. It belongs into the view of that conversation, above it. */
+export function FindInConversation({ recordId }: { readonly recordId: string }) {
+  const isOpen = useStore(finding, (state) => state.recordId === recordId)
+  const isPaneInUse = usePaneInUse()
+  const field = useRef<HTMLInputElement>(null)
+  useAppShortcut('find-in-page', ({ target }) => {
+    // The editor of files has a search of its own.
+    if (!isPaneInUse() || (target instanceof Element && target.closest('.cm-editor'))) return false
+    flushSync(() => finding.open(recordId))
+    field.current?.focus()
+    field.current?.select()
+    return true
+  })
+  useEffect(
+    () => () => {
+      if (finding.getSnapshot().recordId === recordId) finding.close()
+    },
+    [recordId],
+  )
+  return isOpen && <FindBar ref={field} finding={finding} recordId={recordId} />
+}

@@ -1,0 +1,39 @@
+import { ChevronRight, Folder, MessagesSquare, Pin } from 'lucide-react'
+import type { SessionPhase, SessionPhases } from '../../stores/sessions/sessionActivity'
+import { useText } from '../../texts'
+import type { SessionGroup } from './groupSessions'
+import { PhaseMark } from './PhaseMark'
+import styles from './SessionList.module.css'
+import { BY_URGENCY } from './sortSessions'
+
+interface GroupHeadingProps {
+  readonly group: SessionGroup
+  readonly phase: SessionPhase | false | undefined
+}
+
+export function GroupHeading({ group, phase }: GroupHeadingProps) {
+  const t = useText()
+  const { kind, directory, name, isPinned } = group
+  return (
+    <>
+      <span className={styles.group} title={directory || undefined}>
+        {kind === 'project' ? (
+          <Folder size={13} />
+        ) : kind === 'pinned' ? (
+          <Pin size={13} />
+        ) : (
+          <MessagesSquare size={13} />
+        )}
+        <span>{name || t(kind === 'pinned' ? 'sessionList.pinned' : 'sessionList.dialogues')}</span>
+        {isPinned && <Pin size={11} role="img" aria-label={t('sessionList.pinned')} />}
+        <ChevronRight size={12} className={styles.chevron} />
+      </span>
+      {phase && <PhaseMark phase={phase} />}
+    </>
+  )
+}
+
+/** What most wants to be seen in a folded group. */
+export function phaseOfGroup({ sessions }: SessionGroup, phases: SessionPhases): SessionPhase | undefined {
+  return BY_URGENCY.find((phase) => sessions.some(({ id }) => phases[id] === phase))
+}

@@ -1,0 +1,152 @@
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { ACTIVITY_SPANS, SEARCH_ORDERS, SEARCHED_STATUSES, type SearchFilters } from '@marnu/maker-shared/channels'
+import { ListFilter, X } from 'lucide-react'
+import { AGENT_NAMES } from '../../common/agentNames'
+import type { SearchScope } from '../../stores/sessions/ConversationSearch'
+import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
+import { type Translate, useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
+import { Menu, type MenuEntry } from '../../ui/Menu'
+import { arrangement, NOTHING_ARRANGED } from './arrangement'
+import { groupSessions } from './groupSessions'
+import styles from './SearchField.module.css'
+
+interface SearchScopeProps {
+  readonly scope: SearchScope
+  readonly onChange: (scope: SearchScope) => void
+}
+
+/** Narrows a search to some sessions, and tells what stands first. */
+export function SearchScopeMenu({ scope, onChange }: SearchScopeProps) {
+  const t = useText()
+  const { filters, sortBy } = scope
+  const narrow = (change: SearchFilters) => onChange({ sortBy, filters: { ...filters, ...change } })
+  const widen = (key: keyof SearchFilters) => onChange(widened(scope, key))
+  const projects = projectsOfSessions()
+  return (
+    <Menu
+      align="end"
+      entries={[
+        choice(t('sessionSearch.project'), filters.workingDirs?.[0] ?? '', [
+          { value: '', label: t('sessionSearch.anyProject'), choose: () => widen('workingDirs') },
+          ...projects.map(({ directory, name }) => ({
+            value: directory,
+            label: name,
+            choose: () => narrow({ workingDirs: [directory] }),
+          })),
+        ]),
+        choice(t('sessionSearch.agent'), filters.agentKind ?? 'all', [
+          { value: 'all', label: t('sessionSearch.anyAgent'), choose: () => widen('agentKind') },
+          ...AGENT_KINDS.map((kind) => ({
+            value: kind,
+            label: AGENT_NAMES[kind],
+            choose: () => narrow({ agentKind: kind }),
+          })),
+        ]),
+        choice(
+          t('sessionSearch.state'),
+          filters.status ?? 'all',
+          SEARCHED_STATUSES.map((status) => ({
+            value: status,
+            label: t(`sessionSearch.states.${status}`),
+            choose: () => (status === 'all' ? widen('status') : narrow({ status })),
+          })),
+        ),
+        choice(
+          t('sessionSearch.lastUsed'),
+          filters.lastActivity ?? 'all',
+          ACTIVITY_SPANS.map((lastActivity) => ({
+            value: lastActivity,
+            label: t(`sessionSearch.spans.${lastActivity}`),
+            choose: () => (lastActivity === 'all' ? widen('lastActivity') : narrow({ lastActivity })),
+          })),
+        ),
+        { kind: 'separator' },
+        choice(
+          t('sessionSearch.order'),
+          sortBy,
+          SEARCH_ORDERS.map((order) => ({
+            value: order,
+            label: t(`sessionSearch.orders.${order}`),
+            choose: () => onChange({ filters, sortBy: order }),
+          })),
+        ),
+      ]}
+    >
+      <IconButton
+        className={styles.narrow}
+        label={t('sessionSearch.narrow')}
+        data-active={Object.keys(filters).length > 0 || undefined}
+        icon={<ListFilter size={14} />}
+      />
+    </Menu>
+  )
+}
+
+interface Choice {
+  readonly value: string
+  readonly label: string
+  readonly choose: () => void
+}
+
+function choice(label: string, chosen: string, choices: readonly Choice[]): MenuEntry {
+  return {
+    kind: 'submenu',
+    label,
+    value: choices.find(({ value }) => value === chosen)?.label ?? '',
+    entries: choices.map((one) => ({ label: one.label, checked: one.value === chosen, onSelect: one.choose })),
+  }
+}
+
+function widened({ filters, sortBy }: SearchScope, key: keyof SearchFilters): SearchScope {
+  const { [key]: _, ...others } = filters
+  return { filters: others, sortBy }
+}
+
+/** What the search is narrowed to, each with a way to take it back. */
+export function SearchScopeChips({ scope, onChange }: SearchScopeProps) {
+  const t = useText()
+  const names = namesOf(scope.filters, t)
+  if (!names.length) return null
+  return (
+    <div className={styles.chips}>
+      {names.map(({ key, name }) => (
+        <button
+          key={key}
+          type="button"
+          className={styles.chip}
+          aria-label={t('sessionSearch.widen', { name })}
+          onClick={() => onChange(widened(scope, key))}
+        >
+          <span>{name}</span>
+          <X size={12} />
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function namesOf(filters: SearchFilters, t: Translate): readonly { key: keyof SearchFilters; name: string }[] {
+  const { workingDirs, agentKind = 'all', status = 'all', lastActivity = 'all' } = filters
+  const [project] = workingDirs ?? []
+  const projectName = projectsOfSessions().find(({ directory }) => directory === project)?.name ?? project
+  return [
+    ...(projectName ? [{ key: 'workingDirs' as const, name: projectName }] : []),
+    ...(agentKind === 'all' ? [] : [{ key: 'agentKind' as const, name: AGENT_NAMES[agentKind] }]),
+    ...(status === 'all' ? [] : [{ key: 'status' as const, name: t(`sessionSearch.states.${status}`) }]),
+    ...(lastActivity === 'all'
+      ? []
+      : [{ key: 'lastActivity' as const, name: t(`sessionSearch.spans.${lastActivity}`) }]),
+  ]
+}
+
+/** The project used last comes first. Those that the list hides can be searched. */
+function projectsOfSessions() {
+  const rows = [...sessionList.getSnapshot().rows, ...archivedSessions.getSnapshot().rows]
+  const { aliases } = arrangement.getSnapshot()
+  const groups = groupSessions(
+    rows.map((row) => ({ ...row, pinnedAt: null })),
+    { ...NOTHING_ARRANGED, aliases },
+  )
+  return groups.filter(({ kind }) => kind === 'project')
+}

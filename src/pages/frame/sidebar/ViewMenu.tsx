@@ -1,0 +1,75 @@
+import { baseName } from '@marnu/maker-shared/paths'
+import { projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { SlidersHorizontal } from 'lucide-react'
+import { sessionList } from '../../stores/sessions/sessionList'
+import { useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
+import { Menu, type MenuEntry } from '../../ui/Menu'
+import { useStore } from '../../ui/useStore'
+import { chooseProjectOrder } from './arrangeGroups'
+import { arrangement } from './arrangement'
+import { directoryOf, groupSessions } from './groupSessions'
+import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, toggled } from './sidebarView'
+import { TagDot, tagLabel } from './TagDots'
+import { showTagEditor } from './tagEditor'
+import { showFailure } from './useSessionActions'
+
+const PROJECT_ORDERS = ['activity', 'custom'] as const
+
+/** How the list is sorted, what its rows tell, and which sessions show. */
+export function ViewMenu() {
+  const t = useText()
+  const { sortBy, rowFields, tagFilter } = useStore(sidebarView())
+  const arranged = useStore(arrangement)
+  const { tags, hiddenProjectKeys, projectOrder, aliases } = arranged
+  const entries: readonly MenuEntry[] = [
+    { kind: 'heading', label: t('arrangement.view.sort') },
+    ...SORT_MODES.map((mode) => ({
+      label: t(`arrangement.view.sortModes.${mode}`),
+      checked: mode === sortBy,
+      onSelect: () => changeSidebarView({ sortBy: mode }),
+    })),
+    { kind: 'heading', label: t('arrangement.view.projects') },
+    ...PROJECT_ORDERS.map((order) => ({
+      label: t(`arrangement.view.projectOrders.${order}`),
+      checked: order === projectOrder,
+      onSelect: () => chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged)),
+    })),
+    { kind: 'heading', label: t('arrangement.view.show') },
+    ...ROW_FIELDS.map((field) => ({
+      label: t(`arrangement.view.fields.${field}`),
+      checked: rowFields.includes(field),
+      onSelect: () => changeSidebarView({ rowFields: toggled(rowFields, field) }),
+    })),
+    { kind: 'separator' },
+    {
+      kind: 'submenu',
+      label: t('arrangement.view.tags'),
+      disabled: !tags.length,
+      entries: tags.map((tag) => ({
+        label: tagLabel(tag),
+        icon: <TagDot color={tag.color} isLarge />,
+        checked: tagFilter.includes(tag.id),
+        onSelect: () => changeSidebarView({ tagFilter: toggled(tagFilter, tag.id) }),
+      })),
+    },
+    { label: t('arrangement.tags.edit'), onSelect: () => showTagEditor() },
+    ...(hiddenProjectKeys.length
+      ? [
+          {
+            kind: 'submenu' as const,
+            label: t('arrangement.view.hidden'),
+            entries: hiddenProjectKeys.map((key) => ({
+              label: aliases.get(projectKeyComparisonKey(key)) ?? baseName(directoryOf(key)),
+              onSelect: () => void arrangement.hideProject(key, false).catch(showFailure),
+            })),
+          },
+        ]
+      : []),
+  ]
+  return (
+    <Menu entries={entries} align="end" side="top">
+      <IconButton label={t('arrangement.view.label')} icon={<SlidersHorizontal size={15} />} />
+    </Menu>
+  )
+}

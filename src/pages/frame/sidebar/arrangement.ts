@@ -1,0 +1,130 @@
+import type {
+  HostBridge,
+  PinnedMutation,
+  SidebarSettings,
+  TaskTagCommand,
+  TaskTagResult,
+} from '@marnu/maker-shared/channels'
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import type { TaskTag } from '@marnu/maker-shared/taskTags'
+import { hostBridge } from '../../host'
+import { createPageLogger } from '../../log'
+import { isCurrentOwner } from '../../stores/sessions/isCurrentOwner'
+import { Store } from '../../ui/Store'
+
+export interface ArrangementState extends SidebarSettings {
+  /** False until the host has answered, with what there is or with a failure. */
+  readonly isLoaded: boolean
+  /** The user's names of projects, by comparison key. */
+  readonly aliases: ReadonlyMap<string, string>
+  readonly tags: readonly TaskTag[]
+  /** The tags of each session that has any. */
+  readonly tagIds: ReadonlyMap<string, readonly string[]>
+}
+
+export const NOTHING_ARRANGED: ArrangementState = {
+  isLoaded: false,
+  pinnedOrder: [],
+  hiddenProjectKeys: [],
+  projectOrder: 'activity',
+  manualProjectOrder: [],
+  aliases: new Map(),
+  tags: [],
+  tagIds: new Map(),
+}
+
+type Host = Pick<HostBridge, 'sidebarSettings' | 'localDb'>
+type Aliases = Awaited<ReturnType<Host['localDb']['projectAliases']['list']>>
+
+/** How the owner has arranged projects and sessions. The host keeps it, so that all windows show the same. */
+class Arrangement extends Store<ArrangementState> {
+  readonly #host: Host
+
+  constructor(host: Host) {
+    super(NOTHING_ARRANGED)
+    this.#host = host
+  }
+
+  /** Reads it and keeps it in step until the answer is called. */
+  start(): () => void {
+    const { sidebarSettings, localDb } = this.#host
+    const stops = [
+      sidebarSettings.onChanged((settings, stamp) => isCurrentOwner(stamp) && this.#change(settings)),
+      localDb.projectAliases.onChanged((aliases, stamp) => isCurrentOwner(stamp) && this.#takeAliases(aliases)),
+      localDb.taskTags.onChanged((result, stamp) => isCurrentOwner(stamp) && this.#takeTags(result)),
+      // Who starts something in a project wants to see it.
+      localDb.sessionsPush.onCreated(({ session }, stamp) => {
+        const key =
+          session.workspaceKind === 'project' ? normalizeProjectKey(projectFolderOf(session.workingDir)) : null
+        if (key && isCurrentOwner(stamp) && this.getSnapshot().hiddenProjectKeys.includes(key)) {
+          this.hideProject(key, false).catch(() => {}) // the menu of the sidebar has it, too
+        }
+      }),
+    ]
+    let isOver = false
+    const reads = [
+      sidebarSettings.loadSnapshot().then((settings) => () => this.#change(settings)),
+      localDb.projectAliases.list().then((aliases) => () => this.#takeAliases(aliases)),
+      localDb.taskTags.execute({ action: 'list' }).then((result) => () => this.#takeTags(result)),
+    ]
+    void Promise.allSettled(reads).then((answers) => {
+      if (isOver) return
+      for (const answer of answers) {
+        if (answer.status === 'fulfilled') answer.value()
+        else createPageLogger('renderer/sidebar').warn('a part of the arrangement was not read', answer.reason)
+      }
+      this.#change({ isLoaded: true })
+    })
+    return () => {
+      isOver = true
+      for (const stop of stops) stop()
+      this.replace(NOTHING_ARRANGED)
+    }
+  }
+
+  readonly changePins = async (mutation: PinnedMutation): Promise<void> =>
+    this.#change(await this.#host.sidebarSettings.savePinnedOrder(mutation))
+
+  readonly orderProjects = async (
+    order: Pick<SidebarSettings, 'projectOrder' | 'manualProjectOrder'>,
+  ): Promise<void> => {
+    // A project stays where it was dropped while the host writes it down.
+    this.#change(order)
+    this.#change(await this.#host.sidebarSettings.applySidebarProjectOrder(order))
+  }
+
+  readonly hideProject = async (projectKey: string, isHidden: boolean): Promise<void> =>
+    this.#change(await this.#host.sidebarSettings.setProjectHidden(projectKey, isHidden))
+
+  readonly nameProject = async (projectKey: string, alias: string): Promise<void> => {
+    await this.#host.localDb.projectAliases.set({ projectKey, alias })
+  }
+
+  readonly changeTags = async (command: TaskTagCommand): Promise<TaskTagResult> => {
+    const result = await this.#host.localDb.taskTags.execute(command)
+    this.#takeTags(result)
+    return result
+  }
+
+  #change(change: Partial<ArrangementState>): void {
+    this.replace({ ...this.getSnapshot(), ...change })
+  }
+
+  #takeAliases(aliases: Aliases): void {
+    this.#change({
+      aliases: new Map(aliases.map(({ projectKey, alias }) => [projectKeyComparisonKey(projectKey), alias])),
+    })
+  }
+
+  #takeTags({ tags, sessions }: TaskTagResult): void {
+    const tagIds = new Map(this.getSnapshot().tagIds)
+    for (const session of sessions) {
+      if (session.tagIds.length) tagIds.set(session.sessionId, session.tagIds)
+      else tagIds.delete(session.sessionId)
+    }
+    this.#change({ tags, tagIds })
+  }
+}
+
+export const arrangement = new Arrangement(hostBridge)

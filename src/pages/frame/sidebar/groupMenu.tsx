@@ -1,0 +1,81 @@
+import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { Archive, EyeOff, PencilLine, Pin, PinOff, SquarePen } from 'lucide-react'
+import type { NavigateFunction } from 'react-router'
+import { changeNewSessionDraft } from '../../stores/newSessionDraft'
+import { translate } from '../../texts'
+import type { MenuEntry } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
+import { arrangement } from './arrangement'
+import type { SessionGroup } from './groupSessions'
+import { archiveMany, selectBulkArchiveCandidates } from './manySessions'
+import { type Move, moveEntries } from './moveEntries'
+import { isAtWork, showFailure } from './useSessionActions'
+
+interface GroupMenuContext {
+  /** All sessions of the project, also those that the list doesn't show now. */
+  readonly sessions: SessionGroup['sessions']
+  readonly order: readonly string[]
+  readonly navigate: NavigateFunction
+  readonly rename: () => void
+  readonly move: Move
+}
+
+/** What can be done with a project. */
+export function projectMenu(group: SessionGroup, context: GroupMenuContext): readonly MenuEntry[] {
+  const { key, isPinned, name } = group
+  const { sessions, navigate } = context
+  const hide = async (isHidden: boolean) => arrangement.hideProject(key, isHidden).catch(showFailure)
+  return [
+    {
+      label: translate('arrangement.project.newSession'),
+      icon: <SquarePen size={14} />,
+      onSelect() {
+        const [newest] = group.sessions
+        if (newest) changeNewSessionDraft({ workingDir: projectFolderOf(newest.workingDir) })
+        void navigate('/cc-agent/new')
+      },
+    },
+    {
+      label: translate('sessionList.rename'),
+      icon: <PencilLine size={14} />,
+      shortcut: 'F2',
+      onSelect: context.rename,
+    },
+    {
+      label: translate(isPinned ? 'sessionList.unpin' : 'sessionList.pin'),
+      icon: isPinned ? <PinOff size={14} /> : <Pin size={14} />,
+      shortcut: 'P',
+      onSelect: () => pinProject(group),
+    },
+    ...moveEntries(context.move),
+    { kind: 'separator' },
+    {
+      label: translate('arrangement.project.archive'),
+      icon: <Archive size={14} />,
+      onSelect: () => void archiveProject(sessions, context),
+    },
+    {
+      label: translate('arrangement.project.hide'),
+      icon: <EyeOff size={14} />,
+      async onSelect() {
+        await hide(true)
+        notices.success(translate('arrangement.project.hidden', { name }), {
+          label: translate('sessionList.undo'),
+          onSelect: () => void hide(false),
+        })
+      },
+    },
+  ]
+}
+
+export function pinProject({ key, isPinned }: SessionGroup): void {
+  arrangement.changePins({ kind: isPinned ? 'remove' : 'promote', entryId: key }).catch(showFailure)
+}
+
+async function archiveProject(sessions: SessionGroup['sessions'], place: GroupMenuContext): Promise<void> {
+  const { candidates, skippedPinned, skippedRunning } = selectBulkArchiveCandidates(sessions, isAtWork)
+  if (candidates.length) await archiveMany(candidates, place)
+  if (skippedPinned + skippedRunning) {
+    notices.info(translate('arrangement.project.notArchived', { pinned: skippedPinned, working: skippedRunning }))
+  }
+}

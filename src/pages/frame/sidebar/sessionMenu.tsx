@@ -1,0 +1,98 @@
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import { AppWindow, Archive, Columns2, FolderInput, PencilLine, Pin, PinOff, Sparkles, Trash2 } from 'lucide-react'
+import { pullRequestEntries } from '../../common/pullRequests'
+import { translate } from '../../texts'
+import type { MenuEntry } from '../../ui/Menu'
+import { deleteKeyLabel } from './keys'
+import { type Move, moveEntries } from './moveEntries'
+import { renewTitle } from './renewTitle'
+import { openInNewWindow } from './sessionWindow'
+import { tagMenu } from './tagMenu'
+import { handOverSession } from './useSessionActions'
+
+interface SessionMenuActions {
+  readonly isOpen: boolean
+  readonly rename: () => void
+  readonly pin: () => void
+  readonly move: Move
+  readonly openBeside: () => void
+  readonly archive: () => void
+}
+
+/** What can be done with one session. */
+export function sessionMenu(row: SessionRow, actions: SessionMenuActions): readonly MenuEntry[] {
+  return [
+    {
+      label: translate('sessionList.rename'),
+      icon: <PencilLine size={14} />,
+      shortcut: 'F2',
+      onSelect: actions.rename,
+    },
+    {
+      label: translate('sessionList.renewTitle.menu'),
+      icon: <Sparkles size={14} />,
+      disabled: !row.messageCount,
+      onSelect: () => void renewTitle(row.id),
+    },
+    {
+      label: translate(row.pinnedAt ? 'sessionList.unpin' : 'sessionList.pin'),
+      icon: row.pinnedAt ? <PinOff size={14} /> : <Pin size={14} />,
+      shortcut: 'P',
+      onSelect: actions.pin,
+    },
+    ...(row.pinnedAt ? moveEntries(actions.move) : []),
+    tagMenu([row]),
+    {
+      label: translate('sessionList.openBeside'),
+      icon: <Columns2 size={14} />,
+      shortcut: 'B',
+      disabled: actions.isOpen,
+      onSelect: actions.openBeside,
+    },
+    {
+      label: translate('sessionList.openInNewWindow'),
+      icon: <AppWindow size={14} />,
+      onSelect: () => openInNewWindow(row.id),
+    },
+    ...(managedWorktreePlace(row.workingDir)
+      ? [
+          {
+            label: translate('sessionList.handOver.menu'),
+            icon: <FolderInput size={14} />,
+            onSelect: () => void handOverSession(row),
+          },
+        ]
+      : []),
+    ...pullRequestEntries(row.id, translate),
+    {
+      label: translate('sessionList.archive'),
+      icon: <Archive size={14} />,
+      shortcut: deleteKeyLabel,
+      onSelect: actions.archive,
+    },
+  ]
+}
+
+/** What can be done with all that are marked. */
+export function manyMenu(
+  rows: readonly SessionRow[],
+  actions: { readonly archive: () => void; readonly remove: () => void },
+): readonly MenuEntry[] {
+  const count = rows.length
+  return [
+    tagMenu(rows),
+    {
+      label: translate('arrangement.many.archive', { count }),
+      icon: <Archive size={14} />,
+      shortcut: deleteKeyLabel,
+      onSelect: actions.archive,
+    },
+    {
+      label: translate('arrangement.many.delete', { count }),
+      icon: <Trash2 size={14} />,
+      danger: true,
+      onSelect: actions.remove,
+    },
+  ]
+}

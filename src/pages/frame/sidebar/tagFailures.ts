@@ -1,0 +1,13 @@
+import { describeFailure, translate } from '../../texts'
+
+const KNOWN = [
+  ['CONFLICT', 'arrangement.tags.failures.conflict'],
+  ['ALREADY_EXISTS', 'arrangement.tags.failures.alreadyExists'],
+] as const
+
+/** What to do after a change of the tags was refused. */
+export function describeTagFailure(failure: unknown): string {
+  const text = failure instanceof Error ? failure.message : String(failure)
+  const known = KNOWN.find(([code]) => text.includes(`[${code}]`))
+  return known ? translate(known[1]) : describeFailure(failure)
+}

@@ -1,0 +1,49 @@
+import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { TaskTag } from '@marnu/maker-shared/taskTags'
+import { useMemo, useRef } from 'react'
+import type { SessionPhases } from '../../stores/sessions/sessionActivity'
+import { useStore } from '../../ui/useStore'
+import { arrangement } from './arrangement'
+import { groupSessions } from './groupSessions'
+import { sidebarView } from './sidebarView'
+import { sortSidebarSessions } from './sortSessions'
+
+const noPhases: SessionPhases = {}
+
+/** The sessions as the user has arranged them. */
+export function useSessionGroups(newestFirst: readonly SessionRow[], phases: SessionPhases, isPointed: boolean) {
+  const arranged = useStore(arrangement)
+  const { sortBy, tagFilter } = useStore(sidebarView())
+  const { tags, tagIds } = arranged
+  const tagsOf = useMemo(() => {
+    const all = [...tagIds].map(([id, own]) => [id, tags.filter((tag) => own.includes(tag.id))] as const)
+    return new Map<string, readonly TaskTag[]>(all)
+  }, [tags, tagIds])
+  // A tag that is gone filters nothing.
+  const filter = useMemo(() => tags.filter(({ id }) => tagFilter.includes(id)), [tags, tagFilter])
+  const filtered = useMemo(
+    () =>
+      filter.length ? newestFirst.filter(({ id }) => tagsOf.get(id)?.some((tag) => filter.includes(tag))) : newestFirst,
+    [newestFirst, filter, tagsOf],
+  )
+  const decisive = sortBy === 'priority' ? phases : noPhases
+  const sorted = useMemo(() => sortSidebarSessions(filtered, sortBy, decisive), [filtered, sortBy, decisive])
+  const rows = useCalmOrder(sorted, isPointed)
+  const { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder } = arranged
+  const groups = useMemo(
+    () => groupSessions(rows, { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }),
+    [rows, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder],
+  )
+  return { rows, groups, tagsOf, isFiltered: filter.length > 0 }
+}
+
+/** While the pointer is in the list, nothing moves away from under it. */
+function useCalmOrder(rows: readonly SessionRow[], isPointed: boolean): readonly SessionRow[] {
+  const shown = useRef(rows)
+  return useMemo(() => {
+    const places = new Map(shown.current.map(({ id }, index) => [id, index]))
+    const placeOf = ({ id }: SessionRow) => places.get(id) ?? -1
+    shown.current = isPointed ? rows.toSorted((a, b) => placeOf(a) - placeOf(b)) : rows
+    return shown.current
+  }, [rows, isPointed])
+}

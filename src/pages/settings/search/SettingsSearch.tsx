@@ -1,0 +1,95 @@
+import { Search } from 'lucide-react'
+import { useMemo, useRef } from 'react'
+import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
+import { useAppShortcut } from '../../common/shortcuts'
+import { hostBridge } from '../../host'
+import { useText } from '../../texts'
+import { EmptyState } from '../../ui/EmptyState'
+import { TextInput } from '../../ui/Field'
+import { SETTINGS_SECTIONS } from '../sections'
+import { SETTINGS_SEARCH_ENTRIES, type SettingsSearchEntry } from './entries'
+import styles from './SettingsSearch.module.css'
+import { buildSettingsSearchIndex, searchSettings } from './searchSettings'
+
+const ROW_HEIGHT = 44
+const tabTitles = new Map(SETTINGS_SECTIONS.map(({ id, titleKey }) => [id as string, titleKey]))
+
+interface SettingsSearchProps {
+  readonly query: string
+  readonly onQueryChange: (query: string) => void
+  readonly onChoose: (entry: SettingsSearchEntry) => void
+}
+
+/** Finds a setting by what it is called, in the user's language and in English. */
+export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearchProps) {
+  const t = useText()
+  const field = useRef<HTMLInputElement>(null)
+  const list = useRef<CursorListHandle>(null)
+  const documents = useMemo(
+    () =>
+      buildSettingsSearchIndex(
+        SETTINGS_SEARCH_ENTRIES,
+        (key, language) => (language === 'en' ? t(key, { lng: 'en' }) : t(key)),
+        tabTitles,
+        { platform: hostBridge.platform },
+      ),
+    [t],
+  )
+  const found = searchSettings(documents, query)
+  useAppShortcut('find-in-page', () => {
+    field.current?.focus()
+    field.current?.select()
+    return true
+  })
+  return (
+    <>
+      <div className={styles.search}>
+        <Search size={14} className={styles.icon} />
+        <TextInput
+          ref={field}
+          type="search"
+          aria-label={t('settingsSearch.label')}
+          placeholder={t('settingsSearch.label')}
+          value={query}
+          onValueChange={onQueryChange}
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing) return
+            const [best] = found
+            if (event.key === 'Enter' && best) onChoose(best.entry)
+            else if (event.key === 'ArrowDown' && best) list.current?.focus()
+            else return
+            event.preventDefault()
+          }}
+        />
+      </div>
+      {query.trim() && (
+        <div className={styles.results}>
+          {found.length ? (
+            <CursorList
+              key={query}
+              ref={list}
+              role="listbox"
+              label={t('settingsSearch.results')}
+              items={found.map((document) => ({ key: `${document.entry.tab} ${document.entry.titleKey}`, document }))}
+              heightOf={() => ROW_HEIGHT}
+              onOpen={({ document }) => onChoose(document.entry)}
+              keys={() => ({ Escape: () => field.current?.focus() })}
+              rowProps={() => ({ role: 'option', 'aria-selected': false })}
+            >
+              {({ document: { title, section, category } }) => (
+                <span className={styles.result}>
+                  <span>{title}</span>
+                  <span className={styles.place}>
+                    {[...new Set([category, section])].filter((name) => name && name !== title).join(' · ')}
+                  </span>
+                </span>
+              )}
+            </CursorList>
+          ) : (
+            <EmptyState compact title={t('settingsSearch.nothing')} text={t('settingsSearch.nothingText')} />
+          )}
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,100 @@
+import type { TextKey } from '@marnu/maker-shared/texts'
+import { COMMAND_NAMES } from '../../common/commands'
+import { SETTINGS_SECTIONS } from '../sections'
+
+export type SettingsTab = (typeof SETTINGS_SECTIONS)[number]['id']
+
+/** What the place of a search decides about. */
+export interface SettingsSearchContext {
+  readonly platform: 'darwin' | 'win32' | 'linux'
+}
+
+/** Something that can be found in the settings: a row, a group of rows or a whole tab. */
+export interface SettingsSearchEntry {
+  readonly tab: SettingsTab
+  /** What it is called there, by which the page finds it. */
+  readonly titleKey: TextKey
+  readonly sectionKey?: TextKey
+  readonly descriptionKey?: TextKey
+  readonly keywordKeys?: readonly TextKey[]
+  /** Other words for it, in any language. */
+  readonly aliases?: readonly string[]
+  readonly isVisible?: (context: SettingsSearchContext) => boolean
+}
+
+const rows: readonly SettingsSearchEntry[] = [
+  ...inSection('general', 'settings.general.appearance', [
+    { titleKey: 'settings.general.language', aliases: ['locale', '语言', '語言', '言語', '언어'] },
+    {
+      titleKey: 'settings.general.theme',
+      aliases: ['dark mode', 'light mode', 'colours', 'colors', '深色', '浅色', 'ダーク', '다크'],
+    },
+    { titleKey: 'settings.general.textSize', aliases: ['font size', 'zoom', '字体', '字號'] },
+  ]),
+  ...inSection('general', 'smallModel.title', [
+    { titleKey: 'smallModel.model', descriptionKey: 'smallModel.modelHint' },
+    { titleKey: 'smallModel.predict', descriptionKey: 'smallModel.predictHint', aliases: ['autocomplete'] },
+  ]),
+  ...inSection('general', 'settings.general.notifications', [
+    {
+      titleKey: 'settings.general.notifyMe',
+      descriptionKey: 'settings.general.notifyMeHint',
+      isVisible: ({ platform }) => platform !== 'win32',
+    },
+  ]),
+  ...inSection('general', 'settings.general.window', [
+    { titleKey: 'settings.general.onClose', descriptionKey: 'settings.general.onCloseHint', aliases: ['quit', 'tray'] },
+  ]),
+  { tab: 'providers', titleKey: 'settings.providers.title', aliases: ['api key', 'login', 'subscription', 'model'] },
+  ...Object.values(COMMAND_NAMES).map((titleKey) => ({
+    tab: 'shortcuts' as const,
+    titleKey,
+    sectionKey: 'settings.shortcuts.title' as const,
+  })),
+  ...inSection('agents', 'settings.agents.title', [
+    { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },
+    { titleKey: 'settings.agents.compaction', descriptionKey: 'settings.agents.compactionHint', aliases: ['context'] },
+    { titleKey: 'settings.agents.subagentModel', descriptionKey: 'settings.agents.subagentModelHint' },
+  ]),
+  ...inSection('agents', 'settings.agents.resources', [
+    { titleKey: 'settings.agents.priority', descriptionKey: 'settings.agents.priorityHint', aliases: ['cpu'] },
+    { titleKey: 'settings.agents.capThreads', descriptionKey: 'settings.agents.capThreadsHint', aliases: ['cpu'] },
+    { titleKey: 'settings.agents.maxCommands', descriptionKey: 'settings.agents.maxCommandsHint' },
+  ]),
+  { tab: 'agents', titleKey: 'settings.folders.title', descriptionKey: 'settings.folders.hint' },
+  {
+    tab: 'agents',
+    titleKey: 'permissionReview.standing.title',
+    descriptionKey: 'permissionReview.standing.hint',
+    aliases: ['permissions', 'allowed'],
+  },
+  { tab: 'customizations', titleKey: 'customizations.title', descriptionKey: 'customizations.intro' },
+  { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
+  { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
+  { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },
+  ...inSection('about', 'settings.about.title', [
+    { titleKey: 'settings.about.version' },
+    { titleKey: 'settings.about.userData', aliases: ['folder', 'backup'] },
+    { titleKey: 'settings.about.logs' },
+    { titleKey: 'settings.about.debugLogLabel', descriptionKey: 'settings.about.debugLogDescription' },
+    { titleKey: 'settings.about.databaseSize', aliases: ['storage', 'disk'] },
+    { titleKey: 'settings.about.databaseSizeWarning' },
+    { titleKey: 'settings.about.secrets', aliases: ['keychain', 'encryption', 'password'] },
+  ]),
+]
+
+/** All that the search knows. A new row of the settings is one line above; a new tab is found by its name without one. */
+export const SETTINGS_SEARCH_ENTRIES: readonly SettingsSearchEntry[] = [
+  ...SETTINGS_SECTIONS.filter(({ titleKey }) => !rows.some((row) => row.titleKey === titleKey)).map(
+    ({ id, titleKey }) => ({ tab: id, titleKey }),
+  ),
+  ...rows,
+]
+
+function inSection(
+  tab: SettingsTab,
+  sectionKey: TextKey,
+  entries: readonly Omit<SettingsSearchEntry, 'tab' | 'sectionKey'>[],
+): readonly SettingsSearchEntry[] {
+  return entries.map((entry) => ({ tab, sectionKey, ...entry }))
+}

@@ -1,0 +1,169 @@
+import type { ModelPriceView, PriceTarget } from '@marnu/maker-shared/channels'
+import { groupBy } from '@marnu/maker-shared/groupBy'
+import { ChartColumn, Tag } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { Link } from 'react-router'
+import { AGENT_NAMES } from '../../common/agentNames'
+import { formatEstimates, formatTokens, totalOf } from '../../common/money'
+import { hostBridge } from '../../host'
+import { useProviderCatalog } from '../../stores/providerCatalog'
+import { currentLocale, describeFailure, useText } from '../../texts'
+import { EmptyState } from '../../ui/EmptyState'
+import { IconButton } from '../../ui/IconButton'
+import { notices } from '../../ui/notices'
+import { SegmentedControl } from '../../ui/SegmentedControl'
+import { DayChart } from './DayChart'
+import { PriceDialog } from './PriceDialog'
+import { cacheHitRate, currentStreak, daysUntil, rowsBy, type UsageRow } from './summary'
+import { UsageTable } from './UsageTable'
+import styles from './usage.module.css'
+import { type ShownHistory, useSpendingHistory } from './useSpendingHistory'
+
+const RANGES = { week: 7, month: 30, year: 365 } as const
+type Range = keyof typeof RANGES
+
+/** What the agents have used, and what that has cost. */
+export function UsageSettings() {
+  const t = useText()
+  const [range, setRange] = useState<Range>('month')
+  const shown = useSpendingHistory(RANGES[range])
+  if (!shown) return null
+  return (
+    <>
+      <div className={styles.head}>
+        <p>{t('spending.intro')}</p>
+        <SegmentedControl
+          aria-label={t('spending.range.label')}
+          value={range}
+          onValueChange={setRange}
+          options={(['week', 'month', 'year'] as const).map((value) => ({ value, label: t(`spending.range.${value}`) }))}
+        />
+      </div>
+      {shown.history.days.length ? (
+        <Dashboard {...shown} />
+      ) : (
+        <EmptyState icon={<ChartColumn size={20} />} title={t('spending.nothing')} text={t('spending.nothingHint')} />
+      )}
+    </>
+  )
+}
+
+function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistory) {
+  const t = useText()
+  const { snapshot } = useProviderCatalog()
+  const [priced, setPriced] = useState<{ target: PriceTarget; name: string; view: ModelPriceView }>()
+  const byDay = useMemo(
+    () => new Map([...groupBy(days, ({ day }) => day)].map(([day, entries]) => [day, totalOf(entries)])),
+    [days],
+  )
+  const total = totalOf(days)
+  const now = byDay.get(today)
+  const hitRate = cacheHitRate(days)
+  const percent = new Intl.NumberFormat(currentLocale(), { style: 'percent', maximumFractionDigits: 0 })
+
+  const describe = ({ first: { agentKind, providerId, model } }: UsageRow) => {
+    const provider = snapshot?.providers.find(({ id }) => id === providerId)
+    const name = provider?.models[agentKind]?.find(({ id }) => id === model)?.name ?? model
+    return { name, provider: provider?.name }
+  }
+  const openPrice = async (target: PriceTarget, name: string) => {
+    try {
+      setPriced({ target, name, view: await hostBridge.spending.readPrice(target) })
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
+  }
+  const models = rowsBy(days, ({ agentKind, providerId, model }) => [agentKind, providerId, model].join(' '))
+  return (
+    <>
+      <dl className={styles.tiles}>
+        <Tile
+          label={t('spending.tile.today')}
+          value={now ? formatTokens(now.tokens) : '–'}
+          hint={now && formatEstimates(now.charged)}
+        />
+        <Tile
+          label={t('spending.tile.tokens')}
+          value={formatTokens(total.tokens)}
+          hint={hitRate ? t('spending.fromCache', { percent: percent.format(hitRate) }) : ''}
+        />
+        <Tile
+          label={t('spending.tile.cost')}
+          value={formatEstimates(total.charged) || '–'}
+          hint={total.unpricedTokens ? t('spending.withoutUnpriced') : t('spending.byList')}
+        />
+        {total.covered.length > 0 ? (
+          <Tile
+            label={t('spending.tile.covered')}
+            value={formatEstimates(total.covered)}
+            hint={t('spending.coveredHint')}
+          />
+        ) : (
+          <Tile
+            label={t('spending.tile.streak')}
+            value={t('spending.days', { count: currentStreak(new Set(byDay.keys()), today) })}
+            hint={t('spending.activeDays', { count: byDay.size })}
+          />
+        )}
+      </dl>
+      <DayChart days={daysUntil(today, dayCount)} totals={byDay} />
+      <UsageTable
+        title={t('spending.models')}
+        nameTitle={t('spending.column.model')}
+        rows={models.map((row) => {
+          const { name, provider } = describe(row)
+          const { agentKind, providerId, model } = row.first
+          const action = providerId && (
+            <IconButton
+              label={t('spending.price.set', { model: name })}
+              icon={<Tag size={15} />}
+              onClick={() => void openPrice({ providerId, agentKind, model }, name)}
+            />
+          )
+          const hint = [AGENT_NAMES[agentKind], provider].filter(Boolean).join(' · ')
+          return { key: row.key, name, hint, total: row, share: row.share, action }
+        })}
+      />
+      <UsageTable
+        title={t('spending.agents')}
+        nameTitle={t('spending.column.agent')}
+        rows={rowsBy(days, ({ agentKind }) => agentKind).map((row) => ({
+          key: row.key,
+          name: AGENT_NAMES[row.first.agentKind],
+          total: row,
+          share: row.share,
+        }))}
+      />
+      {sessions.length > 0 && (
+        <UsageTable
+          title={t('spending.sessions')}
+          nameTitle={t('spending.column.session')}
+          rows={[...groupBy(sessions, ({ sessionId }) => sessionId)].map(([sessionId, sums]) => ({
+            key: sessionId,
+            name: <SessionName sessionId={sessionId} title={sums[0]?.title ?? null} />,
+            total: totalOf(sums),
+          }))}
+        />
+      )}
+      {priced && <PriceDialog {...priced} onClosed={() => setPriced(undefined)} />}
+    </>
+  )
+}
+
+function SessionName({ sessionId, title }: { readonly sessionId: string; readonly title: string | null }) {
+  const t = useText()
+  if (title === null) return t('spending.deletedSession')
+  return <Link to={`/cc-agent/${encodeURIComponent(sessionId)}`}>{title || t('sessionList.untitled')}</Link>
+}
+
+function Tile({ label, value, hint }: { readonly label: string; readonly value: string; readonly hint?: string | undefined }) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>
+        <strong>{value}</strong>
+        <span>{hint}</span>
+      </dd>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import type { SpendingHistory } from '@marnu/maker-shared/channels'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure } from '../../texts'
+import { notices } from '../../ui/notices'
+
+/** Several agents can end their turns at about the same time. */
+const SETTLE_MS = 500
+
+export interface ShownHistory {
+  readonly history: SpendingHistory
+  readonly dayCount: number
+}
+
+/** What was used on so many days until today, and what is used from now on. The last answer stays until the next one. */
+export function useSpendingHistory(dayCount: number): ShownHistory | undefined {
+  const [shown, setShown] = useState<ShownHistory>()
+  useEffect(() => {
+    let isCurrent = true
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const load = async () => {
+      try {
+        const history = await hostBridge.spending.readHistory(dayCount)
+        if (isCurrent) setShown({ history, dayCount })
+      } catch (failure) {
+        if (isCurrent) notices.error(describeFailure(failure))
+      }
+    }
+    void load()
+    const stop = hostBridge.spending.onChanged(() => {
+      clearTimeout(timer)
+      timer = setTimeout(load, SETTLE_MS)
+    })
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+      stop()
+    }
+  }, [dayCount])
+  return shown
+}
