@@ -4,17 +4,22 @@ import os from 'node:os'
 import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { Database } from 'better-sqlite3'
+import type { OwnerWork } from '../src/main/foundation/ownerWork'
 import { openWithPragmas } from '../src/main/localDb/connection'
 import { createLocalDb } from '../src/main/localDb/index'
 import { rebuildFts } from '../src/main/localDb/search'
 import { buildWorkers, migrationsDir } from '../src/main/localDb/testing/workers'
 import { runNamedTransaction } from '../src/main/localDb/transactions'
+import { searchConversations } from '../src/main/sessions/requests/searchConversations'
 import { median, printFigure } from './support/figure'
 
 // What the way through the worker costs against the same work on a bare connection.
 
 const LONG_SESSION_MESSAGES = 100_000
 const ALL_MESSAGES = 1_000_000
+const SHORT_SESSIONS = 5000
+/** Each is spoken of in as many messages as a word that somebody remembers. */
+const TOPICS = 101
 
 const userDataDir = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-bench-'))
 const workersDir = await buildWorkers()
@@ -35,6 +40,7 @@ try {
   await measureTransaction(bare)
   await measureNewestPage(bare)
   await measureSearch(bare)
+  await measureConversationSearch(bare)
   bare.close()
 } finally {
   await localDb.dispose()
@@ -52,13 +58,19 @@ function fillMessages() {
   const insert = connection.prepare(
     "INSERT INTO messages (id, session_id, client_id, role, content, agent_kind, created_at) VALUES (?, ?, ?, ?, ?, 'cc', ?)",
   )
+  const addSession = connection.prepare(
+    "INSERT INTO sessions (id, title, list_preview, list_message_count, created_at, updated_at) VALUES (?, ?, '', 1, 1, 1)",
+  )
   connection.exec('DROP TRIGGER temp.messages_fts_insert_cjk')
   connection.transaction(() => {
+    for (let index = 0; index < SHORT_SESSIONS; index++) addSession.run(`session ${index}`, `Fix parser ${index}`)
+    addSession.run('long', 'The long one')
     for (let index = 0; index < ALL_MESSAGES; index++) {
-      const session = index < LONG_SESSION_MESSAGES ? 'long' : `session ${index % 5000}`
+      const session = index < LONG_SESSION_MESSAGES ? 'long' : `session ${index % SHORT_SESSIONS}`
       const text = index % 2 ? `please fix parser number${index % 9973} today` : `请修复第${index % 9973}个解析器的问题`
+      const topic = `topic${index % TOPICS}`
       const role = index % 4 < 2 ? 'user' : 'assistant'
-      insert.run(`m${index}`, session, `c${index}`, role, JSON.stringify(text), index)
+      insert.run(`m${index}`, session, `c${index}`, role, JSON.stringify(`${text} ${topic}`), index)
     }
     rebuildFts(connection)
   })()
@@ -127,6 +139,22 @@ async function measureSearch(bare: Database) {
     )
     printFigure(`search in 1,000,000 messages, ${language}, ms`, ours, theirs, { above: 1 })
   }
+}
+
+/** All that the user waits for: titles, messages, their order and passages. The bare query only ranks the messages. */
+async function measureConversationSearch(bare: Database) {
+  const statement = bare.prepare(
+    'SELECT message_id, session_id FROM messages_fts WHERE messages_fts MATCH ? ORDER BY rank LIMIT 200',
+  )
+  const owner: OwnerWork = { db: localDb.getDbClient(), isCurrent: () => true, push: silent }
+  let next = 0
+  const { ours, theirs } = await compare(
+    50,
+    () => `topic${next++ % TOPICS}`,
+    (query) => searchConversations(owner, { query, includeArchived: true }),
+    (query) => statement.all(query),
+  )
+  printFigure('search of sessions with 1,000,000 messages, ms', ours, theirs, { times: 1.3 })
 }
 
 /** The medians of two ways, taken in turns so that both see the same machine. */

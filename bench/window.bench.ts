@@ -9,8 +9,8 @@ import Sqlite from 'better-sqlite3'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { WebSocketServer } from 'ws'
 import { closedEnvironment, freePort, type HostProcess, launchHost, makeHome } from '../e2e/support/host'
-import { findBrowser } from '../src/shell/findBrowser'
 import { addSession } from '../src/main/localDb/schema/testRows'
+import { findBrowser } from '../src/shell/findBrowser'
 import { median, printFigure } from './support/figure'
 
 // How quickly the window answers, and what the host takes while nothing happens. Everything is measured from outside,
@@ -145,13 +145,15 @@ async function measureBridge() {
 
 /** Whoever has many sessions waits no longer for the list than somebody with few. */
 async function measureSidebar() {
-  const few = await useSidebar(50)
-  const many = await useSidebar(5000)
+  const few = await readSidebar(50)
+  const many = await readSidebar(5000)
   printFigure('list of 5,000 sessions after a reload, ms, against one of 50', many.opened, few.opened, { times: 1.5 })
-  printFigure('list of 5,000 sessions: longest task while it scrolls, ms', many.longestTask, undefined, { atMost: 50 })
+  printFigure('list of 5,000 sessions: longest task while it scrolls, ms', many.longestTask, few.longestTask, {
+    atMost: 50,
+  })
 }
 
-async function useSidebar(count: number): Promise<{ readonly opened: number; readonly longestTask: number }> {
+async function readSidebar(count: number): Promise<{ readonly opened: number; readonly longestTask: number }> {
   const own = makeHome()
   const address = 'http://app.marnu.localhost/'
   const first = await launchHost(own)
@@ -182,8 +184,9 @@ async function useSidebar(count: number): Promise<{ readonly opened: number; rea
     new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration)))
       .observe({ type: 'longtask' })
     const list = document.querySelector('[role=tree]')
-    for (let step = 0; step < 200; step++) {
-      list.scrollTop = (list.scrollHeight * step) / 200
+    // As fast as a wheel can be turned.
+    for (let step = 0; step < 300; step++) {
+      list.scrollTop += 120
       await new Promise(requestAnimationFrame)
     }
     await new Promise((resolve) => setTimeout(resolve, 500))

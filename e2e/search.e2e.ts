@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { until } from './support/app'
 import { RESULT_END, writeConversation } from './support/longConversation'
-import { addSession, rewriteMessage, writeSessions } from './support/manySessions'
+import { addSession, rewriteMessage, writeSessions, writeWorkingTurn } from './support/manySessions'
 import { sharedApp } from './support/sharedApp'
 
 // How somebody finds what they remember, in 3,000 sessions, in the open conversation and in the settings.
@@ -32,7 +32,8 @@ const marked = (page: Page, name: string) =>
   )
 
 test('one sentence among 3,000 sessions is found by words, a phrase and Chinese, and opens where it stands', async () => {
-  const { page } = await openWithSessions()
+  const app = await openWithSessions()
+  const { page } = app
   await page.keyboard.press('Control+k')
   await page.keyboard.type('heron dawn')
   await hits(page).getByText('At dawn the heron left').waitFor()
@@ -45,6 +46,12 @@ test('one sentence among 3,000 sessions is found by words, a phrase and Chinese,
   await page.keyboard.press('Enter')
   await page.getByRole('log').getByText('At dawn the heron left the reeds.').waitFor()
   await until('the word to be marked', async () => (await marked(page, 'found-text')).join() === '苍鹭')
+
+  // What the agent said between its steps is folded up until somebody looks for it.
+  writeWorkingTurn(app.home, 's42', 'The kingfisher dives first.')
+  await field.fill('kingfisher')
+  await hits(page).getByText('The kingfisher dives').click()
+  await page.getByRole('log').getByText('The kingfisher dives first.').waitFor()
 })
 
 test('a search is narrowed by project, agent, state and time, with the keyboard alone', async () => {

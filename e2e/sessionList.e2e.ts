@@ -220,10 +220,13 @@ test('the list is as the user has arranged it, in every window and after a resta
   await page.getByRole('menuitemcheckbox', { name: 'Release' }).click()
   const tagged = ['Pinned', 'w2', 'museum', 'm1']
   await shows(page, tagged)
+  await page.getByRole('button', { name: 'Clear selection' }).click()
 
   await session(page, /m1/).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in new window' }).click()
-  const second = await until('the second window', async () => app.pages().find((one) => one.url().includes('secondary')))
+  const second = await until('the second window', async () =>
+    app.pages().find((one) => one.url().includes('secondary')),
+  )
   await second.getByRole('button', { name: 'Show sidebar' }).click()
   await shows(second, tagged)
   await second.getByRole('button', { name: 'Stop filtering by “Release”' }).click()

@@ -4,10 +4,11 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { HostBridge, SpendingHistory } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { codexProgram } from '../src/main/agents/codex/testing'
+import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, say } from './support/conversation'
+import type { ScriptedRequest } from './support/modelRequests'
 import { type Answer, modelServer } from './support/modelServer'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
@@ -19,7 +20,7 @@ const subagents: Readonly<Record<AgentKind, Answer>> = {
   'claude-code': {
     toolCalls: [{ name: 'Agent', input: { description: 'Look', prompt: 'subtask', subagent_type: 'general-purpose' } }],
   },
-  codex: { toolCalls: [{ name: 'exec_command', input: { cmd: 'echo subtask' } }] },
+  codex: { toolCalls: [{ name: 'multi_agent_v1:spawn_agent', input: { message: 'subtask', agent_type: 'default' } }] },
   pi: { toolCalls: [{ name: 'marnu_subagent', input: { description: 'Look', prompt: 'subtask' } }] },
 }
 
@@ -29,13 +30,17 @@ const readHistory = (page: Page): Promise<SpendingHistory> =>
 test('whatever agents use is counted once, shown at the end of a turn and in the settings', async () => {
   const home = freshHome()
   installPi(home)
-  const refused = { status: 400, error: 'no more of this' }
-  const model = await modelServer([
-    ...Object.entries(subagents).map(([agent, answer]) => ({ user: `delegate with ${agent}`, answer })),
-    { user: 'fail later', answer: subagents.codex },
-    { toolResult: /./, when: ({ body }) => JSON.stringify(body).includes('fail later'), answer: refused },
-    { toolResult: /./, answer: { text: 'All done.' } },
-  ])
+  const command = { toolCalls: [{ name: 'exec_command', input: { cmd: 'true' } }] }
+  const isFailing = ({ body, toolResults }: ScriptedRequest) =>
+    toolResults.length > 0 && JSON.stringify(body).includes('fail later')
+  const model = await withToolGroups(
+    await modelServer([
+      { when: isFailing, answer: { status: 400, error: 'no more of this' } },
+      ...Object.entries(subagents).map(([agent, answer]) => ({ user: `delegate with ${agent}`, answer })),
+      { user: 'fail later', answer: command },
+      { toolResult: /./, answer: { text: 'All done.' } },
+    ]),
+  )
   const app = await startApp({ home, env })
   const { page } = app
   const providerId = await addProviderForAll(page, model)
@@ -60,9 +65,9 @@ test('whatever agents use is counted once, shown at the end of a turn and in the
   }
   /** Answers how many tokens the provider has written, and how many of them are on the books. */
   const compare = async () => {
-    const answered = model.requests.filter(({ body, toolResults }) => !(toolResults.length && JSON.stringify(body).includes('fail later')))
     const { days } = await readHistory(page)
-    return [answered.length * OUTPUT_TOKENS, days.reduce((sum, { outputTokens }) => sum + outputTokens, 0)]
+    const answered = model.requests.filter((request) => !isFailing(request)).length
+    return [answered * OUTPUT_TOKENS, days.reduce((sum, { outputTokens }) => sum + outputTokens, 0)]
   }
   const settled = () =>
     until('everything to be counted', async () => {
@@ -78,11 +83,47 @@ test('whatever agents use is counted once, shown at the end of a turn and in the
     await settled()
   }
   await say(page, 'fail later')
-  await page.getByText('no more of this').first().waitFor()
+  await page.getByText('The agent stopped with an error').waitFor()
   await idle(page)
   await settled()
 
-  await page.getByRole('button', { name: /^\d+s$/ }).first().click()
-  await page.getByRole('dialog', { name: 'Usage' }).getByText('No price known').first().waitFor()
+  // Nobody knows what this model costs, until the user says it.
+  await page.getByText('All done.').hover()
+  await page.getByRole('button', { name: /^\d+s$/ }).click()
+  const details = page.getByRole('dialog', { name: 'Usage' })
+  await details.getByRole('region', { name: 'This session' }).getByText('No price known').waitFor()
+  await shoot(page, 'turn-unpriced')
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'Usage' }).click()
+  const row = page.getByRole('row', { name: /Scripted model Codex/ })
+  await row.getByText('No price known').waitFor()
+  await row.getByRole('button', { name: 'Set price of Scripted model' }).click()
+  await page.getByLabel('Input', { exact: true }).fill('0')
+  await page.getByLabel('Output', { exact: true }).fill('100000')
+  await shoot(page, 'price')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await page.keyboard.press('Escape')
+
+  await say(page, 'and now')
+  await page.getByText('ok', { exact: true }).waitFor()
+  await idle(page)
+  await settled()
+  await page.getByText('ok', { exact: true }).hover()
+  await page.getByRole('button', { name: /≈ \$0\.70$/ }).click()
+  await details.getByRole('region', { name: 'This session' }).getByText('≈ $0.70').waitFor()
+  await shoot(page, 'turn-priced')
+
+  const before = await readHistory(page)
+  await app.quit()
+  const again = await startApp({ home, env })
+  expect(await readHistory(again.page)).toEqual(before)
+  await again.page.getByRole('button', { name: 'Settings' }).click()
+  await again.page.getByRole('tab', { name: 'Usage' }).click()
+  await again.page.getByRole('row', { name: /Scripted model Codex/ }).getByText('≈ $0.70').waitFor()
+  await shoot(again.page, 'dashboard')
+  await model.close()
 })
+
+const shoot = (page: Page, name: string) => page.screenshot({ path: `/tmp/marnu/sp/${name}.png` })

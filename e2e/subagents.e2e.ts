@@ -108,6 +108,9 @@ test('a subagent of Codex has its own work, too, and its commands tell what they
 
   await say(page, 'serve it')
   await page.getByRole('button', { name: /^In the background: sleep 2; echo ready/ }).click()
-  await page.getByRole('region', { name: /^Output of “sleep 2; echo ready/ }).getByText('ready to serve').waitFor()
+  await page
+    .getByRole('region', { name: /^Output of “sleep 2; echo ready/ })
+    .getByText('ready to serve')
+    .waitFor()
   await model.close()
 })

@@ -65,6 +65,31 @@ export function addSession(home: string, id: string): void {
   connection.close()
 }
 
+/** A turn in which the agent speaks between its steps, which the conversation folds up. */
+export function writeWorkingTurn(home: string, sessionId: string, interim: string): void {
+  const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))
+  const insert = connection.prepare(
+    `INSERT INTO messages (id, session_id, client_id, role, content, tool_use_id, agent_kind, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, 'cc', ?)`,
+  )
+  const call = (toolUseId: string) =>
+    JSON.stringify({ toolUseId, toolName: 'Bash', input: { command: `make ${toolUseId}`, description: toolUseId } })
+  const messages = [
+    ['user', JSON.stringify({ text: 'Make it', images: [], files: [] }), null],
+    ['tool_use', call('first'), 'first'],
+    ['tool_result', 'made', 'first'],
+    ['assistant', interim, null],
+    ['tool_use', call('second'), 'second'],
+    ['tool_result', 'made', 'second'],
+    ['assistant', 'It is made.', null],
+  ] as const
+  for (const [place, [role, content, toolUseId]] of messages.entries()) {
+    const id = `${sessionId}-work-${place}`
+    insert.run(id, sessionId, id, role, content, toolUseId, Date.now() - 1000 * (messages.length - place))
+  }
+  connection.close()
+}
+
 /** Puts words of its own into one of these messages. */
 export function rewriteMessage(home: string, clientId: string, content: string): void {
   const connection = openWithPragmas(path.join(home, 'data/marnu-local.db'))

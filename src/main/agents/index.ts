@@ -2,13 +2,17 @@ import path from 'node:path'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { createHook, type Hook } from '@marnu/maker-shared/hook'
 import type { AgentAdapter } from '../engine/types'
+import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { ModelCatalogStore, Providers } from '../providers'
+import type { FindSkills } from '../skills/types'
 import { createAgentBinaries } from './binaries'
 import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
 import { createAgentEnvironment, createNetworkBridge, createUserEnvironment } from './environment'
+import { findHomes } from './pastSessions/homes'
+import type { AgentHomes } from './pastSessions/types'
 import { createPiAgent } from './pi'
 import type { LaterPackages } from './pi/packages/later'
 import { type AgentProcesses, createAgentProcesses } from './processes'
@@ -36,6 +40,12 @@ export interface Agents {
   /** Until there is a reviewer, the automatic mode leaves everything to the user. */
   readonly reviewPermission: Hook<ReviewPermission>
   readonly noteReviewed: Hook<NoteReviewed>
+  /** Supplies the skills of the app. Until then the agents have those that they find by themselves. */
+  readonly appSkills: Hook<FindSkills>
+  readonly findSkills: FindSkills
+  readonly findCustomizations: AgentDeps['findCustomizations']
+  /** The folders that the agents use in a terminal. */
+  homes(): Promise<AgentHomes>
   /** Ends what an earlier run of the app has left behind. */
   reapOrphans(): Promise<void>
   dispose(): void
@@ -61,6 +71,8 @@ export function createAgents(options: AgentsOptions): Agents {
   })
   const reviewPermission = createHook(leaveToUser)
   const noteReviewed = createHook<NoteReviewed>(() => {})
+  const noSkills = { skills: [], switchedOff: [] }
+  const appSkills = createHook<FindSkills>(async () => noSkills)
   const deps: AgentDeps = {
     ...options,
     reviewPermission: reviewPermission.call,
@@ -70,6 +82,12 @@ export function createAgents(options: AgentsOptions): Agents {
     networkEnvironment: networkBridge.environment,
     registerProcess: processes.register,
     folderTrust: createFolderTrust(userDataDir),
+    // A conversation can do without them.
+    findSkills: () =>
+      appSkills.call().catch((error) => {
+        createLogger('skills').error('agents begin without the skills of the app', { error: errorText(error) })
+        return noSkills
+      }),
     async findCustomizations(request) {
       const { listCustomizations } = await import('./customizations/listCustomizations')
       return listCustomizations(request, { workersDir: path.join(appDir, 'dist/workers'), environment })
@@ -88,6 +106,10 @@ export function createAgents(options: AgentsOptions): Agents {
     piPackages: pi.packages,
     reviewPermission,
     noteReviewed,
+    appSkills,
+    findSkills: deps.findSkills,
+    findCustomizations: deps.findCustomizations,
+    homes: async () => findHomes(await environment()),
     async reapOrphans() {
       await processes.reapOrphans()
     },

@@ -7,6 +7,7 @@ import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
 import type { ModelProxy } from '../modelProxy'
 import type { LoginProgram, ModelCatalogStore, Providers } from '../providers'
+import type { FindSkills } from '../skills/types'
 import type { ConnectTools } from '../tools'
 import type { AgentBinaries } from './binaries'
 import type { CustomizationItems, CustomizationRequest } from './customizations/types'
@@ -95,6 +96,8 @@ export interface AgentDeps {
   readonly folderTrust: FolderTrust
   /** Skills, subagents and more that the user and the project have for any agent. */
   readonly findCustomizations: (request: CustomizationRequest) => Promise<CustomizationItems>
+  /** The skills that the app gives to every agent, and those that the user has switched off. */
+  readonly findSkills: FindSkills
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
   /** The app's own tools, and the servers that the user has added. */

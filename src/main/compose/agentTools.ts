@@ -48,7 +48,7 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
         import('../sessions/requests/sessionTitle'),
         import('../sessions/rows/said'),
       ])
-    return createHelperTools({
+    const helper = createHelperTools({
       captureOwner,
       isWorking: (sessionId) => sessionHost.getSession(sessionId)?.isTurnRunning() ?? false,
       async search(owner, query, limit) {
@@ -84,6 +84,8 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
         return { ok: true, ...(await session.requestGracefulStop()) }
       },
     })
+    for (const add of tools.helperTools) await add(helper.registry)
+    return helper
   }
 
   tools.addSource(async () => {

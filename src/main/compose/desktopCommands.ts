@@ -13,7 +13,7 @@ import type { Sessions } from './sessions'
 export function connectDesktopCommands(
   core: Core,
   { captureOwner }: Data,
-  { records, coordinator, sessionHost }: Sessions,
+  { agents, records, coordinator, sessionHost }: Sessions,
   commands: readonly DesktopCommand[],
 ) {
   const { shell, router, texts } = core
@@ -42,12 +42,16 @@ export function connectDesktopCommands(
           ? // It gets the skills of all agents.
             listCustomizations({ workingDirs, kinds: ['skill'] }, places)
           : listCustomizations({ agentKind, workingDirs, kinds: ['skill', 'command'] }, places))
-        return items.map(({ name, description, scope, mdPath }) => ({
-          name,
-          path: mdPath,
-          source: scope === 'project' || scope === 'repo' ? 'project' : 'user',
-          ...(description && { description }),
-        }))
+        const { skills, switchedOff } = await agents.findSkills()
+        const found = items
+          .filter(({ mdPath }) => !switchedOff.includes(path.dirname(mdPath)))
+          .map(({ name, description, scope, mdPath }) => ({
+            name,
+            path: mdPath,
+            source: scope === 'project' || scope === 'repo' ? ('project' as const) : ('user' as const),
+            ...(description && { description }),
+          }))
+        return [...found, ...skills.map(({ name, description }) => ({ name, description, source: 'user' as const }))]
       },
       commands,
     })

@@ -1,11 +1,12 @@
 import { spendingChannels } from '@marnu/maker-shared/channels'
+import type { Hook } from '@marnu/maker-shared/hook'
+import type { UsedTokens } from '../providers'
 import { createSpending } from '../spending'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
-import type { connectUtilityModel } from './utilityModel'
 
 /** What agents and the app itself use is counted as it happens; the account of it loads with the first question. */
 export function connectSpending(
@@ -13,7 +14,8 @@ export function connectSpending(
   { captureOwner }: Data,
   { providers: { catalog } }: Models,
   { records }: Sessions,
-  { noteUse }: Pick<ReturnType<typeof connectUtilityModel>, 'noteUse'>,
+  /** What the app's own requests use. */
+  noteUse: Hook<(used: UsedTokens) => void>,
 ): void {
   const { accounts, router } = core
   const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)

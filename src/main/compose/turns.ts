@@ -1,3 +1,4 @@
+import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
@@ -5,6 +6,7 @@ import { connectDocumentTools, connectHelperTools, connectToolServers } from './
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
+import { connectGoals } from './goals'
 import { serveHistory } from './history'
 import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
@@ -15,7 +17,13 @@ import type { Sessions } from './sessions'
 import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
-export function connectTurns(core: Core, data: Data, models: Models, sessions: Sessions): void {
+export function connectTurns(
+  core: Core,
+  data: Data,
+  models: Models,
+  sessions: Sessions,
+  requestText: RequestText,
+): void {
   const { providers } = models
   const { localDb } = data
   const { coordinator, records, sessionHost } = sessions
@@ -30,6 +38,8 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
       const session = await records.inputRecords.readCreateOptions(sessionId)
       return session && !session.remoteHostId ? session.workingDir : null
     },
+    watchActions: (onAction) =>
+      sessionHost.onSession((session) => session.onEvent(({ type }) => type === 'tool_use' && onAction(session.id))),
   })
   const agentSwitch = connectAgentSwitch(core, data, models, sessions)
   connectReferences(data, sessions)
@@ -61,7 +71,11 @@ export function connectTurns(core: Core, data: Data, models: Models, sessions: S
   })
   const review = connectReviewRuns(core, data, sessions, turnChanges)
   coordinator.hooks.findCommand.set(
-    connectDesktopCommands(core, data, sessions, [review, piPackageCommand(core, data, sessions)]),
+    connectDesktopCommands(core, data, sessions, [
+      review,
+      connectGoals(core, data, sessions, requestText),
+      piPackageCommand(core, data, sessions),
+    ]),
   )
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)

@@ -9,6 +9,7 @@ import type {
   QueuedContent,
   SessionCreateOptions,
 } from '@marnu/maker-shared/inputQueue'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type { Unsubscribe } from '../../shell/types'
 import type { AgentAdapter, AgentSendOptions, AgentUserMessage, InteractionResolver } from './types'
 
@@ -52,6 +53,8 @@ export interface LiveSession {
   setExtraDirs(dirs: readonly string[]): Promise<void>
   setWritableDirs(dirs: readonly string[]): Promise<void>
   stopBackgroundTask(taskId: string): Promise<void>
+  /** See `AgentSessionHandle.readTaskOutput`. */
+  readTaskOutput(taskId: string): Promise<TaskOutput | null>
   /** Summarizes the agent's context to make room in it. False when there was nothing to do, or it did not work. */
   compactSession(instructions?: string): Promise<boolean>
   onEvent(listener: (event: SessionEvent) => void): Unsubscribe

@@ -3,6 +3,7 @@ import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 
 /** One per agent kind. Everything the engine knows of an agent comes through it. */
 export interface AgentAdapter {
@@ -181,6 +182,8 @@ export interface AgentSessionHandle {
   setWritableDirs?(dirs: readonly string[]): Promise<void>
   hasBackgroundTask?(): boolean
   stopBackgroundTask?(taskId: string): Promise<void>
+  /** The end of what a command in the background has written; null when the agent doesn't know it. */
+  readTaskOutput?(taskId: string): Promise<TaskOutput | null>
   /** Lets a subagent that has ended go on with a new prompt. Answers null when there is nothing to resume. */
   resumeBackgroundTask?(taskId: string, prompt: string, options?: Readonly<Record<string, unknown>>): Promise<unknown>
   compactSession?(instructions?: string): Promise<CompactionResult>

@@ -16,7 +16,7 @@ import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from '.
 export { runAsBackgroundDbWork } from './background'
 export { repeatAfterLoss } from './client'
 export { createFatalStartupDialog } from './fatalStartupDialog'
-export { type MessageSearchRequest, messageSearchStatement, sessionConditions } from './search'
+export { IS_SPOKEN, type MessageSearchRequest, messageSearchStatement, sessionConditions } from './search'
 export { registerDatabaseSizeWarning } from './sizeWarning'
 export type * from './types'
 

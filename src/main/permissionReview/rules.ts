@@ -2,9 +2,9 @@ import os from 'node:os'
 import type { ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './evidence'
 import { classifyShellCommand } from './shell'
-import { isSensitiveCredentialPath } from './shell/credentials/paths'
 import { isCloudMetadataFetchTarget, isInternalFetchHostForm, isLoopbackFetchHostForm } from './shell/rules/fetchHosts'
 import { isInside, locate, resolveDestructiveTargetPath } from './shell/rules/places'
+import { isSensitivePlace } from './shell/rules/reads'
 import { writeTargetNeedsConsent } from './shell/rules/writes'
 import type { Scene } from './shell/types'
 import type { ReviewedAction, Workspace } from './types'
@@ -55,7 +55,7 @@ function judgeReading(given = '.', { workingDir, writableDirs, extraDirs }: Work
   const roots = [workingDir, ...writableDirs, ...extraDirs]
   const scene = sceneOf(workingDir, roots)
   const real = resolveDestructiveTargetPath(path, scene)
-  if (!real || isSensitiveCredentialPath(path) || isSensitiveCredentialPath(real)) return ALWAYS_ASKED
+  if (!real || isSensitivePlace(path, scene) || isSensitivePlace(real, scene)) return ALWAYS_ASKED
   return judgePlace(path, real, scene, HARMLESS)
 }
 

@@ -1,17 +1,17 @@
 import { sidebarOrderChannels } from '@marnu/maker-shared/channels'
 import { requireObject, requireString } from '../foundation/arguments'
-import type { Router } from '../foundation/router'
 import { listProjectAliases, setProjectAlias } from './aliases'
+import { createRegisteredProjects } from './registeredProjects'
 import { createSidebarSettings, requireProjectKey, type SidebarSettingsOptions } from './sidebarSettings'
 import { executeTaskTagCommand } from './taskTags'
 
 interface ProjectsOptions extends SidebarSettingsOptions {
-  readonly router: Pick<Router, 'serve'>
+  readonly dialogueRoot: string
 }
 
 /** How the user has arranged projects and sessions: names, order, pins and tags. */
 export function createProjects(options: ProjectsOptions) {
-  const { router, captureOwner } = options
+  const { router, captureOwner, dialogueRoot } = options
   const settings = createSidebarSettings(options)
   const stop = router.serve(sidebarOrderChannels.localDb, {
     projectAliases: {
@@ -25,6 +25,7 @@ export function createProjects(options: ProjectsOptions) {
     taskTags: { execute: (_caller, command) => executeTaskTagCommand(captureOwner(), command) },
   })
   return {
+    registered: createRegisteredProjects({ captureOwner, settings, dialogueRoot }),
     dispose() {
       stop()
       settings.dispose()

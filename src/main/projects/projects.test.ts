@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { type SidebarSettings, sidebarOrderChannels, type TaskTagCommand } from '@marnu/maker-shared/channels'
@@ -14,11 +14,12 @@ const { sidebarSettings, localDb } = sidebarOrderChannels
 let database: TestDatabase
 let app: ReturnType<typeof startTestRecords>
 let folder: string
+let projects: ReturnType<typeof createProjects>
 beforeEach(async () => {
-  folder = mkdtempSync(path.join(os.tmpdir(), 'marnu-projects-'))
+  folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'marnu-projects-')))
   database = await createTestDatabase()
   app = startTestRecords(database.client)
-  createProjects({
+  projects = createProjects({
     router: app.router,
     captureOwner: () => ({
       isCurrent: () => true,
@@ -29,6 +30,7 @@ beforeEach(async () => {
       ownerScopedUserDataPath: (...parts) => path.join(folder, ...parts),
       activeOwnerScopeKey: () => 'local',
     },
+    dialogueRoot: path.join(folder, 'dialogues'),
   })
 })
 afterEach(() => {
@@ -39,21 +41,13 @@ afterEach(() => {
 test.each<[string, Parameters<typeof applyPinnedMutation>, string]>([
   ['a pin goes to the top', [['a', 'b', 'c'], { kind: 'promote', entryId: 'c' }], 'c a b'],
   ['one that is there already changes nothing', [['a', 'b'], { kind: 'promote', entryId: 'a' }], 'a b'],
-  [
-    'a removed one goes in every spelling',
-    [['local:C:/Web', 'b'], { kind: 'remove', entryId: 'local:c:/web' }],
-    'b',
-  ],
+  ['a removed one goes in every spelling', [['local:C:/Web', 'b'], { kind: 'remove', entryId: 'local:c:/web' }], 'b'],
   [
     'a new order keeps what another window has done meanwhile',
     [['d', 'a', 'c'], { kind: 'reorder', baseOrder: ['a', 'b', 'c'], order: ['c', 'a', 'b'] }],
     'd c a',
   ],
-  [
-    'the user can put a first entry in order',
-    [[], { kind: 'reorder', baseOrder: [], order: ['b', 'a'] }],
-    'b a',
-  ],
+  ['the user can put a first entry in order', [[], { kind: 'reorder', baseOrder: [], order: ['b', 'a'] }], 'b a'],
 ])('%s', (_, change, order) => {
   expect(applyPinnedMutation(...change).join(' ')).toBe(order)
 })
@@ -108,4 +102,34 @@ test('tags are made, given to many sessions, put in order and deleted; a stale c
     { sessionId: 's1', tagIds: ['default:red'] },
     { sessionId: 's2', tagIds: ['default:red'] },
   ])
+})
+
+test('an agent adds a folder, finds it, names it and brings it back; what is no project is refused', async () => {
+  const { createProject, listProjects, renameProject } = projects.registered
+  const at = (...parts: string[]) => path.join(folder, ...parts)
+  for (const name of ['shop', 'museum', 'dialogues/today']) mkdirSync(at(name), { recursive: true })
+  writeFileSync(at('file'), '')
+  symlinkSync(at('dialogues/today'), at('link'))
+  for (const [directory, errorCode] of [
+    ['shop', 'INVALID_ARGS'],
+    [at('shop/.marnu-worktrees/fix'), 'INVALID_ARGS'],
+    [at('dialogues/today'), 'INVALID_ARGS'],
+    [at('link'), 'INVALID_ARGS'],
+    [at('file'), 'NOT_A_DIRECTORY'],
+  ] as const) {
+    expect(await createProject(directory)).toMatchObject({ ok: false, errorCode })
+  }
+  expect(await renameProject(at('shop'), 'Shop')).toMatchObject({ errorCode: 'NOT_FOUND' })
+
+  await createProject(at('museum'))
+  await app.ask(sidebarSettings.setProjectHidden, at('shop'), true)
+  expect(await createProject(`${at('shop')}/`)).toEqual({ ok: true, workingDir: at('shop') })
+  await app.ask(sidebarSettings.setProjectHidden, at('museum'), true)
+  expect(await renameProject(at('shop'), 'The shop')).toMatchObject({ alias: 'The shop' })
+  expect(await listProjects({ includeHidden: false, offset: 0, limit: 1 })).toMatchObject({
+    projects: [{ workingDir: at('shop'), directoryName: 'shop', alias: 'The shop', exists: true }],
+    total: 1,
+    nextOffset: undefined,
+  })
+  expect(await listProjects({ includeHidden: true, offset: 0, limit: 1 })).toMatchObject({ total: 2, nextOffset: 1 })
 })

@@ -47,7 +47,9 @@ export function createSidebarSettings({ router, captureOwner, accounts }: Sideba
   }
   const setHidden = (key: string, isHidden: boolean) =>
     change(({ hiddenProjectKeys }) => {
-      const others = hiddenProjectKeys.filter((other) => projectKeyComparisonKey(other) !== projectKeyComparisonKey(key))
+      const others = hiddenProjectKeys.filter(
+        (other) => projectKeyComparisonKey(other) !== projectKeyComparisonKey(key),
+      )
       return { hiddenProjectKeys: isHidden ? [...others, key] : others }
     })
 

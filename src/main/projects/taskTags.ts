@@ -15,8 +15,7 @@ export async function executeTaskTagCommand(owner: OwnerWork, value: unknown): P
   const command = requireObject(value, 'command')
   const action = requireEnum(command.action, ACTIONS, 'action')
   if (action === 'list') return readResult(owner.db, null)
-  const sessionIds = await changes[action](owner.db, command)
-  const result = await readResult(owner.db, sessionIds ?? [])
+  const result = await readResult(owner.db, await changes[action](owner.db, command))
   owner.push(sidebarOrderChannels.localDb.taskTags.onChanged, result)
   return result
 }
@@ -32,6 +31,7 @@ const changes = {
       [randomUUID(), text, requireEnum(color, TASK_TAG_COLORS, 'color'), MAX_TASK_TAGS],
     )
     if (!added) throwIpcError('PRECONDITION_FAILED', `there are ${MAX_TASK_TAGS} tags already`)
+    return []
   },
   async update(db: Db, { tagId, revision, name, color }: Command) {
     const id = requireId(tagId)
@@ -49,10 +49,13 @@ const changes = {
       ],
     )
     if (!changed) throwIpcError('CONFLICT', 'the tag has changed meanwhile')
+    return []
   },
   async delete(db: Db, { tagId }: Command) {
     const id = requireId(tagId)
-    const tagged = await db.query<{ id: string }>('SELECT session_id AS id FROM session_task_tags WHERE tag_id = ?', [id])
+    const tagged = await db.query<{ id: string }>('SELECT session_id AS id FROM session_task_tags WHERE tag_id = ?', [
+      id,
+    ])
     await db.exec('DELETE FROM task_tags WHERE id = ?', [id])
     // A crash between the two leaves only rows that name no tag.
     await db.exec('DELETE FROM session_task_tags WHERE tag_id = ?', [id])
@@ -88,8 +91,9 @@ const changes = {
       `UPDATE task_tags SET sort_order = coalesce((SELECT key FROM json_each(?) WHERE value = task_tags.id), sort_order)`,
       [JSON.stringify(wished)],
     )
+    return []
   },
-} satisfies Record<string, (db: Db, command: Command) => Promise<readonly string[] | void>>
+} satisfies Record<string, (db: Db, command: Command) => Promise<readonly string[]>>
 
 async function readTags(db: Db) {
   const rows = await db.query<{ nameCustomized: number }>(
@@ -131,6 +135,7 @@ function requireLinks({ sessionIds, tagIds }: Command) {
 }
 
 function requireIds(value: unknown, most: number): readonly string[] {
-  if (!Array.isArray(value) || value.length > most) throwIpcError('INVALID_PARAMS', 'ids must be a list, and not too long')
+  if (!Array.isArray(value) || value.length > most)
+    throwIpcError('INVALID_PARAMS', 'ids must be a list, and not too long')
   return [...new Set(value.map(requireId))]
 }

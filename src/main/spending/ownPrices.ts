@@ -88,7 +88,9 @@ function changesOf(price: ModelPrice, reference: ModelPrice | undefined): PriceC
   const { input, output, cacheRead = null, cacheCreate = null } = price
   const whole = { input, output, cacheRead, cacheCreate }
   if (!reference || price.currency !== reference.currency) return { currency: price.currency, ...whole }
-  return Object.fromEntries(FIGURES.flatMap((field) => (whole[field] === (reference[field] ?? null) ? [] : [[field, whole[field]]])))
+  return Object.fromEntries(
+    FIGURES.flatMap((field) => (whole[field] === (reference[field] ?? null) ? [] : [[field, whole[field]]])),
+  )
 }
 
 const isFigure = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
@@ -118,7 +120,8 @@ const isName = (value: unknown): value is string => typeof value === 'string' &&
 function readEntry(value: unknown): Entry | undefined {
   if (!isRecord(value) || !isRecord(value.values)) return undefined
   const { providerId, agentKind, model, updatedAt, baseReference } = value
-  if (!isName(providerId) || !isName(model) || !isAgentKind(agentKind) || typeof updatedAt !== 'string') return undefined
+  if (!isName(providerId) || !isName(model) || !isAgentKind(agentKind) || typeof updatedAt !== 'string')
+    return undefined
   const { currency } = value.values
   const given = value.values
   const figures = FIGURES.flatMap((field) => {

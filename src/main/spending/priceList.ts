@@ -25,7 +25,11 @@ export class PriceList {
   }
 
   /** A model as the catalog names it, though it answers under a name with more to it. */
-  identify(agentKind: AgentKind, providerId: string | null, reported: string): PriceTarget | { readonly model: string } {
+  identify(
+    agentKind: AgentKind,
+    providerId: string | null,
+    reported: string,
+  ): PriceTarget | { readonly model: string } {
     const names = [reported, withoutContextMark(reported), withoutDate(withoutContextMark(reported))]
     const { providers } = this.#catalog.getActiveCatalog()
     const candidates = providerId ? providers.filter(({ id }) => id === providerId) : providers

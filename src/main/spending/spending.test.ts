@@ -17,7 +17,11 @@ import { serveSpendingRequests } from './requests'
 
 const modelOf = (id: string, cost?: ModelCost): CatalogModel => ({ id, name: id, efforts: [], ...(cost && { cost }) })
 
-const provider = (id: string, models: readonly CatalogModel[], auth: 'apiKey' | 'oauth' = 'apiKey'): CatalogProvider => ({
+const provider = (
+  id: string,
+  models: readonly CatalogModel[],
+  auth: 'apiKey' | 'oauth' = 'apiKey',
+): CatalogProvider => ({
   id,
   name: id,
   source: 'builtin',
@@ -190,14 +194,22 @@ test.each([
   const { perModelCost, unpricedModels } = await endTurn(agentKind, usage)
   const { unpriced = [], basis = 'list-price' } = expected as { unpriced?: string[]; basis?: string }
   expect(unpricedModels).toEqual(unpriced)
-  const money = Object.fromEntries((perModelCost as { model: string; money?: { amount: number } }[]).flatMap((entry) => entry.money ? [[entry.model, entry.money]] : []))
+  const money = Object.fromEntries(
+    (perModelCost as { model: string; money?: { amount: number } }[]).flatMap((entry) =>
+      entry.money ? [[entry.model, entry.money]] : [],
+    ),
+  )
   expect(Object.keys(money)).toEqual(Object.keys(costs))
   for (const [model, amount] of Object.entries(costs)) {
     expect(money[model]).toMatchObject({ amount: expect.closeTo(amount, 10), currency: 'USD', approximate: true })
   }
   await vi.waitFor(async () => {
     const { days } = await history()
-    const stored = days.map((row: DailySpending) => [row.model, row.basis === null ? 'no price' : row.amount.toFixed(6), row.basis])
+    const stored = days.map((row: DailySpending) => [
+      row.model,
+      row.basis === null ? 'no price' : row.amount.toFixed(6),
+      row.basis,
+    ])
     const wanted = [
       ...Object.entries(costs).map(([model, amount]) => [model, Number(amount).toFixed(6), basis]),
       ...unpriced.map((model) => [model, 'no price', null]),
@@ -228,7 +240,9 @@ test('a turn counts once, and what it cost stays when prices change', async () =
   expect(database.connection.prepare('SELECT count(*) FROM spending').pluck().get()).toBe(2)
 
   // The list's own price is no price of the user's.
-  expect(await ask('setPrice', target, { currency: 'USD', input: 1.4, output: 4.4, cacheRead: 0.26 })).toMatchObject({ own: null })
+  expect(await ask('setPrice', target, { currency: 'USD', input: 1.4, output: 4.4, cacheRead: 0.26 })).toMatchObject({
+    own: null,
+  })
   await expect(ask('setPrice', target, { currency: 'EUR', input: 1, output: 1 })).rejects.toThrow('invalid price')
 })
 

@@ -23,6 +23,11 @@ export function SessionView() {
   const composer = useRef<ComposerBoxHandle>(null)
   const focused = useStore(taskFocus, (paths) => paths[sessionId])
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
+  const quote = (text: string) => {
+    taskFocus.close(sessionId)
+    // What a subagent said is quoted where the user writes, which is hidden until then.
+    requestAnimationFrame(() => composer.current?.quote(text))
+  }
   return (
     <PaneMain key={sessionId} className={styles.session}>
       <HeaderContent>
@@ -42,7 +47,7 @@ export function SessionView() {
           </HistoryProvider>
         </Pane>
       )}
-      <QuoteSelection onQuote={(text) => composer.current?.quote(text)} />
+      <QuoteSelection onQuote={quote} />
       <div className={styles.foot}>
         <Pane name="a question of the agent">
           <PendingInteractions sessionId={sessionId} focusText={() => composer.current?.focus()} />

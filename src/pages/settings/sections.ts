@@ -10,6 +10,7 @@ import {
   Layers,
   Package,
   SlidersHorizontal,
+  Sparkles,
   Wrench,
 } from 'lucide-react'
 import { lazy } from 'react'
@@ -34,6 +35,8 @@ const WorktreeSettings = lazy(async () => ({ default: (await import('./worktrees
 
 const ToolServerSettings = lazy(async () => ({ default: (await import('./toolServers')).ToolServerSettings }))
 
+const SkillSettings = lazy(async () => ({ default: (await import('./skills')).SkillSettings }))
+
 const PiPackageSettings = lazy(async () => ({ default: (await import('./piPackages')).PiPackageSettings }))
 
 const UsageSettings = lazy(async () => ({ default: (await import('./usage')).UsageSettings }))
@@ -46,6 +49,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'shortcuts', titleKey: 'settings.shortcuts.title', icon: Keyboard, Panel: ShortcutSettings },
   { id: 'agents', titleKey: 'settings.agents.title', icon: Bot, Panel: AgentSettings },
   { id: 'customizations', titleKey: 'customizations.title', icon: FolderCog, Panel: CustomizationSettings },
+  { id: 'skills', titleKey: 'skills.title', icon: Sparkles, Panel: SkillSettings },
   { id: 'tools', titleKey: 'toolServers.title', icon: Wrench, Panel: ToolServerSettings },
   { id: 'pi-packages', titleKey: 'settings.piPackages.title', icon: Package, Panel: PiPackageSettings },
   { id: 'worktrees', titleKey: 'worktreeSettings.title', icon: GitBranch, Panel: WorktreeSettings },

@@ -1,2 +1,14 @@
+import type { GoalLimits, GoalState } from '../goals'
+import { push, request } from './define'
+
 /** Goals that sessions work towards. */
-export const goalChannels = {}
+export const goalChannels = {
+  goals: {
+    set: request<(sessionId: string, goal: GoalLimits & { readonly objective: string }) => GoalState>('maker:goal:set'),
+    clear: request<(sessionId: string) => void>('maker:goal:clear'),
+    pause: request<(sessionId: string) => void>('maker:goal:pause'),
+    resume: request<(sessionId: string) => void>('maker:goal:resume'),
+    get: request<(sessionId: string) => GoalState | null>('maker:goal:get-status'),
+    onChanged: push<{ readonly sessionId: string; readonly goal: GoalState | null }>('maker:goal:status-changed'),
+  },
+}

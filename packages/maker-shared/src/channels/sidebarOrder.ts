@@ -72,6 +72,10 @@ export const sidebarOrderChannels = {
       ),
       onChanged: push<readonly ProjectAlias[]>('local-db:project-aliases:changed'),
     },
+    recentWorkdirs: {
+      /** An agent has added a folder to the projects. */
+      onChanged: push<{ path: string }>('local-db:recent-workdirs:changed'),
+    },
     taskTags: {
       execute: request<(command: TaskTagCommand) => TaskTagResult>('local-db:task-tags:execute'),
       onChanged: push<TaskTagResult>('local-db:task-tags:changed'),

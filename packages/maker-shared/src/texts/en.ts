@@ -7,6 +7,7 @@ import database from '../../../../resources/texts/en/database.json'
 import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
 import github from '../../../../resources/texts/en/github.json'
+import goals from '../../../../resources/texts/en/goals.json'
 import panels from '../../../../resources/texts/en/panels.json'
 import permissionReview from '../../../../resources/texts/en/permissionReview.json'
 import piPackages from '../../../../resources/texts/en/piPackages.json'
@@ -18,7 +19,7 @@ import settings from '../../../../resources/texts/en/settings.json'
 import skills from '../../../../resources/texts/en/skills.json'
 import spending from '../../../../resources/texts/en/spending.json'
 import subagents from '../../../../resources/texts/en/subagents.json'
-import teams from '../../../../resources/texts/en/teams.json'
+
 import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
@@ -41,7 +42,7 @@ export default mergeTexts(
   search,
   skills,
   schedules,
-  teams,
+  goals,
   arrangement,
   panels,
   database,

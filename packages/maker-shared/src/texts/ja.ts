@@ -7,6 +7,7 @@ import database from '../../../../resources/texts/ja/database.json'
 import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
 import github from '../../../../resources/texts/ja/github.json'
+import goals from '../../../../resources/texts/ja/goals.json'
 import panels from '../../../../resources/texts/ja/panels.json'
 import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
@@ -18,7 +19,7 @@ import settings from '../../../../resources/texts/ja/settings.json'
 import skills from '../../../../resources/texts/ja/skills.json'
 import spending from '../../../../resources/texts/ja/spending.json'
 import subagents from '../../../../resources/texts/ja/subagents.json'
-import teams from '../../../../resources/texts/ja/teams.json'
+
 import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -41,7 +42,7 @@ export default [
   search,
   skills,
   schedules,
-  teams,
+  goals,
   arrangement,
   panels,
   database,

@@ -7,6 +7,7 @@ import database from '../../../../resources/texts/ko/database.json'
 import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
 import github from '../../../../resources/texts/ko/github.json'
+import goals from '../../../../resources/texts/ko/goals.json'
 import panels from '../../../../resources/texts/ko/panels.json'
 import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
@@ -18,7 +19,7 @@ import settings from '../../../../resources/texts/ko/settings.json'
 import skills from '../../../../resources/texts/ko/skills.json'
 import spending from '../../../../resources/texts/ko/spending.json'
 import subagents from '../../../../resources/texts/ko/subagents.json'
-import teams from '../../../../resources/texts/ko/teams.json'
+
 import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -41,7 +42,7 @@ export default [
   search,
   skills,
   schedules,
-  teams,
+  goals,
   arrangement,
   panels,
   database,

@@ -7,6 +7,7 @@ import database from '../../../../resources/texts/zh-CN/database.json'
 import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
 import github from '../../../../resources/texts/zh-CN/github.json'
+import goals from '../../../../resources/texts/zh-CN/goals.json'
 import panels from '../../../../resources/texts/zh-CN/panels.json'
 import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
@@ -18,7 +19,7 @@ import settings from '../../../../resources/texts/zh-CN/settings.json'
 import skills from '../../../../resources/texts/zh-CN/skills.json'
 import spending from '../../../../resources/texts/zh-CN/spending.json'
 import subagents from '../../../../resources/texts/zh-CN/subagents.json'
-import teams from '../../../../resources/texts/zh-CN/teams.json'
+
 import window from '../../../../resources/texts/zh-CN/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -41,7 +42,7 @@ export default [
   search,
   skills,
   schedules,
-  teams,
+  goals,
   arrangement,
   panels,
   database,

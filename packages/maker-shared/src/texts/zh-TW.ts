@@ -7,6 +7,7 @@ import database from '../../../../resources/texts/zh-TW/database.json'
 import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
 import github from '../../../../resources/texts/zh-TW/github.json'
+import goals from '../../../../resources/texts/zh-TW/goals.json'
 import panels from '../../../../resources/texts/zh-TW/panels.json'
 import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
@@ -18,7 +19,7 @@ import settings from '../../../../resources/texts/zh-TW/settings.json'
 import skills from '../../../../resources/texts/zh-TW/skills.json'
 import spending from '../../../../resources/texts/zh-TW/spending.json'
 import subagents from '../../../../resources/texts/zh-TW/subagents.json'
-import teams from '../../../../resources/texts/zh-TW/teams.json'
+
 import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -41,7 +42,7 @@ export default [
   search,
   skills,
   schedules,
-  teams,
+  goals,
   arrangement,
   panels,
   database,

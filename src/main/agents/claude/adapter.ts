@@ -4,6 +4,7 @@ import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStopped
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { legacyToSdkModelString } from '../../modelProxy'
+import { claudeSkillOptions } from './appSkills'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
 import { ClaudeFolder } from './folder'
@@ -53,6 +54,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
           workingDir,
           agentKind: 'claude-code',
         })
+    const skills = start.reviewMode ? undefined : await deps.findSkills?.()
     for (const { name, isTrusted: isAppsOwn } of tools?.servers ?? []) if (isAppsOwn) trustedServers.add(name)
     const parts = {
       start,
@@ -66,6 +68,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       binaryPath,
       systemPrompt,
       tools,
+      skills: skills && claudeSkillOptions(skills, environment, workingDir),
     }
     const options = queryOptions(deps, parts)
     const { onEnd } = events

@@ -46,6 +46,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       reviewPermission: deps.reviewPermission,
       noteReviewed: deps.noteReviewed,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
+      findSkills: deps.findSkills,
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),
       reviewAccess: ({ workingDir, extraDirs = [], writableDirs = [] }) =>
         deps.reviewReadAccess([workingDir, ...extraDirs, ...writableDirs]),

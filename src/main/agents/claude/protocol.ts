@@ -174,6 +174,8 @@ export interface ClaudeTaskOutput {
 /** What can be called by its name after "/". */
 export interface ClaudeCommand {
   readonly name: string
+  /** Other names that lead to it. */
+  readonly aliases?: readonly string[]
   readonly description: string
   /** It is Claude Code's own. */
   readonly builtin?: boolean

@@ -2,6 +2,7 @@ import type { HookCallback, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentStartOptions } from '../../engine/types'
 import { legacyToSdkModelString } from '../../modelProxy'
 import type { ToolConnection } from '../../tools'
+import type { ClaudeSkillOptions } from './appSkills'
 import { debugArgs } from './debugOutput'
 import type { ClaudeFolder } from './folder'
 import { FULL_COMPACTION_WINDOW } from './limits'
@@ -24,14 +25,16 @@ interface QueryParts {
   readonly binaryPath: string
   readonly systemPrompt: string | undefined
   readonly tools: ToolConnection | undefined
+  readonly skills: ClaudeSkillOptions | undefined
 }
 
 /** Everything that a process of Claude Code is started with. */
 export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
-  const { start, settings, events, route, binaryPath, tools, environment } = parts
+  const { start, settings, events, route, binaryPath, tools, environment, skills } = parts
   const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
   const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
+  const readable = [...extraDirs, ...(skills?.folders ?? [])].map(readingRule)
   const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
@@ -46,6 +49,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
     ...(tools && { mcpServers: describeServers(tools) }),
+    ...(skills?.plugins && { plugins: [...skills.plugins] }),
     ...(start.title && { title: start.title }),
     ...(resume && { resume: resume.sessionId }),
     ...(resume?.at && { resumeSessionAt: resume.at, forkSession: true }),
@@ -57,11 +61,10 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
       env: pinnedEnvironment(route, environment),
       // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
       permissions: {
-        ...(folder.isTrusted
-          ? { allow: [...extraDirs.map(readingRule), ...allow] }
-          : { allow: extraDirs.map(readingRule), ask: [...ask] }),
+        ...(folder.isTrusted ? { allow: [...readable, ...allow] } : { allow: readable, ask: [...ask] }),
         deny: [...(folder.isTrusted ? [] : deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
       },
+      ...(skills && { skillOverrides: skills.overrides }),
       ...(settings.fastMode && { fastMode: true }),
     },
     // Others on this computer can read command lines, and the address of the models is a secret.

@@ -1,6 +1,6 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
-import { isRecord } from '@marnu/maker-shared/records'
 import { type ModelUse, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
+import { isRecord } from '@marnu/maker-shared/records'
 import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
 
 // Plain translations of single messages.

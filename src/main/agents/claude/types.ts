@@ -1,6 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import type { ModelProxy } from '../../modelProxy'
+import type { FindSkills } from '../../skills/types'
 import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
@@ -35,6 +36,7 @@ export interface ClaudeAdapterOptions {
   /** The text that is added to Claude Code's own system prompt. */
   readonly systemPrompt?: (session: AgentStartOptions) => Promise<string | undefined> | string | undefined
   readonly connectTools?: ConnectTools
+  readonly findSkills?: FindSkills
   /** Missing: there is no automatic mode. */
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed

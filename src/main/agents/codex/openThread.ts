@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
@@ -247,6 +248,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(userSettings.features), ...FEATURES },
       permissions: autoSandboxProfile(),
+      ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,
       projects: trustSettings(folder.roots, folder.isTrusted),
@@ -269,6 +271,13 @@ function describeServers(tools: ToolConnection | undefined, userServers: unknown
   })
   if (isRecord(userServers)) return { mcp_servers: { ...userServers, ...Object.fromEntries(servers) } }
   return Object.fromEntries(servers.map(([name, server]) => [`mcp_servers.${name}`, server]))
+}
+
+/** The rules in the user's own file hold beside these. */
+function withoutSkills(userSkills: unknown, folders: readonly string[]): JsonRecord {
+  const { config, ...more } = tableOf(userSkills)
+  const off = folders.map((folder) => ({ path: path.join(folder, 'SKILL.md'), enabled: false }))
+  return { ...more, config: [...(Array.isArray(config) ? config : []), ...off] }
 }
 
 const tableOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { AgentSkill, AgentSkillQuery } from '../../engine/types'
 import type { CodexHosts } from './appServer/hosts'
 
@@ -17,7 +18,7 @@ export async function listCodexSkills(
   hosts: CodexHosts,
   { workingDir, forceReload = false }: AgentSkillQuery,
 ): Promise<readonly AgentSkill[]> {
-  const { host, release } = await hosts.lease('models')
+  const { host, skillsOff, release } = await hosts.lease('models')
   try {
     const params = { cwds: [workingDir], forceReload }
     const { data } = await host.request<{ data: readonly { cwd: string; skills: readonly SkillRecord[] }[] }>(
@@ -27,7 +28,7 @@ export async function listCodexSkills(
     )
     const { skills = [] } = data.find(({ cwd }) => cwd === workingDir) ?? data[0] ?? {}
     return skills
-      .filter(isPaletteVisibleCodexSkill)
+      .filter((skill) => isPaletteVisibleCodexSkill(skill) && !skillsOff.includes(path.dirname(skill.path)))
       .map(({ name, description, path, scope }) => ({ name, description, path, source: SOURCES[scope] ?? 'user' }))
       .sort((a, b) => a.name.localeCompare(b.name))
   } finally {

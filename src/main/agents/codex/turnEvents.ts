@@ -57,8 +57,6 @@ export class TurnEvents {
   readonly #changes = new Map<string, readonly CodexFileChange[]>()
   /** Ends the turn in place of what Codex would try next. */
   #refusal: AgentErrorData | undefined
-  /** The model has begun to answer in this turn. */
-  #hasAnswered = false
   #idleTimer: NodeJS.Timeout | undefined
 
   constructor(options: TurnEventsOptions) {
@@ -93,8 +91,10 @@ export class TurnEvents {
     'item/reasoning/textDelta': (params, about) => this.#onDelta(params, about),
     'item/reasoning/summaryPartAdded': ({ itemId }) => this.#options.items.nextReasoningPart(String(itemId)),
     'serverRequest/resolved': ({ requestId }) => this.#options.onRequestResolved(requestId),
-    'thread/tokenUsage/updated': ({ tokenUsage }, { isMain, threadId }) =>
-      isMain ? this.#onUsage(tokenUsage as JsonRecord) : this.#onSubagentUsage(tokenUsage as JsonRecord, threadId),
+    'thread/tokenUsage/updated': ({ tokenUsage, turnId }, { isMain, threadId, connection }) =>
+      isMain
+        ? this.#onUsage(tokenUsage as JsonRecord, turnId === connection.turnId)
+        : this.#onSubagentUsage(tokenUsage as JsonRecord, threadId),
     'turn/started': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     'turn/completed': ({ turn }, about) => this.#onTurn(turn as CodexTurn, about),
     warning: ({ message }) => this.#options.log.debug('Codex warns', { message }),
@@ -117,7 +117,6 @@ export class TurnEvents {
   #onTurnStarted(turn: CodexTurn, connection: CodexThread): void {
     const { turns, onThreadWritten } = this.#options
     connection.turnId = turn.id
-    this.#hasAnswered = false
     clearTimeout(this.#idleTimer)
     onThreadWritten('begun')
     // Codex also begins turns by itself, for example for a goal.
@@ -147,7 +146,6 @@ export class TurnEvents {
       if (isComplete && turns.current) turns.current.isAnswered = true
       return
     }
-    if (isMain) this.#hasAnswered = true
     if (item.type === 'fileChange') this.#changes.set(item.id, item.changes ?? [])
     if (isMain && onItem(item, isComplete)) return
     if (isComplete) {
@@ -178,11 +176,11 @@ export class TurnEvents {
     emit('status', { status: SPEED_STATUS, isRunning: true, outputTokens, tokenSpeed })
   }
 
-  #onUsage(reported: JsonRecord): void {
+  #onUsage(reported: JsonRecord, isOfThisTurn: boolean): void {
     const { turns, emit } = this.#options
     const { total, last, modelContextWindow } = reported
     const turn = turns.current
-    const used = this.#usage.since(total as CodexTokenUsage, last as CodexTokenUsage, this.#hasAnswered)
+    const used = this.#usage.since(total as CodexTokenUsage, last as CodexTokenUsage, isOfThisTurn)
     if (!turn) return
     const contextWindow = typeof modelContextWindow === 'number' ? modelContextWindow : undefined
     const window = contextWindow && { contextWindow }

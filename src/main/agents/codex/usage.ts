@@ -6,13 +6,13 @@ export class CodexUsage {
   #total: CodexTokenUsage | undefined
 
   /**
-   * What has been used since the last report; nothing when that is nothing. The first report about a resumed thread may
-   * only repeat what was known, which is so when the model has not answered yet.
+   * What has been used since the last report; nothing when that is nothing. The first report about a resumed thread only
+   * repeats what was known, and is about the turn of that time.
    */
-  since(total: CodexTokenUsage, last: CodexTokenUsage, hasAnswered: boolean): TurnTokenUsage | undefined {
+  since(total: CodexTokenUsage, last: CodexTokenUsage, isOfThisTurn: boolean): TurnTokenUsage | undefined {
     const before = this.#total
     this.#total = total
-    if (!before) return hasAnswered ? toUsage((field) => last[field] ?? 0) : undefined
+    if (!before) return isOfThisTurn ? toUsage((field) => last[field] ?? 0) : undefined
     return toUsage((field) => Math.max(0, (total[field] ?? 0) - (before[field] ?? 0)))
   }
 

@@ -46,7 +46,7 @@ export function scanCustomizations(request: CustomizationRequest, homes: ScanHom
 
 function sourcesOf(engine: AgentKind, workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
   if (engine === 'claude-code') return buildClaudeSources(workingDirs, homes['claude-code'])
-  return engine === 'codex' ? buildCodexSources(workingDirs, homes) : buildPiSources(workingDirs, homes.user)
+  return engine === 'codex' ? buildCodexSources(workingDirs, homes) : buildPiSources(workingDirs, homes)
 }
 
 /** By way of links the same thing can lie in several places. The first is the one that counts in a folder. */

@@ -60,7 +60,7 @@ export function buildCodexSources(workingDirs: readonly string[], homes: ScanHom
   return [...ofUser, ...ofProjects]
 }
 
-export function buildPiSources(workingDirs: readonly string[], home: string): CustomizationSource[] {
+export function buildPiSources(workingDirs: readonly string[], homes: ScanHomes): CustomizationSource[] {
   const common = { engine: 'pi', kind: 'skill' } as const
   const ofProjects = wholePaths(workingDirs).flatMap((workingDir): CustomizationSource[] => {
     const folder = realPath(workingDir)
@@ -76,7 +76,8 @@ export function buildPiSources(workingDirs: readonly string[], home: string): Cu
       containWithin,
     }))
   })
-  return [{ ...common, scope: 'user', dir: path.join(home, '.agents/skills') }, ...ofProjects]
+  const ofUser = [path.join(homes.pi, 'skills'), path.join(homes.user, '.agents/skills')]
+  return [...ofUser.map((dir): CustomizationSource => ({ ...common, scope: 'user', dir })), ...ofProjects]
 }
 
 const wholePaths = (folders: readonly string[]) => [

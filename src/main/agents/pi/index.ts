@@ -25,6 +25,7 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
       runtimeRoot,
       packages: createApprovedPackages(runtimeRoot, log),
       findCustomizations: deps.findCustomizations,
+      findSkills: deps.findSkills,
       modelRoute: deps.modelProxy,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       environment: deps.environment,

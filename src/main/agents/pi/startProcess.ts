@@ -62,7 +62,7 @@ export async function startPiProcess(
   const added = request.isReview ? undefined : deps.packages
   const environment = await deps.environment()
   // It takes a moment, and never fails.
-  const offers = findOffers(deps.findCustomizations, request, environment, log)
+  const offers = findOffers(deps, request, environment, log)
   const program = await deps.program()
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
   let running = { providerId, model }

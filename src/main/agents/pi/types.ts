@@ -1,6 +1,7 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentAdapter, AgentStartOptions } from '../../engine/types'
 import type { ModelProxy } from '../../modelProxy'
+import type { FindSkills } from '../../skills/types'
 import type { ConnectTools } from '../../tools'
 import type { RegisterAgentProcess } from '../processes'
 import type { FolderTrust } from '../shared/folderTrust'
@@ -26,6 +27,7 @@ export interface PiAdapterOptions {
   readonly noteReviewed?: NoteReviewed
   /** Skills and subagents that are described for any agent. */
   readonly findCustomizations: FindCustomizations
+  readonly findSkills?: FindSkills
   /** What the user has added to pi. */
   readonly packages?: ApprovedPackages
   /** The models with their context windows, for the capability record. */

@@ -1,4 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type { AgentSessionHandle, RewindFilesResult, SessionTree } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
 import type { ModelChange } from './modelChange'
@@ -77,6 +78,10 @@ export abstract class HandleOperations {
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.ensureActive()
     await requireOperation('stopBackgroundTask', this.handle.stopBackgroundTask).call(this.handle, taskId)
+  }
+
+  async readTaskOutput(taskId: string): Promise<TaskOutput | null> {
+    return (await this.handle.readTaskOutput?.(taskId)) ?? null
   }
 
   async compactSession(instructions?: string): Promise<boolean> {

@@ -12,6 +12,7 @@ export {
   rebuildFts,
 } from './messageIndex'
 export { type MessageSearchRequest, messageSearchStatement, sessionConditions } from './messageSearch'
+export { IS_SPOKEN } from './spokenMessages'
 
 /** Every SQL function of ours. The triggers of the message index need them, so this comes first on a connection. */
 export function registerSqlFunctions(connection: Database): void {

@@ -1,4 +1,5 @@
 import { buildMatchExpression } from './matchExpression'
+import { IS_SPOKEN } from './spokenMessages'
 
 export interface MessageSearchRequest {
   readonly query: string
@@ -52,16 +53,13 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
   index.add('messages_fts.session_id NOT IN (SELECT value FROM json_each(?))', request.excludedSessionIds)
   index.add('messages_fts.role IN (SELECT value FROM json_each(?))', request.roles)
   if (sessions.sql) {
-    index.sql.push(`messages_fts.session_id IN (SELECT id FROM sessions WHERE ${sessions.sql})`)
+    index.sql.push(sessions.sql)
     index.params.push(...sessions.params)
   }
+  index.sql.push(IS_SPOKEN)
   index.add('messages.created_at >= ?', request.fromMs)
   index.add('messages.created_at <= ?', request.toMs)
-  if (request.excludeCleared) {
-    index.sql.push(
-      'messages.created_at > (SELECT coalesce(cleared_at, -1) FROM sessions WHERE id = messages.session_id)',
-    )
-  }
+  if (request.excludeCleared) index.sql.push('messages.created_at > coalesce(sessions.cleared_at, -1)')
   // CROSS JOIN keeps the order of the loops: newest match first, and done once the pool is full.
   return {
     sql: `
@@ -69,7 +67,9 @@ export function messageSearchStatement(request: MessageSearchRequest): Statement
         created_at AS createdAt, score
       FROM (
         SELECT messages.rowid AS message_rowid, -bm25(messages_fts) AS score
-        FROM messages_fts CROSS JOIN messages ON messages.id = messages_fts.message_id
+        FROM messages_fts
+          CROSS JOIN sessions ON sessions.id = messages_fts.session_id
+          CROSS JOIN messages ON messages.id = messages_fts.message_id
         WHERE ${index}
         ORDER BY messages_fts.rowid DESC LIMIT ?
       ) JOIN messages ON messages.rowid = message_rowid
@@ -86,12 +86,12 @@ type SessionScope = Pick<
 /** What holds of the rows of `sessions` that a search looks at. */
 export function sessionConditions(scope: SessionScope): Statement {
   const conditions = new Conditions()
-  conditions.add('status IN (SELECT value FROM json_each(?))', scope.sessionStatuses)
-  conditions.add('source IN (SELECT value FROM json_each(?))', scope.sessionSources)
-  conditions.add('working_dir IN (SELECT value FROM json_each(?))', scope.workingDirs)
-  conditions.add('agent_kind = ?', scope.agentKind)
-  conditions.add('max(updated_at, coalesce(user_send_at, 0)) >= ?', scope.activeSinceMs)
-  if (scope.excludeHidden) conditions.sql.push("hidden_at IS NULL AND orca_role IS NOT 'worker'")
+  conditions.add('sessions.status IN (SELECT value FROM json_each(?))', scope.sessionStatuses)
+  conditions.add('sessions.source IN (SELECT value FROM json_each(?))', scope.sessionSources)
+  conditions.add('sessions.working_dir IN (SELECT value FROM json_each(?))', scope.workingDirs)
+  conditions.add('sessions.agent_kind = ?', scope.agentKind)
+  conditions.add('max(sessions.updated_at, coalesce(sessions.user_send_at, 0)) >= ?', scope.activeSinceMs)
+  if (scope.excludeHidden) conditions.sql.push("sessions.hidden_at IS NULL AND sessions.orca_role IS NOT 'worker'")
   return { sql: `${conditions}`, params: conditions.params }
 }
 

@@ -2,6 +2,7 @@ import type { FoundMessage } from '@marnu/maker-shared/channels'
 import { SEARCHED_MESSAGE_ROLES } from '@marnu/maker-shared/messageRoles'
 import { requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { IS_SPOKEN } from '../../localDb'
 import { IS_OWN, PARENT, VISIBLE } from '../rows/messageQueries'
 
 const MAX_QUERY_CHARS = 256
@@ -23,6 +24,7 @@ export async function findInConversation(
        SELECT client_id AS clientId, count_matches(role, content, ?) AS count, created_at, rowid AS place
        FROM messages
        WHERE session_id = ? AND role IN (SELECT value FROM json_each(?)) AND ${VISIBLE}
+         AND ${IS_SPOKEN}
          AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
          AND ${parent === null ? IS_OWN : `${PARENT} = ?`}
      )

@@ -90,6 +90,7 @@ test('every place of a text in one conversation is found, as its reader sees it'
     created_at: 6,
   })
   addMessage(connection, 's', 'tool', { role: 'tool_result', content: 'parser', created_at: 6 })
+  addMessage(connection, 's', 'goOn', { content: 'parser', created_at: 6, agent_meta: '{"autoResume":{"attempt":1}}' })
   addMessage(connection, 's', 'within', { content: 'parser', created_at: 6, agent_meta: '{"parentToolUseId":"t1"}' })
   const answer = 'The **parser** and [the  parser](http://parser.example)\n```parser\nx\n```'
   addMessage(connection, 's', 'said', { role: 'assistant', content: answer, created_at: 7 })

@@ -17,6 +17,7 @@ import { adviceFor } from '../timeline'
 import styles from './Composer.module.css'
 import { ComposerBox, type ComposerBoxHandle } from './ComposerBox'
 import { ContinuationNotice } from './ContinuationNotice'
+import { GoalNotice } from './GoalNotice'
 import { usePredictedPrompt } from './promptPrediction'
 import { type ComposerMessage, createQueuedInput, draftOf } from './queuedInput'
 import { useCommandNotices } from './slashCommands/useCommandNotices'
@@ -88,6 +89,7 @@ function SessionComposer({ sessionId, box }: ComposerProps) {
   const controls = { settings: settings ?? undefined, onClosed: () => box.current?.focus() }
   return (
     <div className={styles.composer}>
+      <GoalNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <ContinuationNotice sessionId={sessionId} focusText={() => box.current?.focus()} />
       <WaitingInputs sessionId={sessionId} focusText={() => box.current?.focus()} />
       <ComposerBox

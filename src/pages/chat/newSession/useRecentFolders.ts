@@ -8,10 +8,13 @@ const log = createPageLogger('renderer/new-session')
 export function useRecentFolders(): readonly string[] | undefined {
   const [folders, setFolders] = useState<readonly string[]>()
   useEffect(() => {
-    hostBridge.localDb.recentWorkdirs.list().then(setFolders, (failure: unknown) => {
-      log.warn('the recent folders are unknown', failure)
-      setFolders([])
-    })
+    const load = () =>
+      void hostBridge.localDb.recentWorkdirs.list().then(setFolders, (failure: unknown) => {
+        log.warn('the recent folders are unknown', failure)
+        setFolders([])
+      })
+    load()
+    return hostBridge.localDb.recentWorkdirs.onChanged(load)
   }, [])
   return folders
 }

@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
-import { conversationVisits } from '../../stores/sessions/messagePlaces'
+import { awaitedPlaces, conversationVisits } from '../../stores/sessions/messagePlaces'
 import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
@@ -44,6 +44,8 @@ import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 /** The conversation of one session, or of one of its subagents, as the user reads it. */
 export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
   const visit = useStore(conversationVisits, (visits) => visits[sessionId] ?? 0)
+  const isAwaited = useStore(awaitedPlaces, (ids) => ids.has(sessionId))
+  if (isAwaited) return <div className={styles.frame} />
   return (
     <RecordContext value={sessionId}>
       <Timeline key={`${sessionId} ${visit}`} sessionId={sessionId} />

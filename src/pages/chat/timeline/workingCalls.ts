@@ -30,6 +30,6 @@ export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running'
     resultIsLaunchReceipt: isLaunchReceipt(call),
     resultIsError: isFailedCall(call),
   })
-  if (status === 'running' && !isTurnRunning) return faultOf(call)
+  if (status === 'running' && !isTurnRunning) return isLaunchReceipt(call) ? 'stopped' : faultOf(call)
   return status === 'completed' ? endedByUser(call) : status
 }

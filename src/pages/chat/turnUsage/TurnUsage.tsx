@@ -92,7 +92,10 @@ function SessionRows() {
           [t('spending.column.tokens'), formatTokens(total.tokens)],
           [t('usageDetails.cost'), formatEstimates(total.charged)],
           [t('spending.tile.covered'), formatEstimates(total.covered)],
-          [t('spending.noPrice'), total.unpricedTokens ? t('spending.tokens', { tokens: formatTokens(total.unpricedTokens) }) : undefined],
+          [
+            t('spending.noPrice'),
+            total.unpricedTokens ? t('spending.tokens', { tokens: formatTokens(total.unpricedTokens) }) : undefined,
+          ],
         ]}
       />
     </section>

@@ -1,5 +1,5 @@
-import { addRegionalMoney, type RegionalMoney, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { groupBy } from '@marnu/maker-shared/groupBy'
+import { addRegionalMoney, type RegionalMoney, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 
 interface TurnCosts {
   /** By currency. */

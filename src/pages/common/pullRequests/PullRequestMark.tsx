@@ -1,3 +1,4 @@
+import type { SessionPullRequest } from '@marnu/maker-shared/channels'
 import { useText } from '../../texts'
 import { openPullRequest } from './openPullRequest'
 import { describePullRequest, PullRequestIcon, usePullRequestStatus, usePullRequests } from './PullRequestIcon'
@@ -26,10 +27,15 @@ export function PullRequestMark({ sessionId }: { readonly sessionId: string }) {
   )
 }
 
+const MOST_IN_DETAILS = 5
+
 /** For the details of a session: what its line has no room for. */
 export function PullRequestDetails({ sessionId }: { readonly sessionId: string }) {
+  const all = usePullRequests(sessionId)
+  return all.slice(0, MOST_IN_DETAILS).map((one) => <PullRequestLine key={one.url} pullRequest={one} />)
+}
+
+function PullRequestLine({ pullRequest }: { readonly pullRequest: SessionPullRequest }) {
   const t = useText()
-  const [latest] = usePullRequests(sessionId)
-  const status = usePullRequestStatus(latest?.url)
-  return latest && <p>{describePullRequest(latest, status, t)}</p>
+  return <p>{describePullRequest(pullRequest, usePullRequestStatus(pullRequest.url), t)}</p>
 }

@@ -2,7 +2,7 @@ import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { GitBranch } from 'lucide-react'
-import { memo, type ReactNode, useEffect, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
 import { PullRequestMark } from '../../common/pullRequests'
 import type { SessionPhase } from '../../stores/sessions/sessionActivity'
 import { useText } from '../../texts'
@@ -37,10 +37,17 @@ interface SessionItemProps {
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { row, phase, age, isAgentShown, folder, tags = [], actions } = props
   const t = useText()
+  // Rows pass by quickly; few of them ever meet the pointer.
+  const [wasPointed, setPointed] = useState(false)
   return (
     <Tooltip text={<SessionDetails row={row} />} side="right">
       {/* What can be dragged is a group to a browser, and a group hides the row's name from screen readers. */}
-      <span role="presentation" className={styles.session} {...sessionDragHandle(row)}>
+      <span
+        role="presentation"
+        className={styles.session}
+        onPointerEnter={() => setPointed(true)}
+        {...sessionDragHandle(row)}
+      >
         {isAgentShown && <AgentStatusIcon vendor={row.agentKind} />}
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
@@ -50,11 +57,13 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         <span className={styles.trailing}>
           {phase ? <PhaseMark phase={phase} /> : <time dateTime={row.updatedAt}>{age}</time>}
         </span>
-        <span className={styles.actions}>
-          {actions.map((action) => (
-            <ActionButton key={action.label} action={action} row={row} />
-          ))}
-        </span>
+        {wasPointed && (
+          <span className={styles.actions}>
+            {actions.map((action) => (
+              <ActionButton key={action.label} action={action} row={row} />
+            ))}
+          </span>
+        )}
       </span>
     </Tooltip>
   )

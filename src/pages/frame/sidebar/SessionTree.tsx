@@ -105,8 +105,9 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
       const fold = { label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'), onSelect: () => open(item) }
       if (item.group.kind !== 'project') return [fold]
       const context = {
-        ...place(),
-        sessions: rows.filter((row) => isIn(item.group, row)),
+        navigate,
+        place,
+        sessions: () => rows.filter((row) => isIn(item.group, row)),
         rename: () => setRenamingKey(item.key),
         move: moveOf(item),
       }

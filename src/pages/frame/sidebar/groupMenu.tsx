@@ -7,14 +7,14 @@ import type { MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { arrangement } from './arrangement'
 import type { SessionGroup } from './groupSessions'
-import { archiveMany, selectBulkArchiveCandidates } from './manySessions'
+import { archiveMany, type ListPlace, selectBulkArchiveCandidates } from './manySessions'
 import { type Move, moveEntries } from './moveEntries'
 import { isAtWork, showFailure } from './useSessionActions'
 
 interface GroupMenuContext {
-  /** All sessions of the project, also those that the list doesn't show now. */
-  readonly sessions: SessionGroup['sessions']
-  readonly order: readonly string[]
+  /** All sessions of the project, also the pinned ones. Asked when they are needed: the menu is built with each row. */
+  readonly sessions: () => SessionGroup['sessions']
+  readonly place: () => ListPlace
   readonly navigate: NavigateFunction
   readonly rename: () => void
   readonly move: Move
@@ -23,7 +23,7 @@ interface GroupMenuContext {
 /** What can be done with a project. */
 export function projectMenu(group: SessionGroup, context: GroupMenuContext): readonly MenuEntry[] {
   const { key, isPinned, name } = group
-  const { sessions, navigate } = context
+  const { navigate } = context
   const hide = async (isHidden: boolean) => arrangement.hideProject(key, isHidden).catch(showFailure)
   return [
     {
@@ -52,7 +52,7 @@ export function projectMenu(group: SessionGroup, context: GroupMenuContext): rea
     {
       label: translate('arrangement.project.archive'),
       icon: <Archive size={14} />,
-      onSelect: () => void archiveProject(sessions, context),
+      onSelect: () => void archiveProject(context),
     },
     {
       label: translate('arrangement.project.hide'),
@@ -72,9 +72,9 @@ export function pinProject({ key, isPinned }: SessionGroup): void {
   arrangement.changePins({ kind: isPinned ? 'remove' : 'promote', entryId: key }).catch(showFailure)
 }
 
-async function archiveProject(sessions: SessionGroup['sessions'], place: GroupMenuContext): Promise<void> {
-  const { candidates, skippedPinned, skippedRunning } = selectBulkArchiveCandidates(sessions, isAtWork)
-  if (candidates.length) await archiveMany(candidates, place)
+async function archiveProject({ sessions, place }: GroupMenuContext): Promise<void> {
+  const { candidates, skippedPinned, skippedRunning } = selectBulkArchiveCandidates(sessions(), isAtWork)
+  if (candidates.length) await archiveMany(candidates, place())
   if (skippedPinned + skippedRunning) {
     notices.info(translate('arrangement.project.notArchived', { pinned: skippedPinned, working: skippedRunning }))
   }

@@ -15,14 +15,14 @@ const NAMED = 3
 
 type Rows = readonly SessionRow[]
 
-interface Place {
+export interface ListPlace {
   /** The ids as they stand in the list, to go on with the next when the open session leaves. */
   readonly order: readonly string[]
   readonly navigate: NavigateFunction
 }
 
 /** Puts sessions away, after one question when some of them still work. True when the user was sure. */
-export async function archiveMany(rows: Rows, place: Place): Promise<boolean> {
+export async function archiveMany(rows: Rows, place: ListPlace): Promise<boolean> {
   const working = rows.filter(({ id }) => isAtWork(id))
   const isSure =
     !working.length ||
@@ -49,7 +49,7 @@ export async function archiveMany(rows: Rows, place: Place): Promise<boolean> {
 }
 
 /** Deletes for good, after one question that says how many and which of them still work. True when the user was sure. */
-export async function deleteMany(list: SessionListStore, rows: Rows, place: Place): Promise<boolean> {
+export async function deleteMany(list: SessionListStore, rows: Rows, place: ListPlace): Promise<boolean> {
   const working = rows.filter(({ id }) => isAtWork(id))
   const hasWorktree = rows.some(({ workingDir }) => managedWorktreePlace(workingDir))
   const isSure = await confirm({
@@ -91,7 +91,7 @@ async function changeAll(list: SessionListStore, rows: Rows, status: SessionStat
 }
 
 /** Goes on with another session when the open one is among these. The answer comes back to it. */
-function leave(rows: Rows, { order, navigate }: Place): () => void {
+function leave(rows: Rows, { order, navigate }: ListPlace): () => void {
   const ids = new Set(rows.map(({ id }) => id))
   const selection = chatSelection.getSnapshot()
   const openId = selection?.kind === 'session' && ids.has(selection.sessionId) ? selection.sessionId : null

@@ -1,3 +1,4 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { hostBridge } from '../../host'
 import { Store } from '../../ui/Store'
 import { sessionStore } from '.'
@@ -15,17 +16,34 @@ class Visits extends Store<Readonly<Record<string, number>>> {
 /** By session: rises when its open conversation has to begin anew, at another place. */
 export const conversationVisits = new Visits({})
 
+class AwaitedPlaces extends Store<ReadonlySet<string>> {
+  /** The answer ends it. */
+  readonly add = (sessionId: string): (() => void) => {
+    this.replace(new Set(this.getSnapshot()).add(sessionId))
+    return () => this.replace(new Set([...this.getSnapshot()].filter((id) => id !== sessionId)))
+  }
+}
+
+/** Sessions that open at a place which is still being read. Their end would only flash up. */
+export const awaitedPlaces = new AwaitedPlaces(new Set())
+
 /** Changes with each message that the reader wants to see. */
 let latestWish = 0
 
 /** Shows the session, or the subagent that said it, from this message on. False when it can't be reached. */
 export async function showMessage(sessionId: string, clientId: string): Promise<boolean> {
   const wish = ++latestWish
-  const [message] = await hostBridge.localDb.messages.getMany(sessionId, [clientId]).catch(() => [])
-  const recordId = message ? recordIdOfMessage(sessionId, message) : sessionId
-  const release = sessionStore.activate(recordId)
+  const ends = sessionStore.isViewed(sessionId) ? [] : [awaitedPlaces.add(sessionId)]
+  ends.push(sessionStore.activate(sessionId))
   try {
-    const isThere = await sessionStore.reveal(recordId, clientId)
+    let recordId = sessionId
+    let isThere = await sessionStore.reveal(sessionId, clientId)
+    const message = isThere ? undefined : await readMessage(sessionId, clientId)
+    if (message?.parentToolUseId) {
+      recordId = recordIdOfMessage(sessionId, message)
+      ends.push(sessionStore.activate(recordId))
+      isThere = await sessionStore.reveal(recordId, clientId)
+    }
     // The reader has gone on to another one.
     if (wish !== latestWish) return true
     if (!isThere) return false
@@ -36,8 +54,13 @@ export async function showMessage(sessionId: string, clientId: string): Promise<
     else taskFocus.close(sessionId)
     return true
   } finally {
-    release()
+    for (const end of ends) end()
   }
+}
+
+async function readMessage(sessionId: string, clientId: string): Promise<SessionMessage | undefined> {
+  const [message] = await hostBridge.localDb.messages.getMany(sessionId, [clientId]).catch(() => [])
+  return message
 }
 
 /** Takes the reader back to where they left a conversation of which no more than the end was kept. */

@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import type { JsonRecord } from '@marnu/maker-shared/records'
 import type { Logger } from '../../../foundation/types'
 import type { UsageReport } from '../../../providers'
+import type { OfferedSkill } from '../../../skills/types'
 import type { Environment } from '../../environment'
 import type { AgentDeps } from '../../types'
 import { markOfLogin } from '../credentials'
@@ -23,6 +24,8 @@ export interface HostLease {
   readonly host: AppServerHost
   /** What the user has set in their own home, for a thread that runs in another one. */
   readonly userSettings: JsonRecord
+  /** The folders of skills that no thread gets. */
+  readonly skillsOff: readonly string[]
   /** The user has logged in or out since the process began. */
   isOutdated(): boolean
   /** OpenAI has refused the login. */
@@ -48,7 +51,9 @@ export interface CodexHosts {
   dispose(): Promise<void>
 }
 
-export interface CodexHostsOptions extends Pick<AgentDeps, 'environment' | 'networkEnvironment' | 'registerProcess'> {
+export interface CodexHostsOptions
+  extends Pick<AgentDeps, 'environment' | 'networkEnvironment' | 'registerProcess'>,
+    Partial<Pick<AgentDeps, 'findSkills'>> {
   readonly binary: () => Promise<string>
   readonly homes: CodexHomes
   readonly log: Logger
@@ -71,9 +76,20 @@ interface Entry {
   readonly key: HostKey
   readonly host: AppServerHost
   leases: number
+  /** The folders of those that it was told of. */
+  skills?: string
   /** Of the login that the process began with. */
   login?: string | undefined
   idleTimer?: NodeJS.Timeout
+}
+
+/** Codex finds them beside those of the user. Nothing is written into the user's folders. */
+async function offerSkills(entry: Entry, skills: readonly OfferedSkill[]): Promise<void> {
+  const extraRoots = skills.map(({ folder }) => folder)
+  const told = extraRoots.join('\n')
+  if (entry.skills === told) return
+  await entry.host.request('skills/extraRoots/set', { extraRoots })
+  entry.skills = told
 }
 
 export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
@@ -168,9 +184,12 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       }
       try {
         await entry.host.ensureStarted()
+        const skills = await options.findSkills?.()
+        if (skills) await offerSkills(entry, skills.skills)
         return {
           host: entry.host,
           userSettings,
+          skillsOff: skills?.switchedOff ?? [],
           release,
           isOutdated: () => current.get(key) !== entry || hasOldLogin(entry, home),
           noteLoginRefused(reason) {

@@ -1,8 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { OfferedSkill } from '../../../skills/types'
 import { isWithin, realPathWithin } from '../../customizations/files'
 import { projectRoot } from '../../customizations/sources'
 import type { CustomizationItem, CustomizationItems } from '../../customizations/types'
+import { realPath } from '../../shared/folderRoots'
 
 /** pi tells its model of each. */
 const MAX_SKILLS = 200
@@ -20,21 +22,40 @@ interface SkillPlaces {
   readonly ownFolder: string
   /** The project may bring some along. */
   readonly isTrusted: boolean
+  /** Those of the app. */
+  readonly skills?: readonly OfferedSkill[]
+  /** The folders of those that no agent gets. */
+  readonly switchedOff?: readonly string[]
 }
 
-/** pi finds its own skills by itself. It gets those of the other agents, too. */
-export function skillsFor({ items, errors }: CustomizationItems, { ownFolder, isTrusted }: SkillPlaces): PiSkills {
-  const offered = items.filter((item) => item.kind === 'skill' && (isTrusted || !isOfProject(item)))
-  const skills = offered.filter(staysInside).slice(0, MAX_SKILLS)
+/** pi finds its own skills by itself. It gets those of the app and of the other agents, too. */
+export function skillsFor(
+  { items, errors }: CustomizationItems,
+  { ownFolder, isTrusted, skills: ofApp = [], switchedOff = [] }: SkillPlaces,
+): PiSkills {
+  const isOff = (item: CustomizationItem) => switchedOff.includes(realPath(folderOf(item)))
+  const isOwn = (item: CustomizationItem) => isWithin(ownFolder, item.mdPath)
+  const known = items.filter((item) => item.kind === 'skill' && (isTrusted || !isOfProject(item)))
+  const offered = known.filter((item) => !isOff(item))
+  const found = offered.filter(staysInside).slice(0, MAX_SKILLS)
   // pi would follow a link out of the project, so it may not look there by itself.
   const leadsOut = errors.some(({ engine, reason }) => engine === 'pi' && reason === 'outside')
-  const mustNotLook = isTrusted && (leadsOut || offered.some((item) => item.engine === 'pi' && !staysInside(item)))
-  const given = skills.filter(({ engine }) => mustNotLook || engine !== 'pi').map(({ mdPath }) => mdPath)
-  const own = fs.existsSync(ownFolder) ? [ownFolder] : []
-  const projectFolders = skills.filter(isOfProject).map(folderOf)
+  const mustNotLook =
+    known.some((item) => item.engine === 'pi' && !isOwn(item) && isOff(item)) ||
+    (isTrusted && (leadsOut || offered.some((item) => item.engine === 'pi' && !staysInside(item))))
+  // As a whole it brings more than its folders.
+  const own = fs.existsSync(ownFolder) && !known.some((item) => isOwn(item) && isOff(item)) ? [ownFolder] : []
+  const given = found
+    .filter((item) => (isOwn(item) ? !own.length : mustNotLook || item.engine !== 'pi'))
+    .map(({ mdPath }) => mdPath)
+  const appFolders = ofApp.map(({ folder }) => folder)
+  const projectFolders = found.filter(isOfProject).map(folderOf)
   return {
-    args: [...(mustNotLook ? ['--no-skills'] : []), ...[...own, ...given].flatMap((place) => ['--skill', place])],
-    folders: [...own, ...skills.map(folderOf)],
+    args: [
+      ...(mustNotLook ? ['--no-skills'] : []),
+      ...[...own, ...given, ...appFolders].flatMap((place) => ['--skill', place]),
+    ],
+    folders: [...own, ...found.map(folderOf), ...appFolders],
     isOfProject: (file) => projectFolders.some((folder) => isWithin(folder, file)),
   }
 }

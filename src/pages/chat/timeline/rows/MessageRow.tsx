@@ -1,6 +1,7 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { isReviewFollowUp, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
+import { GOAL_TRIGGER } from '@marnu/maker-shared/goals'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { memo, useContext, useMemo } from 'react'
@@ -39,6 +40,7 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       if (isReviewFollowUp(message)) return <ReviewFollowUp />
       // The line above it says the same.
       if (message.agentMeta?.originalSyntheticTrigger === CONTEXT_OVERFLOW_REASON) return null
+      if (message.agentMeta?.originalSyntheticTrigger === GOAL_TRIGGER) return <Divider textKey="goals.divider" />
       if (message.agentMeta?.autoResume) return <Divider textKey="composer.continuation.done" />
       return <UserMessage message={message} />
     case TASK_PROMPT_ROLE:
@@ -138,6 +140,7 @@ const BOUNDARIES: Readonly<Record<string, DividerText>> = {
 
 type DividerText =
   | 'composer.continuation.done'
+  | 'goals.divider'
   | 'chat.continuedWith'
   | 'chat.switchedAgent'
   | 'chat.compacted'

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { startApp } from './support/app'
+import { openSession, say, transcript } from './support/conversation'
+import { modelServer } from './support/modelServer'
+
+const SHOTS = process.env.SHOTS
+
+test('a session works on by itself until its goal is reached', async () => {
+  const answers = ['Half of it is done.', 'Nearly there.', 'All tests pass, I ran them. GOAL_REACHED']
+  const model = await modelServer([
+    { user: /The user has set a goal.*All tests pass/s, answer: { text: answers[0], delayMs: 300 } },
+    { user: /Go on towards the goal/, times: 1, answer: { text: ['Nearly ', 'there.'], delayMs: 2000 } },
+    { user: /Go on towards the goal/, answer: { text: answers[2] } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, '/goal All tests pass')
+  const goal = page.getByRole('region', { name: 'Goal' })
+  await goal.getByText('Works towards a goal, turn 2 of 50').waitFor({ timeout: 60_000 })
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/goalRunning.png` })
+  await goal.getByText('Goal reached').waitFor({ timeout: 60_000 })
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/goalReached.png` })
+  const said = (await transcript(page)).filter(({ role }) => role === 'assistant')
+  expect(said.map(({ content }) => content)).toEqual(answers)
+  await page.getByRole('treeitem', { name: 'All tests pass' }).waitFor()
+  await page.getByRole('log').getByText('Works towards its goal').first().waitFor()
+  await goal.getByRole('button', { name: 'Close' }).click()
+  await goal.waitFor({ state: 'detached' })
+  await model.close()
+})

@@ -1,0 +1,31 @@
+import path from 'node:path'
+import { skillChannels } from '@marnu/maker-shared/channels'
+import { createLogger } from '../foundation/logger'
+import type { Core } from './core'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** The skills that the app gives to all agents. They load with the first conversation. */
+export function connectSkills(core: Core, { agents, sessionHost }: Sessions): void {
+  const { shell, router, userDataDir } = core
+  const skills = createOnDemand(core)('skills', skillChannels, async () => {
+    const { createSkills } = await import('../skills')
+    return createSkills({
+      router,
+      userDataDir,
+      shipped: path.join(shell.paths.app, 'resources/skills'),
+      async findOthers(workingDirs) {
+        return (await agents.findCustomizations({ workingDirs, kinds: ['skill'] })).items
+      },
+      async terminalFolders() {
+        const homes = await agents.homes()
+        return [path.join(homes['claude-code'], 'skills'), path.join(homes.user, '.agents/skills')]
+      },
+      onChanged() {
+        for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
+      },
+      log: createLogger('skills'),
+    })
+  })
+  agents.appSkills.set(async () => (await skills()).find())
+}

@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createGoals, type Goals } from '.'
+
+const session = { id: 's', agentKind: 'claude-code' } as const
+const done = { kind: 'done', turnGeneration: 1, sessionInstanceId: 'i' } as const
+
+let database: TestDatabase
+let goals: Goals
+let verdicts: string[]
+let isBusy: boolean
+const enqueue = vi.fn()
+const handlers: Record<string, (...args: never[]) => unknown> = {}
+
+beforeEach(async () => {
+  database = await createTestDatabase()
+  await database.client.exec("INSERT INTO sessions (id, title, created_at, updated_at) VALUES ('s', '', 1, 1)")
+  verdicts = []
+  isBusy = false
+  enqueue.mockClear()
+  goals = createGoals({
+    router: {
+      serve(_, { goals }: never) {
+        Object.assign(handlers, goals)
+        return () => {}
+      },
+    },
+    captureOwner: () => ({ db: database.client, isCurrent: () => true, push: () => {} }),
+    coordinator: {
+      enqueue,
+      ensureQueueRestored: async () => true,
+      shouldQueueNewTurn: () => isBusy,
+      getProjection: () => ({}),
+      stop: async () => {},
+      resume: () => {},
+    } as never,
+    inputRecords: { readCreateOptions: async () => ({ model: 'm' }) as never },
+    whenStored: async () => {},
+    async requestText({ accepts }) {
+      const goal_status = verdicts.shift()
+      const text = `Well: ${JSON.stringify({ goal_status, reason: `it is ${goal_status}` })}`
+      const answer = { ok: true, text, providerId: 'p', model: 'm' } as const
+      return accepts?.(text) ? answer : ({ ok: false } as never)
+    },
+  })
+})
+afterEach(() => database.close())
+
+const state = () => handlers.get?.(...([undefined, 's'] as never[])) as Promise<{ status: string; turnsUsed: number }>
+const ask = (what: string) => handlers[what]?.(...([undefined, 's'] as never[]))
+
+async function endTurns(...judged: string[]): Promise<void> {
+  for (const verdict of judged) {
+    verdicts.push(verdict)
+    await goals.noteTurnEnd(session, done)
+  }
+}
+
+test.each([
+  [{}, ['continue', 'complete'], 'complete'],
+  [{}, ['continue', 'blocked'], 'blocked'],
+  [{ maxTurns: 2 }, ['continue', 'continue'], 'exhausted'],
+  [{ maxTurns: 1 }, ['complete'], 'complete'],
+  [{ noProgressLimit: 2 }, ['no_progress', 'continue', 'no_progress', 'no_progress'], 'exhausted'],
+  [{}, ['nonsense', 'continue'], 'active'],
+])('with %j and the verdicts %j the goal ends as %s', async (limits, judged, status) => {
+  await goals.set('s', { objective: 'All tests pass', ...limits })
+  await endTurns(...judged)
+  expect(await state()).toMatchObject({ status, turnsUsed: judged.length })
+  // One to begin with, and one behind each turn that was not the last.
+  expect(enqueue).toHaveBeenCalledTimes(judged.length + (status === 'active' ? 1 : 0))
+})
+
+test('who pauses while a turn is judged has the last word, and goes on from there', async () => {
+  await goals.set('s', { objective: 'All tests pass' })
+  verdicts.push('continue')
+  const ended = goals.noteTurnEnd(session, done)
+  await ask('pause')
+  await ended
+  expect(await state()).toMatchObject({ status: 'paused' })
+  expect(enqueue).toHaveBeenCalledTimes(1)
+  await ask('resume')
+  expect(enqueue).toHaveBeenCalledTimes(2)
+})
+
+test('a stopped turn pauses the goal and a failed one waits for the user', async () => {
+  await goals.set('s', { objective: 'All tests pass' })
+  await goals.noteTurnEnd(session, { ...done, kind: 'error', message: 'no credit' })
+  expect(await state()).toMatchObject({ status: 'blocked', lastReason: 'no credit' })
+  await ask('resume')
+  await goals.noteTurnEnd(session, { ...done, kind: 'cancelled' })
+  expect(await state()).toMatchObject({ status: 'paused' })
+})
+
+test('after a restart the session goes on, but not past what waits already', async () => {
+  await goals.set('s', { objective: 'All tests pass' })
+  isBusy = true
+  await goals.goOn()
+  expect(enqueue).toHaveBeenCalledTimes(1)
+  isBusy = false
+  await goals.goOn()
+  expect(enqueue).toHaveBeenCalledTimes(2)
+})

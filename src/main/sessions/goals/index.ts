@@ -1,0 +1,184 @@
+import { goalChannels } from '@marnu/maker-shared/channels'
+import type { GoalLimits, GoalState } from '@marnu/maker-shared/goals'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { InputCoordinator, InputRecords, LiveSession, TurnOutcome } from '../../engine'
+import { requireInteger, requireObject, requireString } from '../../foundation/arguments'
+import { errorText } from '../../foundation/errorCode'
+import { createLogger } from '../../foundation/logger'
+import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
+import type { Router } from '../../foundation/router'
+import type { RequestText } from '../../providers'
+import { readSaid } from '../rows/said'
+import { createGoalInput } from './continuation'
+import { judgeGoal } from './judge'
+import { changeGoal, deleteGoal, type GoalChange, insertGoal, listActiveGoals, readGoal, readTurnTokens } from './store'
+
+/** Nobody means to leave a session alone for ever. */
+const USUAL_MAX_TURNS = 50
+const USUAL_NO_PROGRESS = 3
+
+export interface GoalsOptions {
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
+  readonly coordinator: Pick<
+    InputCoordinator,
+    'enqueue' | 'getProjection' | 'ensureQueueRestored' | 'stop' | 'shouldQueueNewTurn' | 'resume'
+  >
+  readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
+  readonly whenStored: () => Promise<void>
+  readonly requestText: RequestText
+}
+
+export interface Goals {
+  /** Answers once the session is on its way. */
+  set(sessionId: string, goal: GoalLimits & { readonly objective: string }): Promise<GoalState>
+  noteTurnEnd(session: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome): Promise<void>
+  /** Sessions go on where the last run of the app left them. */
+  goOn(): Promise<void>
+  forget(sessionId: string): Promise<void>
+  dispose(): void
+}
+
+/** Lets sessions work on by themselves until a goal is reached, or one of its limits. */
+export function createGoals(options: GoalsOptions): Goals {
+  const { router, captureOwner, coordinator, inputRecords, whenStored, requestText } = options
+  const log = createLogger('goals')
+
+  const tell = async (owner: OwnerWork, sessionId: string) =>
+    owner.push(goalChannels.goals.onChanged, { sessionId, goal: await readGoal(owner.db, sessionId) })
+
+  async function change(owner: OwnerWork, goal: GoalState, changed: GoalChange): Promise<boolean> {
+    const isChanged = await changeGoal(owner.db, goal, changed, Date.now())
+    if (isChanged) await tell(owner, goal.sessionId)
+    return isChanged
+  }
+
+  /** What the user has said meanwhile comes first: its turn leads back here. */
+  async function sendNext(owner: OwnerWork, sessionId: string): Promise<void> {
+    await coordinator.ensureQueueRestored(sessionId)
+    const [goal, createOpts] = await Promise.all([
+      readGoal(owner.db, sessionId),
+      inputRecords.readCreateOptions(sessionId),
+    ])
+    if (goal?.status !== 'active' || !createOpts || !owner.isCurrent()) return
+    if (coordinator.shouldQueueNewTurn(sessionId)) return
+    coordinator.enqueue(sessionId, createGoalInput(goal, createOpts))
+  }
+
+  async function noteTurnEnd({ id, agentKind }: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome) {
+    // It goes on by itself: this was no end.
+    if (outcome.willResume) return
+    const owner = captureOwner()
+    const goal = await readGoal(owner.db, id)
+    if (goal?.status !== 'active') return
+    if (outcome.kind === 'cancelled')
+      return void change(owner, goal, { status: 'paused', lastReason: 'stopped by user' })
+    if (outcome.kind === 'error') {
+      return void change(owner, goal, { status: 'blocked', lastReason: outcome.message ?? 'the turn failed' })
+    }
+    await whenStored()
+    const [said, tokens, createOpts] = await Promise.all([
+      readSaid(owner.db, id),
+      readTurnTokens(owner.db, id),
+      inputRecords.readCreateOptions(id),
+    ])
+    const answer = said.findLast(({ role }) => role === 'assistant')?.text ?? ''
+    const session = createOpts && { agentKind, providerId: createOpts.providerId ?? null, model: createOpts.model }
+    const { status, reason } = await judgeGoal(requestText, {
+      objective: goal.objective,
+      answer,
+      session: session ?? undefined,
+    })
+    const used = {
+      turnsUsed: goal.turnsUsed + 1,
+      tokensUsed: goal.tokensUsed + tokens,
+      noProgressStreak: status === 'no_progress' ? goal.noProgressStreak + 1 : 0,
+    }
+    const isOver =
+      used.turnsUsed >= (goal.maxTurns ?? Number.POSITIVE_INFINITY) ||
+      used.tokensUsed >= (goal.budgetTokens ?? Number.POSITIVE_INFINITY) ||
+      used.noProgressStreak >= (goal.noProgressLimit ?? Number.POSITIVE_INFINITY)
+    const next = status === 'complete' || status === 'blocked' ? status : isOver ? 'exhausted' : 'active'
+    const isCurrent = await change(owner, goal, { ...used, status: next, lastReason: reason || null })
+    if (isCurrent && next === 'active') await sendNext(owner, id)
+  }
+
+  async function set(sessionId: string, goal: GoalLimits & { readonly objective: string }): Promise<GoalState> {
+    const owner = captureOwner()
+    const before = await readGoal(owner.db, sessionId)
+    if (before?.status === 'active') throwIpcError('GOAL_ALREADY_ACTIVE', 'this session works towards a goal already')
+    const limits = { maxTurns: USUAL_MAX_TURNS, noProgressLimit: USUAL_NO_PROGRESS }
+    await insertGoal(owner.db, sessionId, { ...limits, ...goal }, Date.now())
+    await tell(owner, sessionId)
+    const [stored, createOpts] = await Promise.all([
+      readGoal(owner.db, sessionId),
+      inputRecords.readCreateOptions(sessionId),
+    ])
+    if (!stored || !createOpts) return throwIpcError('GOAL_NOT_FOUND', 'the session is gone')
+    // It waits its turn, behind a running one and behind the command that sets the goal.
+    coordinator.enqueue(sessionId, createGoalInput(stored, createOpts))
+    return stored
+  }
+
+  async function requireGoal(owner: OwnerWork, sessionId: string): Promise<GoalState> {
+    return (await readGoal(owner.db, sessionId)) ?? throwIpcError('GOAL_NOT_FOUND', 'this session has no goal')
+  }
+
+  async function stopOwnTurn(sessionId: string): Promise<void> {
+    const { activeClientId } = coordinator.getProjection(sessionId)
+    if (activeClientId) await coordinator.stop(sessionId)
+  }
+
+  const idOf = (value: unknown) => requireString(value, 'sessionId')
+  const stopServing = router.serve(goalChannels, {
+    goals: {
+      get: (_, id) => readGoal(captureOwner().db, idOf(id)),
+      set: (_, id, value) => set(idOf(id), parseGoal(value)),
+      async pause(_, id) {
+        const owner = captureOwner()
+        const goal = await requireGoal(owner, idOf(id))
+        if (goal.status === 'active') await change(owner, goal, { status: 'paused', lastReason: 'paused by user' })
+      },
+      async resume(_, id) {
+        const owner = captureOwner()
+        const goal = await requireGoal(owner, idOf(id))
+        if (goal.status === 'active') return
+        await change(owner, goal, { status: 'active', lastReason: goal.lastReason, noProgressStreak: 0, turnsUsed: 0 })
+        // The user's word counts for what a stop has left waiting, too.
+        coordinator.resume(goal.sessionId)
+        await sendNext(owner, goal.sessionId)
+      },
+      async clear(_, id) {
+        const owner = captureOwner()
+        const goal = await requireGoal(owner, idOf(id))
+        await deleteGoal(owner.db, goal.sessionId)
+        await tell(owner, goal.sessionId)
+        if (goal.status === 'active') await stopOwnTurn(goal.sessionId)
+      },
+    },
+  })
+
+  return {
+    set,
+    noteTurnEnd,
+    async goOn() {
+      const owner = captureOwner()
+      for (const { sessionId } of await listActiveGoals(owner.db)) {
+        await sendNext(owner, sessionId).catch((error) =>
+          log.warn('a session does not go on towards its goal', { sessionId, error: errorText(error) }),
+        )
+      }
+    },
+    forget: (sessionId) => deleteGoal(captureOwner().db, sessionId),
+    dispose: stopServing,
+  }
+}
+
+function parseGoal(value: unknown) {
+  const given = requireObject(value, 'goal')
+  const objective = requireString(given.objective, 'objective', { maxLength: 20_000 }).trim()
+  if (!objective) throwIpcError('INVALID_PARAMS', 'objective must not be empty')
+  const limit = (name: 'maxTurns' | 'budgetTokens' | 'noProgressLimit') =>
+    given[name] == null ? {} : { [name]: requireInteger(given[name], name, { min: 1 }) }
+  return { objective, ...limit('maxTurns'), ...limit('budgetTokens'), ...limit('noProgressLimit') }
+}

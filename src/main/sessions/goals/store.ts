@@ -1,0 +1,63 @@
+import type { GoalLimits, GoalState, GoalStatus } from '@marnu/maker-shared/goals'
+import type { OwnerWork } from '../../foundation/ownerWork'
+
+const COLUMNS = `session_id AS sessionId, objective, status, budget_tokens AS budgetTokens, max_turns AS maxTurns,
+  no_progress_limit AS noProgressLimit, turns_used AS turnsUsed, tokens_used AS tokensUsed,
+  no_progress_streak AS noProgressStreak, last_reason AS lastReason, started_at AS startedAt, updated_at AS updatedAt`
+
+type Db = OwnerWork['db']
+
+export async function readGoal(db: Db, sessionId: string): Promise<GoalState | null> {
+  const goal = `SELECT ${COLUMNS} FROM session_goals WHERE session_id = ?`
+  return (await db.queryOne<GoalState>(goal, [sessionId])) ?? null
+}
+
+export function listActiveGoals(db: Db): Promise<readonly GoalState[]> {
+  return db.query<GoalState>(`SELECT ${COLUMNS} FROM session_goals WHERE status = 'active'`)
+}
+
+export async function insertGoal(
+  db: Db,
+  sessionId: string,
+  { objective, ...limits }: GoalLimits & { readonly objective: string },
+  now: number,
+): Promise<void> {
+  const { budgetTokens = null, maxTurns = null, noProgressLimit = null } = limits
+  await db.exec(
+    `INSERT OR REPLACE INTO session_goals
+       (session_id, objective, status, budget_tokens, max_turns, no_progress_limit, agent_kind, started_at, updated_at)
+     VALUES (?, ?, 'active', ?, ?, ?, coalesce((SELECT agent_kind FROM sessions WHERE id = ?), 'cc'), ?, ?)`,
+    [sessionId, objective, budgetTokens, maxTurns, noProgressLimit, sessionId, now, now],
+  )
+}
+
+export type GoalChange = Partial<Pick<GoalState, 'turnsUsed' | 'tokensUsed' | 'noProgressStreak'>> & {
+  readonly status: GoalStatus
+  readonly lastReason: string | null
+}
+
+/** Only while the goal is still in the expected state: who paused it meanwhile has the last word. */
+export async function changeGoal(db: Db, goal: GoalState, change: GoalChange, now: number): Promise<boolean> {
+  const { turnsUsed = goal.turnsUsed, tokensUsed = goal.tokensUsed } = change
+  const { noProgressStreak = goal.noProgressStreak, status, lastReason } = change
+  const { changes } = await db.exec(
+    `UPDATE session_goals SET status = ?, last_reason = ?, turns_used = ?, tokens_used = ?, no_progress_streak = ?,
+       updated_at = ? WHERE session_id = ? AND status = ? AND started_at = ?`,
+    [status, lastReason, turnsUsed, tokensUsed, noProgressStreak, now, goal.sessionId, goal.status, goal.startedAt],
+  )
+  return changes > 0
+}
+
+export async function deleteGoal(db: Db, sessionId: string): Promise<void> {
+  await db.exec('DELETE FROM session_goals WHERE session_id = ?', [sessionId])
+}
+
+/** Of the latest turn. */
+export async function readTurnTokens(db: Db, sessionId: string): Promise<number> {
+  const row = await db.queryOne<{ tokens: number | null }>(
+    `SELECT json_extract(agent_meta, '$.turnUsageDetails.totalTokens') AS tokens FROM messages
+     WHERE session_id = ? AND agent_meta LIKE '%turnUsageDetails%' ORDER BY created_at DESC LIMIT 1`,
+    [sessionId],
+  )
+  return typeof row?.tokens === 'number' ? row.tokens : 0
+}

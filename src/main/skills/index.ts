@@ -1,0 +1,200 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { type Customization, type SkillDraft, type SkillResult, skillChannels } from '@marnu/maker-shared/channels'
+import { groupBy } from '@marnu/maker-shared/groupBy'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { requireBoolean, requireObject, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import type { Router } from '../foundation/router'
+import type { Logger } from '../foundation/types'
+import { SkillActivation } from './activation'
+import { placeBuiltInSkills } from './builtIn'
+import { KeptSkills } from './kept'
+import { listSkills } from './list'
+import { readPackage, readSkillText, wishesOf } from './package'
+import { skillPlaces } from './places'
+import { preparePlugin } from './plugin'
+import { refusalOf } from './refusal'
+import type { FindSkills, OfferedSkill, SkillOffer } from './types'
+
+export interface SkillsOptions {
+  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly userDataDir: string
+  /** The skills that come with the app. */
+  readonly shipped: string
+  /** The skills that the agents find by themselves, those of the user and of these folders. */
+  readonly findOthers: (workingDirs: readonly string[]) => Promise<readonly Customization[]>
+  /** Where they look for the user's when they run in a terminal. */
+  readonly terminalFolders: () => Promise<readonly string[]>
+  /** Agents learn of their skills when their process starts. */
+  readonly onChanged: () => void
+  readonly log: Logger
+}
+
+export interface Skills {
+  readonly find: FindSkills
+  dispose(): void
+}
+
+const MAX_FOLDERS = 100
+
+/** The skills that the app keeps for all agents, and which of all skills are switched off. */
+export async function createSkills(options: SkillsOptions): Promise<Skills> {
+  const { router, userDataDir, shipped, log } = options
+  const places = skillPlaces(userDataDir)
+  const activation = new SkillActivation(places, log)
+  const shippedNames = await fs.readdir(shipped)
+  const kept = new KeptSkills({
+    ...options,
+    places,
+    activation,
+    isReserved: async (name) => shippedNames.includes(name),
+  })
+  const builtIn = await placeBuiltInSkills(shipped, places.builtIn)
+  // The skills that are whole serve all the same.
+  await kept.repair().catch((error) => log.warn('unfinished changes of skills stay', { error: errorText(error) }))
+  /** By key: every path by which the last look has found a skill. */
+  const found = new Map<string, readonly string[]>()
+
+  /** Nothing when it has just gone. */
+  async function describe(folder: string) {
+    try {
+      return await readSkillText(folder)
+    } catch (error) {
+      log.warn('a skill could not be read', { folder, error: errorText(error) })
+      return undefined
+    }
+  }
+
+  async function listOwn() {
+    const folders = [
+      ...shippedNames.map((name) => ({ name, folder: path.join(builtIn, name), origin: 'built-in' as const })),
+      ...(await kept.names()).map((name) => ({ name, folder: kept.folderOf(name), origin: 'app' as const })),
+    ]
+    const described = folders.map(async (place) => {
+      const skill = await describe(place.folder)
+      return skill ? [{ ...place, description: skill.description }] : []
+    })
+    return (await Promise.all(described)).flat()
+  }
+
+  async function list(workingDirs: readonly string[]) {
+    const [others, own] = await Promise.all([options.findOthers(workingDirs), listOwn()])
+    const withRecords = own.map(async (skill) => {
+      if (skill.origin === 'built-in') return skill
+      const source = kept.records.read(skill.name)?.source
+      return { ...skill, ...(source && { source }), isInTerminals: await kept.isInTerminals(skill.name) }
+    })
+    const keyOf = (place: string) => activation.keyOf(place)
+    const paths = [...others.map(({ absolutePath }) => absolutePath), ...own.map(({ folder }) => folder)]
+    found.clear()
+    for (const [key, same] of groupBy(paths, keyOf)) found.set(key, [...new Set(same)])
+    return listSkills({ found: others, own: await Promise.all(withRecords), keyOf, isEnabled: activation.reader() })
+  }
+
+  async function find(): Promise<SkillOffer> {
+    const isEnabled = activation.reader()
+    const skills: OfferedSkill[] = []
+    for (const { name, description, folder, origin } of await listOwn()) {
+      // Those in the terminals are found there by the agents of the app, too.
+      const isFound = origin === 'app' && (await kept.isInTerminals(name))
+      if (!isFound && isEnabled(folder)) skills.push({ name, description, folder })
+    }
+    const switchedOff = activation.switchedOff()
+    return skills.length ? { skills, switchedOff, plugin: await preparePlugin(places.plugin, skills) } : { skills, switchedOff }
+  }
+  /** Several agents can start at once. */
+  let finding: Promise<unknown> = Promise.resolve()
+  const findInTurn = () => {
+    const next = finding.then(find)
+    finding = next.catch(() => undefined) // Whoever asked hears of it.
+    return next
+  }
+
+  /** Only what the last list has shown: a page reads no other folders this way. */
+  function requireFound(folder: unknown) {
+    const place = requireString(folder, 'folder')
+    const paths = found.get(activation.keyOf(place))
+    return paths ? { place, paths } : throwIpcError('NOT_FOUND', 'there is no such skill')
+  }
+
+  function noteChange(): void {
+    options.onChanged()
+    router.push(skillChannels.skills.onChanged, undefined)
+  }
+
+  async function change(name: string, work: Promise<void>): Promise<SkillResult> {
+    try {
+      await work
+      noteChange()
+      return { ok: true, name }
+    } catch (error) {
+      return refusalOf(error)
+    }
+  }
+
+  const stopServing = router.serve(skillChannels, {
+    skills: {
+      list: (_, workingDirs) => list(requireFolders(workingDirs)),
+      async read(_, folder) {
+        const { place } = requireFound(folder)
+        const { name, description, instructions } = await readSkillText(place)
+        return { name, description, instructions }
+      },
+      async setEnabled(_, folder, isEnabled) {
+        const { place, paths } = requireFound(folder)
+        await activation.setEnabled(place, requireBoolean(isEnabled, 'isEnabled'), paths)
+        noteChange()
+      },
+      create(_, given) {
+        const draft = requireDraft(given)
+        return change(draft.name, kept.create(draft))
+      },
+      save(_, name, given) {
+        const draft = requireDraft(given)
+        return change(draft.name, kept.save(requireString(name, 'name'), draft))
+      },
+      async preview(_, source) {
+        try {
+          const skill = await readPackage(requireString(source, 'source'))
+          const { name, description, instructions } = skill
+          const files = skill.files.map((file) => file.path)
+          return { ok: true, name, description, instructions, files, wishes: wishesOf(skill) }
+        } catch (error) {
+          return refusalOf(error)
+        }
+      },
+      import(_, source, given, replaces) {
+        const name = requireString(given, 'name')
+        return change(name, kept.import(requireString(source, 'source'), name, requireBoolean(replaces, 'replaces')))
+      },
+      update(_, given, replacesChanges) {
+        const name = requireString(given, 'name')
+        return change(name, kept.update(name, requireBoolean(replacesChanges, 'replacesChanges')))
+      },
+      remove(_, given) {
+        const name = requireString(given, 'name')
+        return change(name, kept.remove(name))
+      },
+      setInTerminals(_, given, isThere) {
+        const name = requireString(given, 'name')
+        return change(name, kept.setInTerminals(name, requireBoolean(isThere, 'isThere')))
+      },
+    },
+  })
+  return { find: findInTurn, dispose: stopServing }
+}
+
+function requireFolders(value: unknown): readonly string[] {
+  if (!Array.isArray(value) || value.length > MAX_FOLDERS) throwIpcError('INVALID_PARAMS', 'workingDirs is no list')
+  return value.map((folder) => requireString(folder, 'workingDir'))
+}
+
+function requireDraft(value: unknown): SkillDraft {
+  const { name, description, instructions } = requireObject(value, 'skill')
+  return {
+    name: requireString(name, 'name'),
+    description: requireString(description, 'description'),
+    instructions: requireString(instructions, 'instructions'),
+  }
+}

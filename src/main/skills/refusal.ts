@@ -1,0 +1,17 @@
+import type { SkillFailure, SkillRefusal } from '@marnu/maker-shared/channels'
+
+/** Something that the user can put right. */
+export class SkillError extends Error {
+  readonly refusal: SkillRefusal
+
+  constructor(failure: SkillFailure, path?: string) {
+    super(`${failure}${path ? `: ${path}` : ''}`)
+    this.refusal = { ok: false, failure, ...(path && { path }) }
+  }
+}
+
+/** What the user can put right is an answer; all else stays an error. */
+export function refusalOf(error: unknown): SkillRefusal {
+  if (error instanceof SkillError) return error.refusal
+  throw error
+}

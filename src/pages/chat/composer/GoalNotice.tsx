@@ -1,0 +1,72 @@
+import type { GoalState } from '@marnu/maker-shared/goals'
+import { useEffect, useState } from 'react'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { notices } from '../../ui/notices'
+import styles from './WaitingInputs.module.css'
+
+interface GoalNoticeProps {
+  readonly sessionId: string
+  /** The pressed buttons vanish: who has used one writes on. */
+  readonly focusText: () => void
+}
+
+/** What the session works towards by itself, and how far it is. */
+export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
+  const t = useText()
+  const goal = useGoal(sessionId)
+  if (!goal) return null
+  const { status, objective, turnsUsed, maxTurns, lastReason } = goal
+  const decide = (decision: Promise<unknown>) => {
+    focusText()
+    decision.catch((failure: unknown) => notices.error(describeFailure(failure)))
+  }
+  const place = { turn: turnsUsed + 1, max: maxTurns ?? 0 }
+  const state = status === 'active' ? (maxTurns ? 'goals.active' : 'goals.activeOpen') : (`goals.${status}` as const)
+  const isOver = status === 'complete' || status === 'exhausted'
+  return (
+    <section aria-label={t('goals.label')} className={styles.continuation}>
+      <p className={styles.goal} title={lastReason ? `${objective}\n\n${lastReason}` : objective}>
+        <span role="status">{t(state, place)}</span>
+        <span>{objective}</span>
+      </p>
+      {status === 'active' ? (
+        <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.pause(sessionId))}>
+          {t('goals.pause')}
+        </Button>
+      ) : (
+        status !== 'complete' && (
+          <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.resume(sessionId))}>
+            {t('goals.resume')}
+          </Button>
+        )
+      )}
+      <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.clear(sessionId))}>
+        {t(isOver ? 'goals.close' : 'goals.clear')}
+      </Button>
+    </section>
+  )
+}
+
+function useGoal(sessionId: string): GoalState | null {
+  const [goal, setGoal] = useState<GoalState | null>(null)
+  useEffect(() => {
+    let isTold = false
+    const stop = hostBridge.goals.onChanged((changed) => {
+      if (changed.sessionId !== sessionId) return
+      isTold = true
+      setGoal(changed.goal)
+    })
+    // Without an answer the conversation is shown as one without a goal.
+    hostBridge.goals.get(sessionId).then(
+      (known) => !isTold && setGoal(known),
+      () => {},
+    )
+    return () => {
+      isTold = true
+      stop()
+    }
+  }, [sessionId])
+  return goal
+}

@@ -1,0 +1,1 @@
+export { SkillSettings } from './SkillSettings'
