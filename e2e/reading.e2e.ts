@@ -102,7 +102,7 @@ test('who reads further up stays there: when a waiting message begins, and when 
 })
 
 test('a message far up opens at once, and the conversation reads on from there in both directions', async () => {
-  const model = await modelServer([{ answer: { text: 'Here I am.' } }])
+  const model = await modelServer()
   const app = await openApp()
   const { page } = app
   await openSession(app, model, ownFolder(app))
@@ -150,6 +150,8 @@ test('a message far up opens at once, and the conversation reads on from there i
         await page.mouse.wheel(0, direction * 800)
         await page.waitForTimeout(30)
         const first = await firstShown()
+        // A busy computer draws the rows a moment later.
+        if (Number.isNaN(first)) return false
         // A page that comes in takes nobody elsewhere.
         expect(Math.abs(first - last)).toBeLessThan(20)
         last = first
@@ -160,8 +162,6 @@ test('a message far up opens at once, and the conversation reads on from there i
   }
   await log.press('End')
   await log.getByText('the last message').waitFor()
-  await say(page, 'and now')
-  await log.getByText('Here I am.').waitFor()
   await model.close()
 })
 

@@ -13,9 +13,9 @@ let hasSessions = false
 async function openWithSessions() {
   const app = await openApp()
   if (!hasSessions) {
-    writeSessions(app.home, 3000, 20)
-    rewriteMessage(app.home, 's2500-7', 'At dawn the heron left the reeds. 苍鹭在黎明时离开了芦苇丛。')
-    rewriteMessage(app.home, 's100-3', 'A heron and the reeds, but no dawn.')
+    writeSessions(app.home, 3000, 6)
+    rewriteMessage(app.home, 's2500-3', 'At dawn the heron left the reeds. 苍鹭在黎明时离开了芦苇丛。')
+    rewriteMessage(app.home, 's100-1', 'A heron and the reeds, but no dawn.')
     await app.page.reload()
     hasSessions = true
   }

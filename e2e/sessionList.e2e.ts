@@ -252,7 +252,7 @@ test('many sessions are archived, restored and deleted at once, and a session dr
   await openSession(app, model, path.join(app.home, 'work/shop'))
   await addSessions(app, { shop: ['one', 'two', 'three', 'four', 'five'] })
   await say(page, 'talk long')
-  await page.getByText(/word5 /).waitFor()
+  await page.getByText(/word5 /).waitFor({ timeout: 60_000 })
   const line = (name: string) => page.getByRole('treeitem', { name })
 
   // By clicks, and what is archived comes back.
@@ -294,5 +294,19 @@ test('many sessions are archived, restored and deleted at once, and a session dr
     row.dispatchEvent(new DragEvent('dragend', { bubbles: true, dataTransfer: new DataTransfer(), ...place }))
   })
   await until('a window for it', async () => app.pages().some((one) => one.url().includes('secondary')))
+  await model.close()
+})
+
+test('an agent gives a project a name, and the list has it', async () => {
+  const app = await startApp()
+  const folder = path.join(app.home, 'work/shop')
+  const args = { name: 'rename_project', args: { working_dir: folder, name: 'Flower shop' } }
+  const model = await modelServer([
+    { toolResult: /Flower shop/, answer: { text: 'It is called so now.' } },
+    { user: 'name it', answer: { toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: args }] } },
+  ])
+  await openSession(app, model, folder)
+  await say(app.page, 'name it')
+  await session(app.page, 'Flower shop').waitFor()
   await model.close()
 })

@@ -36,10 +36,10 @@ async function beginSession(page: Page, agentKind: AgentKind, workingDir: string
 test('one skill of the app serves all three agents, and none gets what is switched off', async () => {
   const home = freshHome()
   installPi(home)
-  const own = { tidy: '.claude/skills/tidy', look: '.agents/skills/look' }
+  const own = { 'tidy-up': '.claude/skills/tidy-up', 'peek-in': '.agents/skills/peek-in' }
   for (const [name, folder] of Object.entries(own)) {
     fs.mkdirSync(path.join(home, folder), { recursive: true })
-    const text = `---\nname: ${name}\ndescription: Does the ${name}ing\n---\nHow to ${name}.`
+    const text = `---\nname: ${name}\ndescription: Does the ${name}\n---\nHow to ${name}.`
     fs.writeFileSync(path.join(home, folder, 'SKILL.md'), text)
   }
   const workingDir = path.join(home, 'project')
@@ -75,7 +75,7 @@ test('one skill of the app serves all three agents, and none gets what is switch
   }
 
   await openSettings(page)
-  for (const name of ['wave-hello', 'tidy', 'look', 'office-documents']) {
+  for (const name of ['wave-hello', 'tidy-up', 'peek-in', 'office-documents']) {
     await page.getByRole('switch', { name }).click()
     await page.getByRole('switch', { name, checked: false }).waitFor()
   }
@@ -85,9 +85,59 @@ test('one skill of the app serves all three agents, and none gets what is switch
     await say(page, 'who is there?')
     await page.getByText('Nobody.').waitFor({ timeout: 60_000 })
     expect(lastRequest(), agentKind).toContain('scheduled-work')
-    expect(lastRequest(), agentKind).not.toMatch(/wave-hello|skills\/tidy|tidying|skills\/look|looking|office-documents/)
+    expect(lastRequest(), agentKind).not.toMatch(/wave-hello|tidy-up|peek-in|office-documents/)
     await idle(page)
   }
-  expect(fs.readdirSync(path.join(home, '.claude/skills'))).toEqual(['tidy'])
+  expect(fs.readdirSync(path.join(home, '.claude/skills'))).toEqual(['tidy-up'])
   await model.close()
+  // Six starts of agents.
+}, 240_000)
+
+test('a skill is imported from the folder of one agent, renamed, linked for terminals, updated and removed', async () => {
+  const home = freshHome()
+  const source = path.join(home, '.claude/skills/tidy-up/SKILL.md')
+  fs.mkdirSync(path.dirname(source), { recursive: true })
+  fs.writeFileSync(source, '---\nname: tidy-up\ndescription: Tidies\nallowed-tools: Bash(mv *)\n---\nTidy up.')
+  const { page, dataDir } = await startApp({ home })
+  await openSettings(page)
+  await page.getByRole('button', { name: 'More about “tidy-up”' }).click()
+  await page.getByRole('menuitem', { name: 'Import for all agents' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('allowed-tools: Bash(mv *)').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/skillImport.png` })
+  await dialog.getByRole('button', { name: 'Import' }).click()
+  const yours = page.getByRole('region', { name: 'Your skills' })
+  const choose = async (name: string, entry: string, role: 'menuitem' | 'menuitemcheckbox' = 'menuitem') => {
+    await yours.getByRole('button', { name: `More about “${name}”` }).click()
+    await page.getByRole(role, { name: entry }).click()
+  }
+
+  await choose('tidy-up', 'Edit')
+  await dialog.getByLabel('Name', { exact: true }).fill('office-documents')
+  await dialog.getByLabel('Instructions').fill('Tidy my way.')
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await dialog.getByText('Another skill has this name.').waitFor()
+  await dialog.getByLabel('Name', { exact: true }).fill('order')
+  await page.keyboard.press('Enter')
+  await yours.getByText('order', { exact: true }).waitFor()
+
+  await choose('order', 'Use in terminals, too', 'menuitemcheckbox')
+  await yours.getByText('In terminals, too').waitFor()
+  const links = ['.claude/skills/order', '.agents/skills/order'].map((link) => path.join(home, link))
+  for (const link of links) expect(fs.readFileSync(path.join(link, 'SKILL.md'), 'utf8')).toContain('Tidy my way.')
+
+  await choose('order', 'Update from its source')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Update from its source' }).click()
+  await page.getByText('“order” is up to date').waitFor()
+  expect(fs.readFileSync(path.join(dataDir, 'skills/kept/order/SKILL.md'), 'utf8')).toContain('Tidy up.')
+  if (SHOTS) {
+    await page.emulateMedia({ colorScheme: 'dark' })
+    await page.screenshot({ path: `${SHOTS}/skillsDark.png` })
+  }
+
+  await choose('order', 'Remove')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
+  await page.getByText('No skills of your own yet').waitFor()
+  expect(links.filter((link) => fs.lstatSync(link, { throwIfNoEntry: false }))).toEqual([])
+  expect(fs.existsSync(source)).toBe(true)
 })

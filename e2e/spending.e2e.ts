@@ -7,8 +7,7 @@ import { expect, test } from 'vitest'
 import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { addProviderForAll, installPi } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
-import { idle, say } from './support/conversation'
-import type { ScriptedRequest } from './support/modelRequests'
+import { idle, openSession, say } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
@@ -27,103 +26,95 @@ const subagents: Readonly<Record<AgentKind, Answer>> = {
 const readHistory = (page: Page): Promise<SpendingHistory> =>
   page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.spending.readHistory(7))
 
-test('whatever agents use is counted once, shown at the end of a turn and in the settings', async () => {
+test('every answer of a provider is counted once, those for subagents and failed turns too', async () => {
   const home = freshHome()
   installPi(home)
-  const command = { toolCalls: [{ name: 'exec_command', input: { cmd: 'true' } }] }
-  const isFailing = ({ body, toolResults }: ScriptedRequest) =>
-    toolResults.length > 0 && JSON.stringify(body).includes('fail later')
+  let refusals = 0
+  const refuse = () => {
+    refusals++
+    return { status: 400, error: 'no more of this' }
+  }
   const model = await withToolGroups(
     await modelServer([
-      { when: isFailing, answer: { status: 400, error: 'no more of this' } },
+      { toolResult: /failing/, answer: refuse },
       ...Object.entries(subagents).map(([agent, answer]) => ({ user: `delegate with ${agent}`, answer })),
-      { user: 'fail later', answer: command },
+      { user: 'fail', answer: { toolCalls: [{ name: 'exec_command', input: { cmd: 'echo failing' } }] } },
       { toolResult: /./, answer: { text: 'All done.' } },
     ]),
   )
-  const app = await startApp({ home, env })
-  const { page } = app
-  const providerId = await addProviderForAll(page, model)
+  const { page } = await startApp({ home, env })
+  const providerId = await addProviderForAll(page, model, { wireProtocol: 'openai-responses' })
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir)
-  const openSession = async (agentKind: AgentKind) => {
+  const allCounted = async () => {
+    const compare = async () => {
+      const { days } = await readHistory(page)
+      const counted = days.reduce((sum, { outputTokens }) => sum + outputTokens, 0)
+      return { counted, used: (model.requests.length - refusals) * OUTPUT_TOKENS }
+    }
+    await until('everything to be counted', async () => {
+      const { counted, used } = await compare()
+      return counted >= used
+    })
+    const { counted, used } = await compare()
+    expect(counted).toBe(used)
+  }
+  for (const agentKind of ['claude-code', 'pi', 'codex'] as const) {
     await page.evaluate(
       async (options) => {
         const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-        const { sessionId } = await maker.createSession({
-          ...options,
-          workspaceKind: 'project',
-          model: 'scripted-model',
-          effort: null,
-          permissionMode: 'bypassPermissions',
-        })
+        const how = { model: 'scripted-model', effort: null, permissionMode: 'bypassPermissions' } as const
+        const { sessionId } = await maker.createSession({ ...options, ...how, workspaceKind: 'project' })
         location.hash = `#/cc-agent/${sessionId}`
       },
       { agentKind, providerId, workingDir },
     )
     await page.getByRole('log').waitFor()
-  }
-  /** Answers how many tokens the provider has written, and how many of them are on the books. */
-  const compare = async () => {
-    const { days } = await readHistory(page)
-    const answered = model.requests.filter((request) => !isFailing(request)).length
-    return [answered * OUTPUT_TOKENS, days.reduce((sum, { outputTokens }) => sum + outputTokens, 0)]
-  }
-  const settled = () =>
-    until('everything to be counted', async () => {
-      const [used, counted] = await compare()
-      return used === counted
-    }).catch(async () => expect(await compare()).toEqual('the same twice'))
-
-  for (const agentKind of ['claude-code', 'pi', 'codex'] as const) {
-    await openSession(agentKind)
     await say(page, `delegate with ${agentKind}`)
     await page.getByText('All done.').waitFor({ timeout: 60_000 })
     await idle(page)
-    await settled()
+    await allCounted()
   }
-  await say(page, 'fail later')
+  await say(page, 'fail')
   await page.getByText('The agent stopped with an error').waitFor()
-  await idle(page)
-  await settled()
+  await allCounted()
+  await model.close()
+}, 240_000)
 
-  // Nobody knows what this model costs, until the user says it.
-  await page.getByText('All done.').hover()
+test('a turn shows what it cost, the settings add it up, and a new price leaves the past alone', async () => {
+  const model = await modelServer()
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'first')
+  await page.getByText('ok', { exact: true }).hover()
   await page.getByRole('button', { name: /^\d+s$/ }).click()
   const details = page.getByRole('dialog', { name: 'Usage' })
   await details.getByRole('region', { name: 'This session' }).getByText('No price known').waitFor()
-  await shoot(page, 'turn-unpriced')
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Settings' }).click()
+
+  await page.getByRole('link', { name: 'Settings' }).click()
   await page.getByRole('tab', { name: 'Usage' }).click()
-  const row = page.getByRole('row', { name: /Scripted model Codex/ })
+  const row = page.getByRole('row', { name: /Scripted model Claude Code/ })
   await row.getByText('No price known').waitFor()
   await row.getByRole('button', { name: 'Set price of Scripted model' }).click()
   await page.getByLabel('Input', { exact: true }).fill('0')
   await page.getByLabel('Output', { exact: true }).fill('100000')
-  await shoot(page, 'price')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await page.keyboard.press('Escape')
 
-  await say(page, 'and now')
-  await page.getByText('ok', { exact: true }).waitFor()
-  await idle(page)
-  await settled()
-  await page.getByText('ok', { exact: true }).hover()
+  await say(page, 'second')
+  await page.getByText('ok', { exact: true }).nth(1).hover()
   await page.getByRole('button', { name: /≈ \$0\.70$/ }).click()
   await details.getByRole('region', { name: 'This session' }).getByText('≈ $0.70').waitFor()
-  await shoot(page, 'turn-priced')
-
-  const before = await readHistory(page)
   await app.quit()
-  const again = await startApp({ home, env })
-  expect(await readHistory(again.page)).toEqual(before)
-  await again.page.getByRole('button', { name: 'Settings' }).click()
-  await again.page.getByRole('tab', { name: 'Usage' }).click()
-  await again.page.getByRole('row', { name: /Scripted model Codex/ }).getByText('≈ $0.70').waitFor()
-  await shoot(again.page, 'dashboard')
-  await model.close()
-})
 
-const shoot = (page: Page, name: string) => page.screenshot({ path: `/tmp/marnu/sp/${name}.png` })
+  const again = await startApp({ home: app.home })
+  await again.page.getByRole('link', { name: 'Settings' }).click()
+  await again.page.getByRole('tab', { name: 'Usage' }).click()
+  const cost = again.page.getByRole('row', { name: /Scripted model Claude Code/ })
+  await cost.getByText('≈ $0.70').waitFor()
+  await cost.getByText('No price known').waitFor()
+  await model.close()
+}, 120_000)

@@ -1,7 +1,7 @@
 // npm run check [folder …]: types, lint, import borders and unit tests of these folders, or of what changed.
 import fs from 'node:fs'
 import path from 'node:path'
-import { findForbiddenImports } from './lib/boundaries.mjs'
+import { findForbiddenImports, findLookalikes } from './lib/boundaries.mjs'
 import { root, run, tool } from './lib/run.mjs'
 
 const asked = process.argv.slice(2).map((name) => path.relative(root, path.resolve(name)).replace(/\/$/, ''))
@@ -52,6 +52,8 @@ async function lint() {
   if (result.code !== 0) failures.push(`Lint:\n${result.output}`)
   const forbidden = findForbiddenImports(files)
   if (forbidden.length) failures.push(`Imports:\n${forbidden.join('\n')}`)
+  const lookalikes = findLookalikes(files)
+  if (lookalikes.length) failures.push(`Names that differ only in capitals:\n${lookalikes.join('\n')}`)
 }
 
 async function unitTests() {

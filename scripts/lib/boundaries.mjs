@@ -42,8 +42,8 @@ export function findForbiddenImports(files) {
         ? path.relative(root, path.resolve(root, path.dirname(file), wanted))
         : wanted.replace(/^@marnu\//, 'packages/')
       if (!/^(src|packages|resources)\//.test(target)) continue
-      // Of the foundation each folder is a subsystem of its own; the files at its top are open to all.
-      const subsystem = /^src\/main\/(foundation\/[^/]+|(?!foundation\/)[^/]+)\//
+      // Of the foundation and the tools each folder is a subsystem of its own; the files at their top are open to all.
+      const subsystem = /^src\/main\/((?:foundation|tools)\/[^/]+|(?!(?:foundation|tools)\/)[^/]+)\//
       const [, from] = file.match(subsystem) ?? []
       const [, to] = target.match(subsystem) ?? []
       // What connects the subsystems sees all of them.
@@ -52,7 +52,7 @@ export function findForbiddenImports(files) {
         to &&
         from !== to &&
         from !== 'compose' &&
-        !/^src\/main\/(foundation\/)?[^/]+\/(index|types)$/.test(target)
+        !/^src\/main\/((foundation|tools)\/)?[^/]+\/(index|types)$/.test(target)
       if (!rooms[home].some((allowed) => `${target}/`.startsWith(`${allowed}/`)))
         found.push(`${file}: may not import ${wanted}`)
       else if (crossesScreens(file, target)) found.push(`${file}: below its room or inside another one: ${wanted}`)
@@ -60,4 +60,11 @@ export function findForbiddenImports(files) {
     }
   }
   return found
+}
+
+/** Files that some computers can't tell apart: their names differ only in capitals. */
+export function findLookalikes(files) {
+  const sources = files.filter((name) => /\.tsx?$/.test(name)).map((name) => name.replace(/\.tsx?$/, ''))
+  const first = new Map(sources.toReversed().map((name) => [name.toLowerCase(), name]))
+  return sources.filter((name) => first.get(name.toLowerCase()) !== name)
 }

@@ -45,7 +45,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
   serveOnDemand(core, data, sessions)
-  serveCustomizations(core)
+  serveCustomizations(core, sessions)
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
   serveSavepointReturn(core, data, sessions)

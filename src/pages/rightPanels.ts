@@ -1,6 +1,6 @@
 import { type SidebarTab, type SidebarTabKind, selectedFileOf } from '@marnu/maker-shared/sidebarTabs'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import { Files, Gauge, GitCompare, type LucideIcon } from 'lucide-react'
+import { Files, Gauge, GitCompare, type LucideIcon, Users } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 export interface RightPanelProps {
@@ -48,4 +48,5 @@ export const RIGHT_PANELS: readonly RightPanel[] = [
     icon: Gauge,
     load: () => import('./panels/resources'),
   },
+  { id: 'team', title: 'teams.title', icon: Users, load: () => import('./chat/team') },
 ]

@@ -26,7 +26,7 @@ export interface UsageByModel extends TurnTokenUsage {
 const PROMPT_STEP = 4000
 
 /** Usage that its agent reported for a single request. */
-export function useOfRequest(usage: TurnTokenUsage, model: string | undefined): ModelUse {
+export function requestUse(usage: TurnTokenUsage, model: string | undefined): ModelUse {
   const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens: cacheCreateTokens = 0 } = usage
   const promptTokens = inputTokens + cacheReadTokens + cacheCreateTokens
   return { ...(model && { model }), inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens, promptTokens }

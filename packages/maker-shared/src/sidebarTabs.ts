@@ -2,7 +2,7 @@ import { throwIpcError } from './ipcErrors'
 import { isRecord } from './records'
 
 /** What a tab of the right sidebar can show. */
-export const SIDEBAR_TAB_KINDS = ['review', 'file-browser', 'resource-usage'] as const
+export const SIDEBAR_TAB_KINDS = ['review', 'file-browser', 'resource-usage', 'team'] as const
 export type SidebarTabKind = (typeof SIDEBAR_TAB_KINDS)[number]
 
 export interface SidebarTab {
@@ -20,7 +20,8 @@ export interface SidebarTabs {
 
 /** What a session has until somebody changes it. The ids are the same everywhere, so that all windows mean the same tab. */
 export const DEFAULT_SIDEBAR_TABS: SidebarTabs = {
-  tabs: SIDEBAR_TAB_KINDS.map((kind) => ({ id: kind, kind, state: {} })),
+  // Few sessions have a team.
+  tabs: SIDEBAR_TAB_KINDS.filter((kind) => kind !== 'team').map((kind) => ({ id: kind, kind, state: {} })),
   activeTabId: null,
 }
 

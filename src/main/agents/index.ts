@@ -10,7 +10,7 @@ import type { FindSkills } from '../skills/types'
 import { createAgentBinaries } from './binaries'
 import { createClaudeAgent } from './claude'
 import { createCodexAgent } from './codex'
-import { createAgentEnvironment, createNetworkBridge, createUserEnvironment } from './environment'
+import { createAgentEnvironment, createNetworkBridge, createUserEnvironment, type Environment } from './environment'
 import { findHomes } from './pastSessions/homes'
 import type { AgentHomes } from './pastSessions/types'
 import { createPiAgent } from './pi'
@@ -44,6 +44,8 @@ export interface Agents {
   readonly appSkills: Hook<FindSkills>
   readonly findSkills: FindSkills
   readonly findCustomizations: AgentDeps['findCustomizations']
+  /** What the user's programs find in a terminal. The login shell is asked for it once. */
+  userEnvironment(): Promise<Environment>
   /** The folders that the agents use in a terminal. */
   homes(): Promise<AgentHomes>
   /** Ends what an earlier run of the app has left behind. */
@@ -109,6 +111,7 @@ export function createAgents(options: AgentsOptions): Agents {
     appSkills,
     findSkills: deps.findSkills,
     findCustomizations: deps.findCustomizations,
+    userEnvironment,
     homes: async () => findHomes(await environment()),
     async reapOrphans() {
       await processes.reapOrphans()

@@ -1,3 +1,4 @@
+import { createProjectKnowledge } from '../projects/knowledge'
 import { createAgentSwitch } from '../sessions/agentSwitch'
 import { createCodexPlans } from '../sessions/codexPlans'
 import type { Core } from './core'
@@ -22,8 +23,15 @@ export function connectAgentSwitch(core: Core, { captureOwner }: Data, { provide
   })
   const plans = createCodexPlans(captureOwner)
   sessionHost.onSession((session) => session.onEvent((event) => plans.noteEvent(session.id, event)))
+  const knowledge = createProjectKnowledge()
   coordinator.hooks.tellBeforeInput.set(async (sessionId) => {
-    const told = [await agentSwitch.tellBeforeInput(sessionId), await plans.tellBeforeInput(sessionId)]
+    const place = await records.inputRecords.readCreateOptions(sessionId)
+    const project = await knowledge.tryInjectProjectContext(place?.remoteHostId ? '' : (place?.workingDir ?? ''))
+    const told = [
+      await agentSwitch.tellBeforeInput(sessionId),
+      await plans.tellBeforeInput(sessionId),
+      project.injected && project.content,
+    ]
     return told.filter(Boolean).join('\n\n') || null
   })
   quit.onQuit('agent switch', agentSwitch.dispose)

@@ -12,7 +12,7 @@ export function serveArrangement(core: Core, { captureOwner, dialogueRoot }: Dat
     return createProjects({ router, captureOwner, accounts, dialogueRoot })
   })
   tools.extendHelper(async (registry) => {
-    const { addProjectTools } = await import('../projects/projectTools')
+    const { addProjectTools } = await import('../tools/helper/projects')
     addProjectTools(registry, async () => (await projects()).registered)
   })
 }

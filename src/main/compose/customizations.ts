@@ -3,23 +3,20 @@ import { customizationChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { Core } from './core'
 import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
 
 /** What the agents find for a folder, and how it carries over between them. */
-export function serveCustomizations(core: Core): void {
+export function serveCustomizations(core: Core, { agents }: Sessions): void {
   const { shell, router, texts } = core
   const { folderTrust: _, ...channels } = customizationChannels
   createOnDemand(core)('customizations', channels, async () => {
-    const [{ createCustomizations }, { createUserEnvironment }] = await Promise.all([
-      import('../agents/customizations'),
-      import('../agents/environment'),
-    ])
-    const log = createLogger('customizations')
+    const { createCustomizations } = await import('../agents/customizations')
     return createCustomizations({
       router,
       text: texts.t,
-      log,
+      log: createLogger('customizations'),
       workersDir: path.join(shell.paths.app, 'dist/workers'),
-      environment: createUserEnvironment({ log }),
+      environment: agents.userEnvironment,
     })
   })
 }

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { desktopCommandChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readSlashCommand } from '@marnu/maker-shared/slashCommands'
-import { createLogger } from '../foundation/logger'
 import type { DesktopCommand } from '../sessions/desktopCommands'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -18,14 +17,13 @@ export function connectDesktopCommands(
 ) {
   const { shell, router, texts } = core
   const desktopCommands = createOnDemand(core)('desktop commands', desktopCommandChannels, async () => {
-    const [{ createDesktopCommands }, { listCustomizations }, { createUserEnvironment }] = await Promise.all([
+    const [{ createDesktopCommands }, { listCustomizations }] = await Promise.all([
       import('../sessions/desktopCommands'),
       import('../agents/customizations'),
-      import('../agents/environment'),
     ])
     const places = {
       workersDir: path.join(shell.paths.app, 'dist/workers'),
-      environment: createUserEnvironment({ log: createLogger('desktop-commands') }),
+      environment: agents.userEnvironment,
     }
     return createDesktopCommands({
       router,

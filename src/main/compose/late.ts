@@ -26,6 +26,7 @@ export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data
       router,
       userDataDir,
       workersDir,
+      environment: agents.userEnvironment,
       storePicture: workspaceFiles.storePicture,
     })
   })

@@ -1,20 +1,20 @@
 import os from 'node:os'
 import { scheduleChannels } from '@marnu/maker-shared/channels'
-import { createLogger } from '../foundation/logger'
-import { readSaid } from '../sessions/rows/said'
+import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Schedules load once the window is shown; who has none needs nothing of it. */
-export function connectSchedules(core: Core, { captureOwner }: Data, { records, coordinator, tools }: Sessions): void {
+export function connectSchedules(
+  core: Core,
+  { captureOwner }: Data,
+  { agents, records, coordinator, tools }: Sessions,
+): void {
   const { router, readySteps } = core
   const schedules = createOnDemand(core)('schedules', scheduleChannels, async () => {
-    const [{ createSchedules }, { createUserEnvironment }] = await Promise.all([
-      import('../schedules'),
-      import('../agents/environment'),
-    ])
+    const { createSchedules } = await import('../schedules')
     return createSchedules({
       router,
       captureOwner,
@@ -22,11 +22,8 @@ export function connectSchedules(core: Core, { captureOwner }: Data, { records, 
       records,
       inputRecords: records.inputRecords,
       homeFolder: os.homedir(),
-      environment: createUserEnvironment({ log: createLogger('schedules') }),
-      async readLastAnswer(sessionId) {
-        const said = await readSaid(captureOwner().db, sessionId)
-        return said.findLast(({ role }) => role === 'assistant')?.text ?? null
-      },
+      environment: agents.userEnvironment,
+      readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
     })
   })
   readySteps.add('schedules', async () => {

@@ -14,6 +14,7 @@ import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
+import { connectTeams } from './teams'
 import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
@@ -81,6 +82,7 @@ export function connectTurns(
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
   connectSchedules(core, data, sessions)
+  connectTeams(core, data, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

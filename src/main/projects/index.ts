@@ -5,6 +5,8 @@ import { createRegisteredProjects } from './registeredProjects'
 import { createSidebarSettings, requireProjectKey, type SidebarSettingsOptions } from './sidebarSettings'
 import { executeTaskTagCommand } from './taskTags'
 
+export type { RegisteredProjects } from './registeredProjects'
+
 interface ProjectsOptions extends SidebarSettingsOptions {
   readonly dialogueRoot: string
 }

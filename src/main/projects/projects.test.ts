@@ -5,8 +5,9 @@ import { type SidebarSettings, sidebarOrderChannels, type TaskTagCommand } from 
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addSession } from '../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
-import { startTestRecords } from '../sessions/records.testing'
+import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { createProjects } from '.'
+import { createProjectKnowledge } from './knowledge'
 import { applyPinnedMutation } from './pinnedOrder'
 
 const { sidebarSettings, localDb } = sidebarOrderChannels
@@ -132,4 +133,17 @@ test('an agent adds a folder, finds it, names it and brings it back; what is no 
     nextOffset: undefined,
   })
   expect(await listProjects({ includeHidden: true, offset: 0, limit: 1 })).toMatchObject({ total: 2, nextOffset: 1 })
+})
+
+test('agents are pointed to what a project says about itself, soon after it is written', async () => {
+  let now = 0
+  const { tryInjectProjectContext: read } = createProjectKnowledge(() => now, silentLogger)
+  expect(await read(folder)).toEqual({ injected: false, reason: 'no-toc-file' })
+  mkdirSync(path.join(folder, '.marnu/knowledge'), { recursive: true })
+  writeFileSync(path.join(folder, '.marnu/knowledge/TOC.md'), '# The shop')
+  expect(await read(folder)).toMatchObject({ injected: false })
+  now += 60_000
+  const told = await read(folder)
+  expect(told.injected && told.content).toMatch(/available at \.marnu\/knowledge\/TOC\.md\./)
+  expect(told).not.toMatchObject({ content: expect.stringContaining('The shop') })
 })

@@ -60,7 +60,9 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
         [workingDir, Date.now()],
       )
       const key = normalizeProjectKey(workingDir)
-      const isHidden = settings.read().hiddenProjectKeys.some((one) => projectKeyComparisonKey(one) === identityOf(workingDir))
+      const isHidden = settings
+        .read()
+        .hiddenProjectKeys.some((one) => projectKeyComparisonKey(one) === identityOf(workingDir))
       if (key && isHidden) await settings.setHidden(key, false)
       owner.push(sidebarOrderChannels.localDb.recentWorkdirs.onChanged, { path: workingDir })
       return given

@@ -34,6 +34,8 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
     onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
   })
+  // A start that fails leaves nothing behind: the next request tries again.
+  await scheduler.start()
   const idOf = (value: unknown) => requireString(value, 'id')
   const stopServing = router.serve(scheduleChannels, {
     schedules: {
@@ -51,7 +53,6 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
         ),
     },
   })
-  await scheduler.start()
   return {
     scheduler,
     store,

@@ -14,11 +14,12 @@ import { EventDelivery } from './pipeline/eventDelivery'
 import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
 import { registerSessionRequests } from './requests'
 import { createStoredSession } from './requests/createSession'
-import type { LiveSide } from './requests/sessionStatus'
+import { changeSessionStatus, type LiveSide } from './requests/sessionStatus'
 import { replaceAutoTitle } from './requests/sessionTitle'
 import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
 import type { SessionRecords, SessionRecordsOptions } from './types'
 
+export { tellOutsideNews } from './agentSwitch/outsideNews'
 export type * from './types'
 
 /** Everything about sessions that is stored and told to the windows. */
@@ -44,6 +45,12 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   })
   const grants = new WritableDirectoryGrants()
   const subscriptions: Unsubscribe[] = []
+  const statusChange = {
+    logger,
+    dialogueRoot: options.dialogueRoot,
+    removeAttachments: options.removeAttachments,
+    onStatusChanged: (session: SessionRow) => statusListeners.call(session),
+  }
   let live: LiveSide | undefined
 
   function follow(session: LiveSession, { coordinator }: LiveSide): void {
@@ -91,21 +98,18 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       const { dialogueRoot } = options
       return (await createStoredSession({ grants, dialogueRoot }, captureOwner(), null, request, source)).sessionId
     },
+    changeStatus: (sessionId, status) => changeSessionStatus(captureOwner(), live, sessionId, status, statusChange),
     registerRequests() {
-      const { router, dialogueRoot, removeAttachments } = options
       subscriptions.push(
         registerSessionRequests({
-          router,
-          logger,
-          dialogueRoot,
-          removeAttachments,
+          ...statusChange,
+          router: options.router,
           captureOwner,
           persister,
           interactions,
           delivery,
           grants,
           live: () => live,
-          onStatusChanged: (session) => statusListeners.call(session),
         }),
       )
     },

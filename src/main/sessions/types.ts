@@ -2,7 +2,7 @@ import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import type { CreateSessionRequest } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
-import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
+import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import type { SessionSource } from '@marnu/maker-shared/sessionSources'
 import type { Unsubscribe } from '../../shell/types'
 import type { Accounts } from '../accounts'
@@ -49,6 +49,8 @@ export interface SessionRecords {
   readonly metaStore: SessionMetaStore
   /** A session that the app makes by itself, with the options that a page would give. Answers its id. */
   createSession(options: CreateSessionRequest, source: SessionSource): Promise<string>
+  /** What the lists of the windows can do: to archive a session, say. Its agent ends. */
+  changeStatus(sessionId: string, status: SessionStatus): Promise<unknown>
   /** Listens to every live session from now on. Call it once, before the first session is built. */
   attach(host: SessionHost, coordinator: InputCoordinator): void
   registerRequests(): void

@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { inflateRaw } from 'node:zlib'
+import { crc32, inflateRaw } from 'node:zlib'
 import { isLeftover, MAX_BYTES, MAX_FILES, type SkillFile } from './files'
 import { SkillError } from './refusal'
 
@@ -85,6 +85,7 @@ function leadsOut(name: string): boolean {
 async function readEntry(archive: Buffer, entry: number, name: string, budget: { left: number }): Promise<SkillFile> {
   const flags = archive.readUInt16LE(entry + 8)
   const method = archive.readUInt16LE(entry + 10)
+  const checksum = archive.readUInt32LE(entry + 16)
   const packedSize = archive.readUInt32LE(entry + 20)
   const mode = archive.readUInt32LE(entry + 38) >>> 16
   const start = archive.readUInt32LE(entry + 42)
@@ -100,6 +101,7 @@ async function readEntry(archive: Buffer, entry: number, name: string, budget: {
   const bytes = method === STORED ? packed : await unpack(packed, name, budget.left)
   budget.left -= bytes.length
   if (budget.left < 0) throw new SkillError('too-large', name)
+  if (crc32(bytes) !== checksum) throw new SkillError('damaged', name)
   return { path: name, bytes, isExecutable: (mode & 0o100) !== 0 }
 }
 

@@ -11,11 +11,11 @@ import { SkillActivation } from './activation'
 import { placeBuiltInSkills } from './builtIn'
 import { KeptSkills } from './kept'
 import { listSkills } from './list'
+import { OwnSkills } from './own'
 import { readPackage, readSkillText, wishesOf } from './package'
 import { skillPlaces } from './places'
-import { preparePlugin } from './plugin'
 import { refusalOf } from './refusal'
-import type { FindSkills, OfferedSkill, SkillOffer } from './types'
+import type { FindSkills } from './types'
 
 export interface SkillsOptions {
   readonly router: Pick<Router, 'serve' | 'push'>
@@ -50,65 +50,26 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     activation,
     isReserved: async (name) => shippedNames.includes(name),
   })
-  const builtIn = await placeBuiltInSkills(shipped, places.builtIn)
+  const builtIn = await placeBuiltInSkills(shipped, places.builtIn).then(
+    (folder) => shippedNames.map((name) => path.join(folder, name)),
+    (error) => {
+      log.error('the skills of the app could not be put in place', { error: errorText(error) })
+      return []
+    },
+  )
   // The skills that are whole serve all the same.
   await kept.repair().catch((error) => log.warn('unfinished changes of skills stay', { error: errorText(error) }))
+  const own = new OwnSkills({ kept, builtIn, activation, plugin: places.plugin, log })
   /** By key: every path by which the last look has found a skill. */
   const found = new Map<string, readonly string[]>()
 
-  /** Nothing when it has just gone. */
-  async function describe(folder: string) {
-    try {
-      return await readSkillText(folder)
-    } catch (error) {
-      log.warn('a skill could not be read', { folder, error: errorText(error) })
-      return undefined
-    }
-  }
-
-  async function listOwn() {
-    const folders = [
-      ...shippedNames.map((name) => ({ name, folder: path.join(builtIn, name), origin: 'built-in' as const })),
-      ...(await kept.names()).map((name) => ({ name, folder: kept.folderOf(name), origin: 'app' as const })),
-    ]
-    const described = folders.map(async (place) => {
-      const skill = await describe(place.folder)
-      return skill ? [{ ...place, description: skill.description }] : []
-    })
-    return (await Promise.all(described)).flat()
-  }
-
   async function list(workingDirs: readonly string[]) {
-    const [others, own] = await Promise.all([options.findOthers(workingDirs), listOwn()])
-    const withRecords = own.map(async (skill) => {
-      if (skill.origin === 'built-in') return skill
-      const source = kept.records.read(skill.name)?.source
-      return { ...skill, ...(source && { source }), isInTerminals: await kept.isInTerminals(skill.name) }
-    })
+    const [others, ownSkills] = await Promise.all([options.findOthers(workingDirs), own.list()])
     const keyOf = (place: string) => activation.keyOf(place)
-    const paths = [...others.map(({ absolutePath }) => absolutePath), ...own.map(({ folder }) => folder)]
+    const paths = [...others.map(({ absolutePath }) => absolutePath), ...ownSkills.map(({ folder }) => folder)]
     found.clear()
     for (const [key, same] of groupBy(paths, keyOf)) found.set(key, [...new Set(same)])
-    return listSkills({ found: others, own: await Promise.all(withRecords), keyOf, isEnabled: activation.reader() })
-  }
-
-  async function find(): Promise<SkillOffer> {
-    const isEnabled = activation.reader()
-    const skills: OfferedSkill[] = []
-    for (const { name, description, folder, origin } of await listOwn()) {
-      // Those in the terminals are found there by the agents of the app, too.
-      const isFound = origin === 'app' && (await kept.isInTerminals(name))
-      if (!isFound && isEnabled(folder)) skills.push({ name, description, folder })
-    }
-    const switchedOff = activation.switchedOff()
-    return skills.length ? { skills, switchedOff, plugin: await preparePlugin(places.plugin, skills) } : { skills, switchedOff }
-  }
-  /** Several agents can start at once. */
-  let finding: Promise<unknown> = Promise.resolve()
-  const findInTurn = () => {
-    const next = finding.then(find)
-    finding = next.catch(() => undefined) // Whoever asked hears of it.
-    return next
+    return listSkills({ found: others, own: ownSkills, keyOf, isEnabled: activation.reader() })
   }
 
   /** Only what the last list has shown: a page reads no other folders this way. */
@@ -164,9 +125,12 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
           return refusalOf(error)
         }
       },
-      import(_, source, given, replaces) {
+      importFrom(_, source, given, replaces) {
         const name = requireString(given, 'name')
-        return change(name, kept.import(requireString(source, 'source'), name, requireBoolean(replaces, 'replaces')))
+        return change(
+          name,
+          kept.importFrom(requireString(source, 'source'), name, requireBoolean(replaces, 'replaces')),
+        )
       },
       update(_, given, replacesChanges) {
         const name = requireString(given, 'name')
@@ -182,7 +146,7 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
       },
     },
   })
-  return { find: findInTurn, dispose: stopServing }
+  return { find: () => own.offer(), dispose: stopServing }
 }
 
 function requireFolders(value: unknown): readonly string[] {

@@ -74,7 +74,7 @@ export class KeptSkills {
     })
   }
 
-  import(source: string, name: string, replaces: boolean): Promise<void> {
+  importFrom(source: string, name: string, replaces: boolean): Promise<void> {
     return this.#change(async () => {
       if (!replaces || !(await this.#has(name))) await this.#requireFree(name)
       await this.#fetch(source, name)

@@ -43,7 +43,10 @@ export function totalOf(sums: readonly SpendingSum[]): SpendingTotal {
     for (const { currency, amount } of entries) {
       if (currency) amounts.set(currency, (amounts.get(currency) ?? 0) + amount)
     }
-    return [...amounts].map(([currency, amount]) => ({ currency, amount }))
+    // Dollars first, everywhere.
+    return [...amounts]
+      .map(([currency, amount]) => ({ currency, amount }))
+      .sort((a, b) => (a.currency < b.currency ? 1 : -1))
   }
   return {
     tokens: sums.reduce((sum, entry) => sum + tokensOf(entry), 0),

@@ -10,6 +10,7 @@ import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
 import { SmallModelSettings } from './SmallModelSettings'
+import { OwnThemeRows } from './themes/OwnThemeRows'
 
 export function GeneralSettings() {
   const t = useText()
@@ -20,6 +21,7 @@ export function GeneralSettings() {
           {(label) => <LanguageSelect labelledBy={label} />}
         </SettingRow>
         <SettingRow label={t('settings.general.theme')}>{(label) => <ThemeControl labelledBy={label} />}</SettingRow>
+        <OwnThemeRows />
         <SettingRow label={t('settings.general.textSize')}>
           {(label) => <TextSizeSelect labelledBy={label} />}
         </SettingRow>

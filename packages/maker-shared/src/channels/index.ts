@@ -28,6 +28,7 @@ import { skillChannels } from './skills'
 import { spendingChannels } from './spending'
 import { subagentChannels } from './subagents'
 import { teamChannels } from './teams'
+import { themeChannels } from './themes'
 import { toolServerChannels } from './toolServers'
 import { turnChangeChannels } from './turnChanges'
 import { utilityModelChannels } from './utilityModel'
@@ -64,6 +65,7 @@ export * from './skills'
 export * from './spending'
 export * from './subagents'
 export * from './teams'
+export * from './themes'
 export * from './toolServers'
 export * from './turnChanges'
 export * from './utilityModel'
@@ -101,6 +103,7 @@ const families = [
   conversationSearchChannels,
   skillChannels,
   toolServerChannels,
+  themeChannels,
   scheduleChannels,
   goalChannels,
   teamChannels,

@@ -76,7 +76,7 @@ export const skillChannels = {
     save: request<(name: string, draft: SkillDraft) => SkillResult>('skills:save'),
     /** Looks at a folder, a zip archive or a Markdown file. */
     preview: request<(source: string) => SkillPreview | SkillRefusal>('skills:preview'),
-    import: request<(source: string, name: string, replaces: boolean) => SkillResult>('skills:import'),
+    importFrom: request<(source: string, name: string, replaces: boolean) => SkillResult>('skills:import'),
     /** Reads it from where it came from. What the user has changed since is only replaced when they say so. */
     update: request<(name: string, replacesChanges: boolean) => SkillResult>('skills:update'),
     remove: request<(name: string) => SkillResult>('skills:remove'),

@@ -68,9 +68,16 @@ export const windowChannels = {
   },
   theme: {
     applyVibrancy:
-      send<(theme: { familyId: string; isDark: boolean; mode?: string; systemModeFollowsSystem?: boolean }) => void>(
-        'theme:apply-vibrancy',
-      ),
+      send<
+        (theme: {
+          familyId: string
+          isDark: boolean
+          mode?: string
+          systemModeFollowsSystem?: boolean
+          /** The page's own, where the theme is the user's. */
+          background?: string
+        }) => void
+      >('theme:apply-vibrancy'),
   },
   onTransientNetworkError: push<{ code: string; address?: string; port?: number }>('system:transient-network-error'),
 }

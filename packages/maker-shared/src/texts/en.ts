@@ -20,6 +20,7 @@ import skills from '../../../../resources/texts/en/skills.json'
 import spending from '../../../../resources/texts/en/spending.json'
 import subagents from '../../../../resources/texts/en/subagents.json'
 
+import teams from '../../../../resources/texts/en/teams.json'
 import window from '../../../../resources/texts/en/window.json'
 import { mergeTexts } from './merge'
 
@@ -43,6 +44,7 @@ export default mergeTexts(
   skills,
   schedules,
   goals,
+  teams,
   arrangement,
   panels,
   database,

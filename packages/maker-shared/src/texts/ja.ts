@@ -20,6 +20,7 @@ import skills from '../../../../resources/texts/ja/skills.json'
 import spending from '../../../../resources/texts/ja/spending.json'
 import subagents from '../../../../resources/texts/ja/subagents.json'
 
+import teams from '../../../../resources/texts/ja/teams.json'
 import window from '../../../../resources/texts/ja/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -43,6 +44,7 @@ export default [
   skills,
   schedules,
   goals,
+  teams,
   arrangement,
   panels,
   database,

@@ -20,6 +20,7 @@ import skills from '../../../../resources/texts/ko/skills.json'
 import spending from '../../../../resources/texts/ko/spending.json'
 import subagents from '../../../../resources/texts/ko/subagents.json'
 
+import teams from '../../../../resources/texts/ko/teams.json'
 import window from '../../../../resources/texts/ko/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -43,6 +44,7 @@ export default [
   skills,
   schedules,
   goals,
+  teams,
   arrangement,
   panels,
   database,

@@ -20,6 +20,7 @@ import skills from '../../../../resources/texts/zh-TW/skills.json'
 import spending from '../../../../resources/texts/zh-TW/spending.json'
 import subagents from '../../../../resources/texts/zh-TW/subagents.json'
 
+import teams from '../../../../resources/texts/zh-TW/teams.json'
 import window from '../../../../resources/texts/zh-TW/window.json'
 
 /** Not merged yet: a page that loads them has what merges them. */
@@ -43,6 +44,7 @@ export default [
   skills,
   schedules,
   goals,
+  teams,
   arrangement,
   panels,
   database,

@@ -15,6 +15,7 @@ import { queryOptions, windowToTell } from './queryOptions'
 import { findRoute } from './route'
 import { loadSdk } from './sdk'
 import { ClaudeSession, type ClaudeSessionSettings, type ConnectionEvents } from './session'
+import { SessionGrants } from './sessionGrants'
 import { listClaudeSkills } from './skills'
 import { watchSubscription } from './subscriptionUsage'
 import { configDirOf } from './terminalTrust'
@@ -24,6 +25,7 @@ import type { ClaudeAdapter, ClaudeAdapterOptions } from './types'
 export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
   const log = createLogger('claude-code')
   const sessions = new Set<ClaudeSession>()
+  const grants = new Map<string, SessionGrants>()
   const noteSubscription = deps.subscription && watchSubscription(deps.subscription)
   let binaryPath: string | undefined
   const login = deps.login ?? createClaudeLogin({ binaryPath: () => binaryPath, environment: deps.environment, log })
@@ -33,7 +35,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     folder: ClaudeFolder,
     settings: ClaudeSessionSettings,
     events: ConnectionEvents,
-    trustedServers: Set<string>,
+    { trustedServers, granted }: { readonly trustedServers: Set<string>; readonly granted: SessionGrants },
   ): Promise<OpenClaude> {
     const { sessionId, workingDir } = start
     const { providerId, model } = settings
@@ -59,6 +61,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const parts = {
       start,
       folder,
+      granted,
       settings,
       events,
       environment,
@@ -119,11 +122,15 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       const environment = await deps.environment()
       const folder = new ClaudeFolder({ workingDir, trust, environment, log: sessionLog })
       const trustedServers = new Set<string>()
+      const granted = grants.get(start.sessionId) ?? new SessionGrants()
+      grants.set(start.sessionId, granted)
+      granted.changeMode(start.permissionMode)
       const session = new ClaudeSession({
         start,
         folder,
+        grants: granted,
         log: sessionLog,
-        connect: (settings, events) => connect(start, folder, settings, events, trustedServers),
+        connect: (settings, events) => connect(start, folder, settings, events, { trustedServers, granted }),
         ...(reviewPermission && { reviewPermission }),
         ...(noteReviewed && { noteReviewed }),
         mcpToolApprovalPolicy: ({ serverName }) => (trustedServers.has(serverName) ? 'auto-approve' : 'prompt'),

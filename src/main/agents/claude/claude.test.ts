@@ -272,7 +272,8 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
   it('asks once for what is allowed for the session, and again under another mode', async () => {
     const asked: string[] = []
     const run = (file: string) => ({ user: file, times: 1, answer: tool('Bash', { command: `touch ${file}` }) })
-    const { turn, session } = await converse([run('one.txt'), run('two.txt'), run('three.txt')], {
+    const files = ['one.txt', 'two.txt', 'later.txt', 'three.txt']
+    const { turn, session, pids } = await converse(files.map(run), {
       answer(request) {
         if (request.kind !== 'permission') throw new Error(request.kind)
         asked.push(String(request.input.command))
@@ -287,6 +288,9 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     })
     await turn('one.txt')
     await turn('two.txt')
+    for (const pid of pids()) process.kill(pid)
+    await until('the end of the process', async () => pids().length === 0)
+    await turn('later.txt')
     expect(asked).toEqual(['touch one.txt'])
     await session.setPermissionMode('auto')
     await turn('three.txt')

@@ -8,6 +8,7 @@ import type { ClaudeFolder } from './folder'
 import { FULL_COMPACTION_WINDOW } from './limits'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
+import type { SessionGrants } from './sessionGrants'
 import { readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
 import type { ClaudeAdapterOptions } from './types'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
@@ -15,6 +16,7 @@ import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './works
 interface QueryParts {
   readonly start: AgentStartOptions
   readonly folder: ClaudeFolder
+  readonly granted: SessionGrants
   readonly settings: ClaudeSessionSettings
   readonly events: ConnectionEvents
   readonly route: Awaited<ReturnType<typeof findRoute>>
@@ -30,11 +32,11 @@ interface QueryParts {
 
 /** Everything that a process of Claude Code is started with. */
 export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Options {
-  const { start, settings, events, route, binaryPath, tools, environment, skills } = parts
+  const { start, settings, events, route, binaryPath, tools, environment, skills, granted } = parts
   const { effort, permissionMode, extraDirs, writableDirs, resume, folder } = settings
   const { allow, deny, ask } = folder.rules
   const userPrompt = start.reviewMode ? undefined : start.userPrompt
-  const readable = [...extraDirs, ...(skills?.folders ?? [])].map(readingRule)
+  const allowed = [...[...extraDirs, ...(skills?.folders ?? [])].map(readingRule), ...granted.rules]
   const append = [parts.systemPrompt, describeFolders(extraDirs), userPrompt].filter(Boolean).join('\n\n')
   return {
     pathToClaudeCodeExecutable: binaryPath,
@@ -44,7 +46,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
     ...(effort && { effort }),
     permissionMode,
     canUseTool: events.canUseTool,
-    additionalDirectories: [...writableDirs],
+    additionalDirectories: [...writableDirs, ...granted.folders],
     // Without them named, Claude Code searches with commands, which a review may not run.
     ...(start.reviewMode && { tools: ['Read', 'Glob', 'Grep'] }),
     systemPrompt: { type: 'preset', preset: 'claude_code', ...(append && { append }) },
@@ -61,7 +63,7 @@ export function queryOptions(deps: ClaudeAdapterOptions, parts: QueryParts): Opt
       env: pinnedEnvironment(route, environment),
       // Claude Code itself passes over what a folder allows that it doesn't know to be trusted.
       permissions: {
-        ...(folder.isTrusted ? { allow: [...readable, ...allow] } : { allow: readable, ask: [...ask] }),
+        ...(folder.isTrusted ? { allow: [...allowed, ...allow] } : { allow: allowed, ask: [...ask] }),
         deny: [...(folder.isTrusted ? [] : deny), ...(start.reviewMode ? KEPT_FROM_REVIEWS : [])],
       },
       ...(skills && { skillOverrides: skills.overrides }),

@@ -1,5 +1,5 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
-import { type ModelUse, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { ClaudeBlock, ClaudeMessage, ClaudeModelUsage, ClaudeRequestUsage } from './protocol'
 
@@ -125,5 +125,5 @@ export function readRequestUsage({ model, usage = {} }: NonNullable<ClaudeMessag
     cacheReadTokens: usage.cache_read_input_tokens ?? 0,
     cacheCreationTokens: usage.cache_creation_input_tokens ?? 0,
   }
-  return { ...counts, byModel: [useOfRequest(counts, model)] }
+  return { ...counts, byModel: [requestUse(counts, model)] }
 }

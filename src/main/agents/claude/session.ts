@@ -39,6 +39,7 @@ import type {
   ClaudePermissionMode,
   ClaudeUserMessage,
 } from './protocol'
+import type { SessionGrants } from './sessionGrants'
 import { ClaudeSettings } from './settings'
 import { toClaudeMessage } from './translate'
 
@@ -72,6 +73,7 @@ export interface ClaudeSessionOptions {
   readonly start: AgentStartOptions
   readonly log: Logger
   readonly folder: ClaudeFolder
+  readonly grants: SessionGrants
   readonly connect: (settings: ClaudeSessionSettings, events: ConnectionEvents) => Promise<OpenClaude>
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed
@@ -119,7 +121,6 @@ export class ClaudeSession implements AgentSessionHandle {
     this.events.push({ type, data, source: 'claude-code', ...meta, turnScope: 'background' } as SessionEvent)
   }
 
-  #hasSessionGrants = false
   #isFolderTrusted = false
 
   constructor(options: ClaudeSessionOptions) {
@@ -191,7 +192,7 @@ export class ClaudeSession implements AgentSessionHandle {
       onPlanApproved: () => this.#modes.leavePlan(),
       keepsGrants: () => this.#isFolderTrusted,
       onGrant: (updates) => {
-        if (updates.some(({ destination }) => destination === 'session')) this.#hasSessionGrants = true
+        options.grants.note(updates)
         options.folder.noteGrants(updates)
       },
     })
@@ -261,7 +262,6 @@ export class ClaudeSession implements AgentSessionHandle {
     this.#isFolderTrusted = folder.isTrusted
     const { wanted: permissionMode } = this.#modes
     this.#modes.remember(permissionMode)
-    this.#hasSessionGrants = false
     this.#messages.expectNewProcess()
     const whenCurrent =
       <T = void>(act: (value: T) => void) =>
@@ -393,7 +393,8 @@ export class ClaudeSession implements AgentSessionHandle {
     if (mode === this.#modes.permissionMode) return
     this.#modes.permissionMode = mode
     // What was allowed for the session was allowed under the old mode. A new process knows nothing of it.
-    if (this.#hasSessionGrants) this.#link.markStale()
+    if (!this.#options.grants.isEmpty) this.#link.markStale()
+    this.#options.grants.changeMode(mode)
     if (this.#modes.planMode || this.#modes.isPlanning) return
     this.#interactions.changeMode(mode)
     await this.#syncMode()

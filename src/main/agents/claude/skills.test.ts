@@ -41,3 +41,54 @@ it('names what can be called, before a conversation and in it', async () => {
     'project',
   ])
 }, 30_000)
+
+it('uses a skill of the app by its own name, and reads its files without asking', async () => {
+  const home = fs.realpathSync(freshHome())
+  const workingDir = path.join(home, 'work')
+  const plugin = path.join(home, 'plugin')
+  const folder = path.join(home, 'kept/tidy')
+  const files = {
+    'plugin/.claude-plugin/plugin.json': '{"name": "marnu"}',
+    'kept/tidy/SKILL.md': '---\nname: tidy\ndescription: Tidies up\n---\nHow to tidy.',
+    'kept/tidy/notes.md': 'read me',
+    '.claude/skills/off/SKILL.md': '---\ndescription: Off\n---\nx',
+    'work/.claude/skills/on/SKILL.md': '---\ndescription: On\n---\nx',
+  }
+  for (const [file, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true })
+    fs.writeFileSync(path.join(home, file), text)
+  }
+  fs.mkdirSync(path.join(plugin, 'skills'))
+  fs.symlinkSync(folder, path.join(plugin, 'skills/tidy'))
+  const read = (file: string) => ({ name: 'Read', input: { file_path: file } })
+  const server = await modelServer([
+    {
+      user: 'How to tidy',
+      times: 1,
+      answer: { toolCalls: [read(path.join(plugin, 'skills/tidy/notes.md')), read(path.join(folder, 'notes.md'))] },
+    },
+  ])
+  closeAfterTest(server.close)
+  const { adapter } = startTestClaude(home, server, {
+    findSkills: async () => ({
+      skills: [{ name: 'tidy', description: 'Tidies up', folder }],
+      plugin,
+      // The same name elsewhere is another skill.
+      switchedOff: [path.join(home, '.claude/skills/off'), path.join(home, 'other/.claude/skills/on')],
+    }),
+  })
+  const session = await adapter.startSession(claudeTestStart(workingDir))
+  const asked: unknown[] = []
+  session.setInteractionResolver(async (request) => {
+    asked.push(request)
+    return { kind: 'permission', behavior: 'deny' }
+  })
+  await new ReadConversation(session).turn('/tidy the desk')
+  expect([asked, server.requests.at(-1)?.toolResults]).toEqual([
+    [],
+    [expect.stringContaining('read me'), expect.stringContaining('read me')],
+  ])
+  const names = (await adapter.listAgentSkills?.({ workingDir, sessionId: session.id }))?.map(({ name }) => name)
+  expect(names).toEqual(expect.arrayContaining(['tidy', 'on']))
+  expect(names).not.toContain('off')
+}, 30_000)

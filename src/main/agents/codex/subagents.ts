@@ -1,4 +1,4 @@
-import { type ModelUse, mergeRequests, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, mergeRequests, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { normalizeAgentTaskTerminalStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { CodexItem, CodexTokenUsage, CodexTurn } from './appServer/protocol'
@@ -111,7 +111,7 @@ export class CodexSubagents {
   readUsage(threadId: string, total: CodexTokenUsage, last: CodexTokenUsage): UsageByModel | undefined {
     const agent = this.#agents.get(threadId)
     const used = agent?.tokens.since(total, last, true)
-    return used && { ...used, byModel: [useOfRequest(used, agent?.task.registration.model)] }
+    return used && { ...used, byModel: [requestUse(used, agent?.task.registration.model)] }
   }
 
   /** No turn runs that this could be a part of. The next news of the subagent tells it. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import path from 'node:path'
 import { toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { type PastSessionModel, sessionChannels } from '@marnu/maker-shared/channels'
 import { isPreviewRole } from '@marnu/maker-shared/messageRoles'
@@ -6,7 +7,8 @@ import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserCon
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss, runAsBackgroundDbWork } from '../../localDb'
-import { copyPiRecord } from './piRecords'
+import { tellOutsideNews } from '../../sessions'
+import { updatePiCopy } from './piCopies'
 import { freeSessionId, removeMessages, type StoredSession } from './storedSessions'
 import { titleOf } from './texts'
 import type { Conversation, ImportedPicture, ImportedRow, Reader } from './types'
@@ -25,8 +27,7 @@ export interface ImportRequest {
 }
 
 export interface ImportTools {
-  /** In which the app keeps the conversations of pi. */
-  readonly piSessionsDir: string
+  readonly userDataDir: string
   readonly reader: Pick<Reader, 'read'>
   readonly storePicture: (bytes: Uint8Array, mimeType: string) => Promise<{ readonly url: string }>
 }
@@ -62,9 +63,13 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
     )
     signal.throwIfAborted()
     if (!taken.count && !stored) throw new Error('the record holds no messages')
-    if (stored) await finishUpdate(owner, sessionId, conversation, taken)
-    else {
-      if (agent === 'pi') await copyPiRecord(file, tools.piSessionsDir)
+    if (stored) {
+      const { added } = taken
+      const isKnown = await reachesAgent(tools, owner, sessionId, conversation)
+      if (added.length && !isKnown) await tellOutsideNews(tools.userDataDir, owner, sessionId, added)
+      await finishUpdate(owner, sessionId, conversation, taken)
+    } else {
+      if (agent === 'pi') await updatePiCopy(file, piSessionsDir(tools), { isNew: true })
       await insertSession(owner, sessionId, request, taken)
     }
   } catch (error) {
@@ -74,6 +79,24 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
     )
     throw error
   }
+}
+
+/** In which the app keeps the conversations of pi. */
+const piSessionsDir = ({ userDataDir }: ImportTools) => path.join(userDataDir, 'pi', 'sessions')
+
+/** Whether the session goes on from the record that was read. It may have another agent by now, or a new conversation. */
+async function reachesAgent(
+  tools: ImportTools,
+  { db }: OwnerWork,
+  sessionId: string,
+  { agent, id, file }: Conversation,
+): Promise<boolean> {
+  const row = await db.queryOne<{ agentKind: string; agentSessionId: string | null }>(
+    'SELECT agent_kind AS agentKind, sdk_session_id AS agentSessionId FROM sessions WHERE id = ?',
+    [sessionId],
+  )
+  if (row?.agentKind !== toStoredAgentKind(agent) || row.agentSessionId !== id) return false
+  return agent !== 'pi' || updatePiCopy(file, piSessionsDir(tools), { isNew: false })
 }
 
 interface StoredMessage extends Pick<ImportedRow, 'role' | 'content' | 'createdAt'> {

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import {
   type PastSession,
@@ -49,7 +48,7 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   const environment = options.environment ?? createUserEnvironment({ log: logger })
   const reader = options.reader ?? createReader(workersDir)
   const ended = new AbortController()
-  const tools: ImportTools = { reader, storePicture, piSessionsDir: path.join(userDataDir, 'pi', 'sessions') }
+  const tools: ImportTools = { reader, storePicture, userDataDir }
   let memory: Uint8Array | null = null
   let known: readonly Conversation[] = []
   let listed: Listed | undefined

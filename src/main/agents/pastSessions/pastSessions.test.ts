@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { type Caller, createRouter } from '../../foundation/router'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { Handoffs } from '../../sessions/agentSwitch/handoffs'
 import { createPastSessions } from '.'
 import { readConversation, scanRecords } from './tasks'
 import type { Reader } from './types'
@@ -44,19 +45,20 @@ const reader: Reader = {
   dispose() {},
 }
 
+const owner = (push: ReturnType<CaptureOwner>['push'] = () => {}): ReturnType<CaptureOwner> => ({
+  isCurrent: () => true,
+  db: database.client,
+  push,
+})
+
 function start() {
   const pushes: { channel: string; payload: unknown }[] = []
   const window = { isAlive: () => true }
   const shell = { bridge: { onCall: () => () => {} }, windows: { all: () => [] } }
   const router = createRouter(shell as unknown as Parameters<typeof createRouter>[0])
-  const owner: ReturnType<CaptureOwner> = {
-    isCurrent: () => true,
-    db: database.client,
-    push: (channel, payload) => void pushes.push({ channel: channel.name, payload }),
-  }
   const storePicture = vi.fn(async () => ({ url: 'marnu-media://blobs/x.png' }))
   const { dispose } = createPastSessions({
-    captureOwner: () => owner,
+    captureOwner: () => owner((channel, payload) => void pushes.push({ channel: channel.name, payload })),
     router,
     reader,
     storePicture,
@@ -269,6 +271,43 @@ test('threads of Codex that were taken back or forked are read with what they go
     'tool_result: a.ts',
   ])
   expect(rows(`codex-${FORK_ID}`)).toEqual(['user: One', 'assistant: First', 'user: Forked'])
+})
+
+const piLine = (id: string, text: string, role = 'user') => ({
+  type: 'message',
+  id,
+  timestamp: at(id.length * 20),
+  message: { role, content: [{ type: 'text', text }] },
+})
+
+test.each([
+  { case: 'has only been opened here', added: [{ type: 'model_change', id: 'm' }], isTold: false },
+  { case: 'has gone on here, too', added: [piLine('b', 'Here')], isTold: true },
+  { case: 'has another agent here', added: [], isTold: true, sql: `UPDATE sessions SET agent_kind = 'codex'` },
+  { case: 'goes on in another record', added: [], isTold: true, sql: `UPDATE sessions SET sdk_session_id = 'other'` },
+])('an agent hears what was said in the terminal when its conversation $case', async ({ added, isTold, sql }) => {
+  const name = `2026-05-01_${PI_ID}.jsonl`
+  const header = { type: 'session', id: PI_ID, timestamp: at(1), cwd: '/work/site' }
+  const original = `.pi/agent/sessions/--work--/${name}`
+  write(original, header, piLine('a', 'Hello'))
+  await app.scan()
+  const key = `pi-${PI_ID}`
+  await app.import([key])
+  const copy = `data/pi/sessions/${name}`
+  const here = [{ ...header, cwd: '/moved' }, piLine('a', 'Hello'), ...added]
+  write(copy, ...here)
+  if (sql) database.connection.prepare(sql).run()
+
+  const record = write(original, header, piLine('a', 'Hello'), piLine('bb', 'In the terminal'))
+  await app.scan()
+  expect(await app.import([key])).toMatchObject({ updated: 1, failed: [] })
+  expect(rows(key)).toContain('user: In the terminal')
+  const told = new Handoffs({ userDataDir: home })
+  const account = await told.tell(owner(), key)
+  if (isTold) expect(account).toMatch(/elsewhere.*In the terminal/s)
+  else expect(account).toBeNull()
+  const copied = fs.readFileSync(path.join(home, copy), 'utf8')
+  expect(copied === fs.readFileSync(record, 'utf8')).toBe(!isTold)
 })
 
 test('pi goes on from a copy of its record; what began in this app is not offered', async () => {

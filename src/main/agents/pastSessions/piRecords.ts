@@ -1,4 +1,3 @@
-import { copyFile, mkdir, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { listFolder } from './claudeRecords'
@@ -44,15 +43,6 @@ export function summarizePiRecord(file: string): RecordSummary | null {
 export function readPiLine({ number, record }: Line): readonly ImportedRow[] {
   const createdAt = readTime(record.timestamp) ?? 0
   return partsOf(record).map((part, index) => ({ key: `${textOf(record.id) ?? number}:${index}`, createdAt, ...part }))
-}
-
-/** The app has a folder of its own for pi, and goes on from a copy there. One that has gone on already stays. */
-export async function copyPiRecord(file: string, folder: string): Promise<void> {
-  const copy = path.join(folder, path.basename(file))
-  if (listFolder(folder).includes(path.basename(file))) return
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  await copyFile(file, `${copy}.tmp`)
-  await rename(`${copy}.tmp`, copy)
 }
 
 type Part = Omit<ImportedRow, 'key' | 'createdAt'>

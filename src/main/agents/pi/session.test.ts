@@ -251,6 +251,24 @@ it('says what went wrong, and what has to be told again', async () => {
   expect(await sent).toBeInstanceOf(Error)
 })
 
+it('takes up what has come into its record meanwhile', async () => {
+  const { conversation, session, server, begin, home } = await open()
+  await conversation.turn('the first thing')
+  const resumeSessionId = session.requestSessionId ?? ''
+  await session.close({ reason: 'test' })
+  const again = await begin({ resumeSessionId })
+  const folder = path.join(home, 'data/pi/sessions')
+  const record = path.join(folder, fs.readdirSync(folder)[0] ?? '')
+  const content = fs.readFileSync(record, 'utf8')
+  const { id: parentId } = JSON.parse(content.trimEnd().split('\n').at(-1) ?? '')
+  const message = { role: 'user', content: [{ type: 'text', text: 'said elsewhere' }], timestamp: Date.now() }
+  const added = { type: 'message', id: 'elsewhere', parentId, timestamp: new Date().toISOString(), message }
+  fs.writeFileSync(`${record}.new`, `${content}${JSON.stringify(added)}\n`)
+  fs.renameSync(`${record}.new`, record)
+  await again.turn('and here')
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toMatch(/the first thing.*said elsewhere.*and here/)
+})
+
 it('gives its branches, goes back to one, and copies itself', async () => {
   const { conversation, session, server, adapter, begin, folder, home } = await open()
   await conversation.turn('the first thing')

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import fs from 'node:fs'
+import { open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFileDurably } from '@marnu/host-files/durableFiles'
-import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorCode } from '../../foundation/errorCode'
-import type { PiEntry } from './protocol'
+import { findBranch, readLines } from './recordLines'
 
 /** pi's own records of its conversations: JSON lines, the first of which says where the conversation takes place. */
 export class PiSessionFiles {
@@ -21,24 +21,21 @@ export class PiSessionFiles {
 
   /** pi goes on where the record says, so that has to follow a conversation that has moved. */
   async moveTo(file: string, workingDir: string): Promise<void> {
-    const content = await readFile(file, 'utf8')
-    const end = content.indexOf('\n')
-    const header = parseJsonRecord(content.slice(0, end))
+    const { header, end } = await readHeader(file)
     if (!header || header.cwd === workingDir) return
-    await replaceFileDurably(file, JSON.stringify({ ...header, cwd: workingDir }) + content.slice(end))
+    await writeRecord(file, { ...header, cwd: workingDir }, file, [{ from: end }])
   }
 
   /** A copy that ends with the given entry, or a whole one. */
   async copy(sessionId: string, { lastEntryId, workingDir }: CopyRequest): Promise<string> {
     const file = await this.find(sessionId)
     if (!file) throw new Error(`pi has no record of the conversation ${sessionId}`)
-    const [first = '', ...lines] = (await readFile(file, 'utf8')).split('\n').filter(Boolean)
+    const { header, end } = await readHeader(file)
+    const kept = lastEntryId ? await findBranch(file, lastEntryId) : [{ from: end }]
     const id = randomUUID()
     const timestamp = new Date().toISOString()
-    const header = { ...parseJsonRecord(first), id, timestamp, cwd: workingDir, parentSession: file }
-    const kept = lastEntryId ? branchTo(lines, lastEntryId) : lines
-    const name = `${timestamp.replace(/[:.]/g, '-')}_${id}.jsonl`
-    await replaceFileDurably(path.join(this.folder, name), `${[JSON.stringify(header), ...kept].join('\n')}\n`)
+    const target = path.join(this.folder, `${timestamp.replace(/[:.]/g, '-')}_${id}.jsonl`)
+    await writeRecord(target, { ...header, id, timestamp, cwd: workingDir, parentSession: file }, file, kept)
     return id
   }
 
@@ -53,22 +50,43 @@ interface CopyRequest {
   readonly workingDir: string
 }
 
-/** The entries from the beginning to this one, without the branches beside them. An answer can be named by its time. */
-function branchTo(lines: readonly string[], lastEntryId: string): string[] {
-  const entries = new Map(lines.map((line) => [parseJsonRecord(line)?.id, line]))
-  const branch: string[] = []
-  let at: unknown = entries.has(lastEntryId) ? lastEntryId : findAnswer(lines, lastEntryId)
-  while (entries.has(at)) {
-    const line = entries.get(at) ?? ''
-    entries.delete(at)
-    branch.unshift(line)
-    at = parseJsonRecord(line)?.parentId
-  }
-  if (!branch.length) throw new Error(`the conversation has no entry ${lastEntryId}`)
-  return branch
+/** Tells whether another record has taken the place of this one. What pi adds to it is no replacement. */
+export function watchReplacement(record: string | undefined): () => boolean {
+  const identify = () => record && fs.statSync(record, { bigint: true, throwIfNoEntry: false })?.ino
+  const before = identify()
+  return () => ![undefined, before].includes(identify())
 }
 
-const findAnswer = (lines: readonly string[], timestamp: string) =>
-  lines
-    .map((line) => parseJsonRecord(line) as PiEntry | undefined)
-    .find((entry) => entry?.message?.role === 'assistant' && String(entry.message.timestamp) === timestamp)?.id
+async function readHeader(file: string): Promise<{ readonly header?: JsonRecord | undefined; readonly end: number }> {
+  for await (const { bytes, to } of readLines(file)) return { header: parseJsonRecord(bytes.toString('utf8')), end: to }
+  return { end: 0 }
+}
+
+/** Writes parts of a record under another first line. It takes its name, or the place of the old one, as a whole. */
+async function writeRecord(
+  target: string,
+  header: JsonRecord,
+  source: string,
+  parts: readonly { readonly from: number; readonly to?: number }[],
+): Promise<void> {
+  const temporary = `${target}.${randomUUID()}.tmp`
+  try {
+    const file = await open(temporary, 'wx', 0o600)
+    try {
+      await file.appendFile(`${JSON.stringify(header)}\n`)
+      for (const { from, to = Number.POSITIVE_INFINITY } of parts) {
+        const part = fs.createReadStream(source, { start: from, end: to - 1, highWaterMark: BLOCK_BYTES })
+        for await (const block of part) await file.appendFile(block)
+      }
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, target)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+const BLOCK_BYTES = 1024 * 1024

@@ -14,7 +14,7 @@ import type { PiEvent, PiUiRequest } from './protocol'
 import { endLeftCommands } from './rpc/leftCommands'
 import { type ProcessEnd, startLocalTransport } from './rpc/localTransport'
 import { PiRpcProcess } from './rpc/rpcProcess'
-import { PiSessionFiles } from './sessionFiles'
+import { PiSessionFiles, watchReplacement } from './sessionFiles'
 import { buildPiSettingsJsonContent, mergePiUserSettingsPassthrough, readPiUserSettings } from './settingsFile'
 import { SUBAGENT_EXTENSION_FILENAME, subagentExtension } from './subagents/extension'
 import type { PiAdapterOptions } from './types'
@@ -93,7 +93,9 @@ export async function startPiProcess(
     }
     const home = await createLocalConfigHome(deps.runtimeRoot, sessionId, files, log)
     removeHome = home.remove
-    const args = [...(await argumentsOf(deps, request, access, home.path)), ...skills.args]
+    const record = await findRecord(deps, request)
+    const wasReplaced = watchReplacement(record.file)
+    const args = [...argumentsOf(request, access, home.path, record), ...skills.args]
     const { rpc, whenReady } = speakTo(events, log, (listeners) =>
       startLocalTransport({
         ...listeners,
@@ -126,7 +128,11 @@ export async function startPiProcess(
       running = route
       return true
     }
-    const isOutdated = () => settingsOf(deps, running, packages?.settings) !== settings || added?.state() !== addedState
+    const isOutdated = () =>
+      settingsOf(deps, running, packages?.settings) !== settings ||
+      added?.state() !== addedState ||
+      // What was said elsewhere has come into the record.
+      wasReplaced()
     try {
       const chosen = await whenReady
       // Among names that are alike pi may have taken another one.
@@ -254,20 +260,31 @@ interface Route {
   readonly model: string
 }
 
-async function argumentsOf(
-  { runtimeRoot }: PiAdapterOptions,
+interface RecordPlace {
+  readonly folder: string
+  /** Missing: pi begins a new one there. */
+  readonly file?: string | undefined
+}
+
+async function findRecord({ runtimeRoot }: PiAdapterOptions, request: PiProcessRequest): Promise<RecordPlace> {
+  const { piSessionId, workingDir, subagent } = request
+  const sessions = new PiSessionFiles(subagent?.folder ?? sessionsFolder(runtimeRoot))
+  await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
+  const file = await sessions.find(piSessionId)
+  if (file) await sessions.moveTo(file, workingDir)
+  return { folder: sessions.folder, file }
+}
+
+function argumentsOf(
   request: PiProcessRequest,
   { provider, model }: PiAccess,
   home: string,
-): Promise<string[]> {
-  const { workingDir, piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
-  const sessions = new PiSessionFiles(subagent?.folder ?? sessionsFolder(runtimeRoot))
-  await mkdir(sessions.folder, { recursive: true, mode: 0o700 })
-  const written = await sessions.find(piSessionId)
-  if (written) await sessions.moveTo(written, workingDir)
+  record: RecordPlace,
+): string[] {
+  const { piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
   return [
-    ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', sessions.folder],
-    ...(written ? ['--session', written] : ['--session-id', piSessionId]),
+    ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', record.folder],
+    ...(record.file ? ['--session', record.file] : ['--session-id', piSessionId]),
     ...['--provider', provider, '--model', model, '--thinking', thinkingLevel],
     ...['--extension', path.join(home, MARNU_BRIDGE_EXTENSION_FILENAME)],
     ...(hasSubagents(request) ? ['--extension', path.join(home, SUBAGENT_EXTENSION_FILENAME)] : []),

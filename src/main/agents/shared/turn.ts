@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mergeRequests, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
+import { mergeRequests, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { steadyNow } from '../../foundation/clock'
 import { TokenSpeedMeter } from './tokenSpeed'
 
@@ -90,7 +90,7 @@ export class Turn<Message = unknown> {
 
   add(usage: UsageByModel, model = this.model): void {
     const before = this.usage
-    const byModel = mergeRequests([...(before?.byModel ?? []), ...(usage.byModel ?? [useOfRequest(usage, model)])])
+    const byModel = mergeRequests([...(before?.byModel ?? []), ...(usage.byModel ?? [requestUse(usage, model)])])
     this.usage = before
       ? {
           ...usage,

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { windowChannels } from '@marnu/maker-shared/channels'
+import { isThemeColor } from '@marnu/maker-shared/themeColors'
 import type { Shell } from '../../../shell/types'
 import { errorText } from '../errorCode'
 import { createOverrideSettingsFile } from '../overrideSettings'
@@ -18,6 +19,7 @@ export interface WindowThemePayload {
   readonly isDark: boolean
   readonly mode?: ThemeMode
   readonly systemModeFollowsSystem?: boolean
+  readonly background?: string
 }
 
 interface ThemeSnapshot {
@@ -26,6 +28,8 @@ interface ThemeSnapshot {
   readonly systemIsDark: boolean | null
   readonly familyId: string | null
   readonly systemModeFollowsSystem: boolean
+  /** Null for a theme with the app's own background. */
+  readonly background: string | null
 }
 
 /** Remembers the theme of the pages, so that a new window has its colour before its page has drawn anything. */
@@ -43,8 +47,9 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
   const stop = router.handle(windowChannels.theme.applyVibrancy, (_caller, value) => {
     const theme = parseWindowThemeVibrancyPayload(value)
     if (!theme?.mode || theme.systemModeFollowsSystem === undefined) return
-    const { mode, familyId, isDark: resolvedIsDark, systemModeFollowsSystem } = theme
-    const next = { mode, resolvedIsDark, systemIsDark: shell.appearance.isDark(), familyId, systemModeFollowsSystem }
+    const { mode, familyId, isDark: resolvedIsDark, systemModeFollowsSystem, background = null } = theme
+    const systemIsDark = shell.appearance.isDark()
+    const next = { mode, resolvedIsDark, systemIsDark, familyId, systemModeFollowsSystem, background }
     if (JSON.stringify(normalizeSnapshot(next)) === JSON.stringify(snapshot.read())) return
     try {
       snapshot.writePatch(next)
@@ -55,10 +60,11 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
 
   return {
     backgroundColor(): string {
-      const { mode, resolvedIsDark, systemModeFollowsSystem } = snapshot.read()
+      const { mode, resolvedIsDark, systemModeFollowsSystem, background } = snapshot.read()
       const systemIsDark = shell.appearance.isDark()
       const followsSystem = mode === 'system' && systemModeFollowsSystem
       const isDark = (followsSystem ? systemIsDark : null) ?? resolvedIsDark ?? systemIsDark ?? false
+      if (background && isDark === resolvedIsDark) return background
       return isDark ? DARK_BACKGROUND : LIGHT_BACKGROUND
     },
     dispose: stop,
@@ -68,7 +74,7 @@ export function createWindowTheme({ shell, router, log }: { shell: Shell; router
 /** Undefined for a payload that breaks any rule. */
 function parseWindowThemeVibrancyPayload(value: unknown): WindowThemePayload | undefined {
   if (typeof value !== 'object' || value === null) return undefined
-  const { familyId, isDark, mode, systemModeFollowsSystem } = value as Record<string, unknown>
+  const { familyId, isDark, mode, systemModeFollowsSystem, background } = value as Record<string, unknown>
   if (!isFamilyId(familyId) || typeof isDark !== 'boolean') return undefined
   if (mode !== undefined && !isThemeMode(mode)) return undefined
   if (systemModeFollowsSystem !== undefined && typeof systemModeFollowsSystem !== 'boolean') return undefined
@@ -77,6 +83,7 @@ function parseWindowThemeVibrancyPayload(value: unknown): WindowThemePayload | u
     isDark,
     ...(mode === undefined ? {} : { mode }),
     ...(systemModeFollowsSystem === undefined ? {} : { systemModeFollowsSystem }),
+    ...(isThemeColor(background) && { background }),
   }
 }
 
@@ -89,6 +96,7 @@ function normalizeSnapshot(value: unknown): ThemeSnapshot {
     systemIsDark: flag('systemIsDark'),
     familyId: isFamilyId(stored.familyId) ? stored.familyId : null,
     systemModeFollowsSystem: flag('systemModeFollowsSystem') ?? true,
+    background: isThemeColor(stored.background) ? stored.background : null,
   }
 }
 

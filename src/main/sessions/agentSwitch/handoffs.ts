@@ -1,12 +1,14 @@
 import path from 'node:path'
-import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { type AgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { MEDIA_STORE_FOLDERS, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
+import { createId } from '@paralleldrive/cuid2'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
-import { writeHandoff } from './handoff'
-import { ACCOUNT_CHARS_PER_TOKEN, MIN_ACCOUNT_CHARS, USUAL_ACCOUNT_CHARS } from './limits'
+import { storeMessage } from '../persister/storeMessage'
+import { type ToldMessage, writeHandoff } from './handoff'
+import { ACCOUNT_CHARS_PER_TOKEN, MIN_ACCOUNT_CHARS, OUTSIDE_NEWS, USUAL_ACCOUNT_CHARS } from './limits'
 import { readRoute } from './route'
 import { findLatestAccount, readToldMessages, type StoredAccount, updateAccount } from './switchRows'
 import type { AgentSwitchOptions } from './types'
@@ -15,7 +17,7 @@ interface HandoffStretch {
   readonly from: AgentKind
   readonly to: AgentKind
   /** Of the model that reads it, in tokens; zero when it is not known. */
-  readonly contextWindow: number
+  readonly contextWindow: number | undefined
   /** When the next agent left the conversation; -1 when it was never part of it. */
   readonly after: number
   readonly until: number
@@ -32,9 +34,46 @@ export class Handoffs {
   }
 
   async write(owner: OwnerWork, sessionId: string, stretch: HandoffStretch): Promise<string | null> {
-    const { from, to, contextWindow, after } = stretch
+    return this.#describe(await readToldMessages(owner, sessionId, stretch), stretch)
+  }
+
+  /**
+   * The user has gone on elsewhere with a conversation, and the record that its agent goes on with here lacks that. The
+   * agent hears of it with its next input, beside what it still has to hear.
+   */
+  async addNews(owner: OwnerWork, sessionId: string, messages: readonly ToldMessage[]): Promise<void> {
+    const { agentKind, contextWindow, sdkSessionId } = (await readRoute(owner, sessionId))?.route ?? {}
+    if (!agentKind) return
+    const news = this.#describe(messages, { from: agentKind, to: agentKind, contextWindow, after: 0 })
+    if (!news) return
+    const latest = await findLatestAccount(owner, sessionId)
+    const before = latest && isOpen(latest) ? latest.account : undefined
+    const content = {
+      reason: OUTSIDE_NEWS,
+      sourceAgentKind: toStoredAgentKind(agentKind),
+      handoff: [before?.handoff, news].filter(Boolean).join('\n\n'),
+      resumedSdkSessionId: before ? before.resumedSdkSessionId : sdkSessionId,
+      consumed: false,
+    }
+    await storeMessage(
+      owner,
+      {
+        sessionId,
+        clientId: createId(),
+        role: 'context_rebuild',
+        content: JSON.stringify(content),
+        createdAt: Math.max(Date.now(), (latest?.createdAt ?? 0) + 1),
+      },
+      { silent: true },
+    )
+  }
+
+  #describe(
+    messages: readonly ToldMessage[],
+    { from, to, contextWindow, after }: Omit<HandoffStretch, 'until'>,
+  ): string | null {
     return writeHandoff({
-      messages: await readToldMessages(owner, sessionId, stretch),
+      messages,
       from,
       to,
       isReturn: after >= 0,

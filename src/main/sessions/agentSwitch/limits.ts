@@ -23,3 +23,6 @@ export const RESULT_CHAR_CAP = 4000
 
 /** Switches among which an agent's own conversation is looked for. */
 export const KNOWN_SWITCHES = 50
+
+/** Why an account stands in a conversation whose agent goes on with its own record. Nobody sees a line for it. */
+export const OUTSIDE_NEWS = 'outside-news'

@@ -2,6 +2,7 @@ import { hasOutgrownModel } from '@marnu/maker-shared/contextOverflow'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { OUTSIDE_NEWS } from '../agentSwitch/limits'
 import { findBeginning } from '../agentSwitch/switchRows'
 
 /**
@@ -23,6 +24,7 @@ export async function readConversationEnd(owner: OwnerWork, sessionId: string): 
        AND role IN ('assistant', 'error', 'agent_switch', 'context_rebuild', 'compact_boundary')
        AND NOT (role = 'error' AND json_valid(content) AND content ->> 'reason' IS 'app-exit')
        AND NOT (role = 'compact_boundary' AND json_valid(content) AND content ->> 'trigger' IS 'not-compacted')
+       AND NOT (role = 'context_rebuild' AND json_valid(content) AND content ->> 'reason' IS '${OUTSIDE_NEWS}')
      ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     [sessionId, await findBeginning(owner, sessionId)],
   )

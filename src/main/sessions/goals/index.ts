@@ -8,7 +8,7 @@ import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { RequestText } from '../../providers'
-import { readSaid } from '../rows/said'
+import { readLastAnswer } from '../rows/said'
 import { createGoalInput } from './continuation'
 import { judgeGoal } from './judge'
 import { changeGoal, deleteGoal, type GoalChange, insertGoal, listActiveGoals, readGoal, readTurnTokens } from './store'
@@ -77,16 +77,15 @@ export function createGoals(options: GoalsOptions): Goals {
       return void change(owner, goal, { status: 'blocked', lastReason: outcome.message ?? 'the turn failed' })
     }
     await whenStored()
-    const [said, tokens, createOpts] = await Promise.all([
-      readSaid(owner.db, id),
+    const [answer, tokens, createOpts] = await Promise.all([
+      readLastAnswer(owner.db, id),
       readTurnTokens(owner.db, id),
       inputRecords.readCreateOptions(id),
     ])
-    const answer = said.findLast(({ role }) => role === 'assistant')?.text ?? ''
     const session = createOpts && { agentKind, providerId: createOpts.providerId ?? null, model: createOpts.model }
     const { status, reason } = await judgeGoal(requestText, {
       objective: goal.objective,
-      answer,
+      answer: answer ?? '',
       session: session ?? undefined,
     })
     const used = {

@@ -18,3 +18,7 @@ export async function readSaid(db: DbClient, sessionId: string): Promise<readonl
     return text ? [{ role, text }] : []
   })
 }
+
+export async function readLastAnswer(db: DbClient, sessionId: string): Promise<string | null> {
+  return (await readSaid(db, sessionId)).findLast(({ role }) => role === 'assistant')?.text ?? null
+}

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { inspectPdfPagesInChild } from '../../foundation/pdf/pdfProcess'
+import { inspectPdfPagesInChild } from '../../foundation/pdf'
 import { errorPayload, okPayload } from '../framework'
 import { DocsPathError } from './errors'
 import type { DocsToolRegistry, DocumentToolsOptions } from './index'

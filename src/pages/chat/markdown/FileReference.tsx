@@ -8,11 +8,11 @@ import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
 import chips from '../inlineChip.module.css'
-import { isPage, openAsText, openFile, openInBrowser } from './fileViewer'
 import { classifyInlineCodeReference, type PathLocation, resolveLocalPath, showInFolder } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { resolveLinkPath } from './resolveLinkPath'
+import { isPage, openAsText, openFile, openInBrowser } from './shownFile'
 
 /** Inline code; a link when it names a file or folder that is there. */
 export function InlineCode({ text, isGrowing }: { readonly text: string; readonly isGrowing: boolean }) {

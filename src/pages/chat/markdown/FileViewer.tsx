@@ -10,9 +10,9 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import { useStore } from '../../ui/useStore'
 import { Line, useHighlight } from './CodeLines'
 import styles from './code.module.css'
-import { fileViewer, type ShownText } from './fileViewer'
 import { showInFolder } from './links'
 import { PictureDialog } from './PictureDialog'
+import { fileViewer, type ShownText } from './shownFile'
 
 /** Shows the file or the pictures that something in the conversation led to. */
 export function FileViewer() {

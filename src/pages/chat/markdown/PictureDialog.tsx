@@ -7,10 +7,10 @@ import { Dialog } from '../../ui/Dialog'
 import { IconButton } from '../../ui/IconButton'
 import { useDialogExit } from '../../ui/useDialogExit'
 import styles from './code.module.css'
-import { fileViewer, type ShownPictures } from './fileViewer'
 import { showInFolder } from './links'
 import { RemotePicture } from './Picture'
 import type { ShownPicture } from './pictures'
+import { fileViewer, type ShownPictures } from './shownFile'
 import { useLoading } from './useLoading'
 
 /** One picture large; the arrow keys lead to the others. */

@@ -5,7 +5,7 @@ import { useText } from '../../texts'
 import { formatElapsed } from '../timeline/model/durations'
 import { InlineText } from './InlineText'
 import styles from './workflow.module.css'
-import { type AgentCell, buildWorkflowTree } from './workflowTree'
+import { type AgentCell, buildWorkflowTree } from './workflowPhases'
 
 interface WorkflowProps {
   readonly entries: readonly WorkflowProgressEntry[]

@@ -2,7 +2,7 @@ import { normalizeWorkflowProgressEntries } from '@marnu/maker-shared/workflowPr
 import { expect, test } from 'vitest'
 import { tokenizeThinkingText } from './inlineTokens'
 import { withoutTerminalCodes } from './terminalText'
-import { buildWorkflowTree } from './workflowTree'
+import { buildWorkflowTree } from './workflowPhases'
 
 test.each([
   ['run `ls -a` now', ['run ', 'code:ls -a', ' now']],

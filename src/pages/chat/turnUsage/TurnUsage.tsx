@@ -47,6 +47,7 @@ function Rows({ rows }: { readonly rows: readonly Row[] }) {
     <dl>
       {rows.map(
         ([label, value]) =>
+          label &&
           value && (
             <div key={label}>
               <dt>{label}</dt>
@@ -84,18 +85,17 @@ function SessionRows() {
   const t = useText()
   const total = useSessionSpending(useContext(RecordContext))
   if (!total?.tokens) return null
+  const cost = formatEstimates(total.charged)
+  const unpriced = total.unpricedTokens ? t('spending.noPrice') : ''
   return (
     <section aria-label={t('spending.session')} className={styles.session}>
       <h3>{t('spending.session')}</h3>
       <Rows
         rows={[
           [t('spending.column.tokens'), formatTokens(total.tokens)],
-          [t('usageDetails.cost'), formatEstimates(total.charged)],
+          [t('usageDetails.cost'), cost || unpriced],
           [t('spending.tile.covered'), formatEstimates(total.covered)],
-          [
-            t('spending.noPrice'),
-            total.unpricedTokens ? t('spending.tokens', { tokens: formatTokens(total.unpricedTokens) }) : undefined,
-          ],
+          [unpriced, cost && t('spending.tokens', { tokens: formatTokens(total.unpricedTokens) })],
         ]}
       />
     </section>

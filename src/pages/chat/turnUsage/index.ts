@@ -1,1 +1,2 @@
 export { TurnUsage } from './TurnUsage'
+export { usageWithoutAnswer } from './usageWithoutAnswer'

@@ -1,4 +1,5 @@
 import { contrast, parseColor, type Rgb } from '@marnu/maker-shared/colors'
+import { TEXT_SURFACES, TEXTS_ON_GROUNDS } from '@marnu/maker-shared/themeColors'
 import { expect, test, vi } from 'vitest'
 import { appColors } from './appColors'
 import type { ThemeType } from './colorRegistry'
@@ -6,27 +7,13 @@ import type { ThemeType } from './colorRegistry'
 vi.stubGlobal('window', { addEventListener: () => {} })
 const { fontVariables, normalizeAppearanceSettings } = await import('./appearance')
 
-const surfaces = ['surface-app', 'surface-sidebar', 'surface-on-card', 'surface-raised', 'surface-sunken']
-const pairs: [text: string, grounds: string[]][] = [
-  ['text-primary', surfaces],
-  ['text-secondary', surfaces],
-  ['text-tertiary', surfaces],
-  ['text-accent', surfaces],
-  ['text-danger', surfaces],
-  ['text-warning', surfaces],
-  ['text-success', surfaces],
-  ['text-placeholder', ['surface-input']],
-  ['text-on-accent', ['accent', 'danger']],
-  ['text-on-tooltip', ['surface-tooltip']],
-]
-
 test.each<ThemeType>(['light', 'dark'])('every text of the %s theme can be read where it stands', (type) => {
   const color = (id: string): Rgb => parseColor(appColors.resolveDefault(id, type) ?? '') ?? { r: 0, g: 0, b: 0 }
-  const faint = pairs.flatMap(([text, grounds]) =>
+  const faint = TEXTS_ON_GROUNDS.flatMap(([text, grounds]) =>
     grounds.filter((ground) => contrast(color(text), color(ground)) < 4.5).map((ground) => `${text} on ${ground}`),
   )
   expect(faint).toEqual([])
-  for (const surface of surfaces) expect(contrast(color('focus-ring'), color(surface))).toBeGreaterThan(3)
+  for (const surface of TEXT_SURFACES) expect(contrast(color('focus-ring'), color(surface))).toBeGreaterThan(3)
 })
 
 test('a token is registered once', () => {

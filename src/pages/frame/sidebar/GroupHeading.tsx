@@ -6,6 +6,12 @@ import { PhaseMark } from './PhaseMark'
 import styles from './SessionList.module.css'
 import { BY_URGENCY } from './sortSessions'
 
+const HEADINGS = {
+  pinned: 'sessionList.pinned',
+  dialogues: 'sessionList.dialogues',
+  all: 'arrangement.allSessions',
+} as const
+
 interface GroupHeadingProps {
   readonly group: SessionGroup
   readonly phase: SessionPhase | false | undefined
@@ -24,7 +30,7 @@ export function GroupHeading({ group, phase }: GroupHeadingProps) {
         ) : (
           <MessagesSquare size={13} />
         )}
-        <span>{name || t(kind === 'pinned' ? 'sessionList.pinned' : 'sessionList.dialogues')}</span>
+        <span>{name || (kind !== 'project' && t(HEADINGS[kind]))}</span>
         {isPinned && <Pin size={11} role="img" aria-label={t('sessionList.pinned')} />}
         <ChevronRight size={12} className={styles.chevron} />
       </span>

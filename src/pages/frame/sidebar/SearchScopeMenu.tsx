@@ -1,12 +1,14 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { ACTIVITY_SPANS, SEARCH_ORDERS, SEARCHED_STATUSES, type SearchFilters } from '@marnu/maker-shared/channels'
 import { ListFilter, X } from 'lucide-react'
+import { useMemo } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
 import type { SearchScope } from '../../stores/sessions/ConversationSearch'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { type Translate, useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
+import { useStore } from '../../ui/useStore'
 import { arrangement, NOTHING_ARRANGED } from './arrangement'
 import { groupSessions } from './groupSessions'
 import styles from './SearchField.module.css'
@@ -22,7 +24,7 @@ export function SearchScopeMenu({ scope, onChange }: SearchScopeProps) {
   const { filters, sortBy } = scope
   const narrow = (change: SearchFilters) => onChange({ sortBy, filters: { ...filters, ...change } })
   const widen = (key: keyof SearchFilters) => onChange(widened(scope, key))
-  const projects = projectsOfSessions()
+  const projects = useProjects()
   return (
     <Menu
       align="end"
@@ -106,8 +108,7 @@ function widened({ filters, sortBy }: SearchScope, key: keyof SearchFilters): Se
 /** What the search is narrowed to, each with a way to take it back. */
 export function SearchScopeChips({ scope, onChange }: SearchScopeProps) {
   const t = useText()
-  const names = namesOf(scope.filters, t)
-  if (!names.length) return null
+  const names = namesOf(scope.filters, useProjects(), t)
   return (
     <div className={styles.chips}>
       {names.map(({ key, name }) => (
@@ -126,10 +127,14 @@ export function SearchScopeChips({ scope, onChange }: SearchScopeProps) {
   )
 }
 
-function namesOf(filters: SearchFilters, t: Translate): readonly { key: keyof SearchFilters; name: string }[] {
+function namesOf(
+  filters: SearchFilters,
+  projects: readonly Project[],
+  t: Translate,
+): readonly { key: keyof SearchFilters; name: string }[] {
   const { workingDirs, agentKind = 'all', status = 'all', lastActivity = 'all' } = filters
   const [project] = workingDirs ?? []
-  const projectName = projectsOfSessions().find(({ directory }) => directory === project)?.name ?? project
+  const projectName = projects.find(({ directory }) => directory === project)?.name ?? project
   return [
     ...(projectName ? [{ key: 'workingDirs' as const, name: projectName }] : []),
     ...(agentKind === 'all' ? [] : [{ key: 'agentKind' as const, name: AGENT_NAMES[agentKind] }]),
@@ -140,13 +145,18 @@ function namesOf(filters: SearchFilters, t: Translate): readonly { key: keyof Se
   ]
 }
 
+interface Project {
+  readonly directory: string
+  readonly name: string
+}
+
 /** The project used last comes first. Those that the list hides can be searched. */
-function projectsOfSessions() {
-  const rows = [...sessionList.getSnapshot().rows, ...archivedSessions.getSnapshot().rows]
-  const { aliases } = arrangement.getSnapshot()
-  const groups = groupSessions(
-    rows.map((row) => ({ ...row, pinnedAt: null })),
-    { ...NOTHING_ARRANGED, aliases },
-  )
-  return groups.filter(({ kind }) => kind === 'project')
+function useProjects(): readonly Project[] {
+  const active = useStore(sessionList, ({ rows }) => rows)
+  const archived = useStore(archivedSessions, ({ rows }) => rows)
+  const aliases = useStore(arrangement, (arranged) => arranged.aliases)
+  return useMemo(() => {
+    const rows = [...active, ...archived].map((row) => ({ ...row, pinnedAt: null }))
+    return groupSessions(rows, { ...NOTHING_ARRANGED, aliases }).filter(({ kind }) => kind === 'project')
+  }, [active, archived, aliases])
 }

@@ -41,6 +41,7 @@ export function SessionList() {
 
   useEffect(() => arrangement.start(), [])
 
+  const isNarrowed = Object.keys(scope.filters).length > 0
   const changeScope = (next: SearchScope) => {
     setScope(next)
     void search.search(query, next)
@@ -84,7 +85,7 @@ export function SessionList() {
       >
         <SearchScopeMenu scope={scope} onChange={changeScope} />
       </SearchField>
-      <SearchScopeChips scope={scope} onChange={changeScope} />
+      {isNarrowed && <SearchScopeChips scope={scope} onChange={changeScope} />}
       <div className={styles.view}>
         {found.query ? (
           <SearchResults
@@ -92,7 +93,7 @@ export function SessionList() {
             found={found}
             onOpen={openMessage}
             onLeave={leaveSearch}
-            onWiden={Object.keys(scope.filters).length ? () => changeScope(WHOLE_SCOPE) : undefined}
+            onWiden={isNarrowed ? () => changeScope(WHOLE_SCOPE) : undefined}
           />
         ) : isArchiveShown ? (
           <ArchivedSessions

@@ -2,7 +2,7 @@ import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { baseName } from '@marnu/maker-shared/paths'
 import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { Archive } from 'lucide-react'
+import { Archive, ChevronsDownUp, ChevronsUpDown } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
@@ -26,8 +26,8 @@ import { ListNotice } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
 import { manyMenu, sessionMenu } from './sessionMenu'
-import { type TreeItem, toTreeItems } from './sessionTree'
 import { sidebarView } from './sidebarView'
+import { type TreeItem, toTreeItems } from './treeItems'
 import { useChosenSessions } from './useChosenSessions'
 import { useOpenSessionId } from './useOpenSessionId'
 import { showFailure, useSessionActions } from './useSessionActions'
@@ -102,7 +102,11 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const menu = (item: TreeItem): readonly MenuEntry[] => {
     if (item.kind === 'more') return [{ label: moreLabel(item), onSelect: () => open(item) }]
     if (item.kind === 'group') {
-      const fold = { label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'), onSelect: () => open(item) }
+      const fold = {
+        label: t(item.isFolded ? 'sessionList.unfold' : 'sessionList.fold'),
+        icon: item.isFolded ? <ChevronsUpDown size={14} /> : <ChevronsDownUp size={14} />,
+        onSelect: () => open(item),
+      }
       if (item.group.kind !== 'project') return [fold]
       const context = {
         navigate,
@@ -213,7 +217,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
               phase={phases[row.id]}
               age={rowFields.includes('time') ? ageOf(row.updatedAt) : ''}
               isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
-              folder={item.group.kind === 'pinned' && rowFields.includes('folder') ? folderName(row) : undefined}
+              folder={item.group.kind !== 'project' && rowFields.includes('folder') ? folderName(row) : undefined}
               tags={tagsOf.get(row.id)}
               actions={rowActions}
             />

@@ -14,7 +14,7 @@ import { withMoved } from './arrangeGroups'
 import { arrangement } from './arrangement'
 import { TagDot, tagLabel } from './TagDots'
 import styles from './TagEditor.module.css'
-import { tagEditor } from './tagEditor'
+import { tagEditor } from './tagEditorState'
 import { describeTagFailure } from './tagFailures'
 
 /** Makes, names, colours and orders the tags. Stands once in the sidebar, and shows while it is asked for. */

@@ -11,7 +11,7 @@ import { arrangement } from './arrangement'
 import { directoryOf, groupSessions } from './groupSessions'
 import { changeSidebarView, ROW_FIELDS, SORT_MODES, sidebarView, toggled } from './sidebarView'
 import { TagDot, tagLabel } from './TagDots'
-import { showTagEditor } from './tagEditor'
+import { showTagEditor } from './tagEditorState'
 import { showFailure } from './useSessionActions'
 
 const PROJECT_ORDERS = ['activity', 'custom'] as const
@@ -19,7 +19,7 @@ const PROJECT_ORDERS = ['activity', 'custom'] as const
 /** How the list is sorted, what its rows tell, and which sessions show. */
 export function ViewMenu() {
   const t = useText()
-  const { sortBy, rowFields, tagFilter } = useStore(sidebarView())
+  const { sortBy, isFlat, rowFields, tagFilter } = useStore(sidebarView())
   const arranged = useStore(arrangement)
   const { tags, hiddenProjectKeys, projectOrder, aliases } = arranged
   const entries: readonly MenuEntry[] = [
@@ -32,9 +32,17 @@ export function ViewMenu() {
     { kind: 'heading', label: t('arrangement.view.projects') },
     ...PROJECT_ORDERS.map((order) => ({
       label: t(`arrangement.view.projectOrders.${order}`),
-      checked: order === projectOrder,
-      onSelect: () => chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged)),
+      checked: !isFlat && order === projectOrder,
+      onSelect() {
+        changeSidebarView({ isFlat: false })
+        chooseProjectOrder(order, groupSessions(sessionList.getSnapshot().rows, arranged))
+      },
     })),
+    {
+      label: t('arrangement.view.flat'),
+      checked: isFlat,
+      onSelect: () => changeSidebarView({ isFlat: true }),
+    },
     { kind: 'heading', label: t('arrangement.view.show') },
     ...ROW_FIELDS.map((field) => ({
       label: t(`arrangement.view.fields.${field}`),

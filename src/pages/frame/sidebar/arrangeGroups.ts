@@ -1,6 +1,6 @@
 import { arrangement } from './arrangement'
 import { pinOfSession, type SessionGroup } from './groupSessions'
-import type { TreeItem } from './sessionTree'
+import type { TreeItem } from './treeItems'
 import { showFailure } from './useSessionActions'
 
 type GroupItem = TreeItem & { readonly kind: 'group' }

@@ -75,7 +75,9 @@ export function pinProject({ key, isPinned }: SessionGroup): void {
 async function archiveProject({ sessions, place }: GroupMenuContext): Promise<void> {
   const { candidates, skippedPinned, skippedRunning } = selectBulkArchiveCandidates(sessions(), isAtWork)
   if (candidates.length) await archiveMany(candidates, place())
-  if (skippedPinned + skippedRunning) {
-    notices.info(translate('arrangement.project.notArchived', { pinned: skippedPinned, working: skippedRunning }))
-  }
+  const stayed = [
+    ...(skippedPinned ? [translate('arrangement.project.pinnedStay', { count: skippedPinned })] : []),
+    ...(skippedRunning ? [translate('arrangement.project.workingStay', { count: skippedRunning })] : []),
+  ]
+  if (stayed.length) notices.info(stayed.join(' '))
 }

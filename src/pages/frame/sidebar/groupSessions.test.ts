@@ -53,13 +53,14 @@ test('the order, the names and the pins of the user count more than activity', (
     session('j', '/x', { pinnedAt: '2026-01-02T00:00:00.000Z' }),
     session('k', '/x', { pinnedAt: '2026-01-03T00:00:00.000Z' }),
   ]
-  const groups = groupSessions(rows, {
+  const own = {
     aliases: new Map([['local:/work/old', 'Museum']]),
     pinnedOrder: ['session:i', 'local:/work/top', 'session:j'],
     hiddenProjectKeys: ['local:/work/gone'],
     projectOrder: 'custom',
     manualProjectOrder: ['local:/work/old', 'local:C:/code/web', 'local:/work/api'],
-  })
+  } as const
+  const groups = groupSessions(rows, own)
   expect(groups.map(({ name, kind, sessions }) => `${name || kind}: ${sessions.map(({ id }) => id)}`)).toEqual([
     'pinned: k,i,j',
     'top: h',
@@ -68,5 +69,10 @@ test('the order, the names and the pins of the user count more than activity', (
     'api: a',
     'new: d',
     'dialogues: b',
+  ])
+  const flat = groupSessions(rows, own, true)
+  expect(flat.map(({ kind, sessions }) => `${kind}: ${sessions.map(({ id }) => id)}`)).toEqual([
+    'pinned: k,i,j',
+    'all: a,b,c,d,e,g,h',
   ])
 })

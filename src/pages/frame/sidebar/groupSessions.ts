@@ -6,7 +6,7 @@ import type { ArrangementState } from './arrangement'
 export interface SessionGroup {
   /** The project's key, when it is one. */
   readonly key: string
-  readonly kind: 'pinned' | 'project' | 'dialogues'
+  readonly kind: 'pinned' | 'project' | 'dialogues' | 'all'
   /** The folder of a project. */
   readonly directory: string
   /** The user's name of it, or its last part; with as much before it as tells it from others of the same name. */
@@ -27,7 +27,24 @@ export const pinOfSession = (sessionId: string): string => `session:${sessionId}
  * Sessions by project folder, those without one together. Groups stand in the order of their first session, or in the
  * user's own. Pinned sessions come before all, then pinned projects.
  */
-export function groupSessions(rows: readonly SessionRow[], arranged: Arranged): readonly SessionGroup[] {
+export function groupSessions(
+  rows: readonly SessionRow[],
+  arranged: Arranged,
+  isFlat = false,
+): readonly SessionGroup[] {
+  const groups = projectsOf(rows, arranged)
+  if (!isFlat) return groups
+  const [pinned, others] = [
+    groups.filter(({ kind }) => kind === 'pinned'),
+    groups.filter(({ kind }) => kind !== 'pinned'),
+  ]
+  const listed = new Set(others.flatMap(({ sessions }) => sessions))
+  const sessions = rows.filter((row) => listed.has(row))
+  const all: SessionGroup = { key: 'all', kind: 'all', directory: '', name: '', isPinned: false, sessions }
+  return sessions.length ? [...pinned, all] : pinned
+}
+
+function projectsOf(rows: readonly SessionRow[], arranged: Arranged): readonly SessionGroup[] {
   const groups = new Map<string, { key: string; directory: string; sessions: SessionRow[] }>()
   const hidden = new Set(arranged.hiddenProjectKeys.map(projectKeyComparisonKey))
   const projectKeys = new Map<string, string>()

@@ -9,6 +9,8 @@ export type RowField = (typeof ROW_FIELDS)[number]
 
 export interface SidebarView {
   readonly sortBy: SortMode
+  /** One list for all, without projects. */
+  readonly isFlat: boolean
   /** What a row tells beside the title. */
   readonly rowFields: readonly RowField[]
   /** Only sessions with one of these tags show. */
@@ -17,9 +19,10 @@ export interface SidebarView {
 
 /** How the user wants to see the list. The same in all windows. */
 export const sidebarView = ownerPreference('sidebar.view', (stored): SidebarView => {
-  const { sortBy, rowFields, tagFilter }: Record<string, unknown> = isRecord(stored) ? stored : {}
+  const { sortBy, isFlat, rowFields, tagFilter }: Record<string, unknown> = isRecord(stored) ? stored : {}
   return {
     sortBy: SORT_MODES.find((mode) => mode === sortBy) ?? 'activity',
+    isFlat: isFlat === true,
     rowFields: Array.isArray(rowFields) ? ROW_FIELDS.filter((field) => rowFields.includes(field)) : ['time'],
     tagFilter: Array.isArray(tagFilter) ? tagFilter.filter((id) => typeof id === 'string') : [],
   }

@@ -4,7 +4,7 @@ import { translate } from '../../texts'
 import type { MenuEntry } from '../../ui/Menu'
 import { arrangement } from './arrangement'
 import { TagDot, tagLabel } from './TagDots'
-import { showTagEditor } from './tagEditor'
+import { showTagEditor } from './tagEditorState'
 import { showFailure } from './useSessionActions'
 
 /** Which tags these sessions have. One that not all of them have is given to the others, too. */

@@ -13,7 +13,7 @@ const noPhases: SessionPhases = {}
 /** The sessions as the user has arranged them. */
 export function useSessionGroups(newestFirst: readonly SessionRow[], phases: SessionPhases, isPointed: boolean) {
   const arranged = useStore(arrangement)
-  const { sortBy, tagFilter } = useStore(sidebarView())
+  const { sortBy, isFlat, tagFilter } = useStore(sidebarView())
   const { tags, tagIds } = arranged
   const tagsOf = useMemo(() => {
     const all = [...tagIds].map(([id, own]) => [id, tags.filter((tag) => own.includes(tag.id))] as const)
@@ -31,8 +31,8 @@ export function useSessionGroups(newestFirst: readonly SessionRow[], phases: Ses
   const rows = useCalmOrder(sorted, isPointed)
   const { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder } = arranged
   const groups = useMemo(
-    () => groupSessions(rows, { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }),
-    [rows, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder],
+    () => groupSessions(rows, { aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder }, isFlat),
+    [rows, isFlat, aliases, pinnedOrder, hiddenProjectKeys, projectOrder, manualProjectOrder],
   )
   return { rows, groups, tagsOf, isFiltered: filter.length > 0 }
 }

@@ -1,6 +1,6 @@
 import { type DragEvent, useRef, useState } from 'react'
 import { moveTo, neighboursOf } from './arrangeGroups'
-import type { TreeItem } from './sessionTree'
+import type { TreeItem } from './treeItems'
 
 const PROJECT_TYPE = 'application/x-marnu-project'
 

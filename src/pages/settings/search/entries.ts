@@ -29,6 +29,11 @@ const rows: readonly SettingsSearchEntry[] = [
       titleKey: 'settings.general.theme',
       aliases: ['dark mode', 'light mode', 'colours', 'colors', '深色', '浅色', 'ダーク', '다크'],
     },
+    {
+      titleKey: 'settings.themes.own',
+      descriptionKey: 'settings.themes.ownHint',
+      aliases: ['vs code', 'obsidian', 'color scheme'],
+    },
     { titleKey: 'settings.general.textSize', aliases: ['font size', 'zoom', '字体', '字號'] },
   ]),
   ...inSection('general', 'smallModel.title', [
@@ -69,6 +74,7 @@ const rows: readonly SettingsSearchEntry[] = [
     aliases: ['permissions', 'allowed'],
   },
   { tab: 'customizations', titleKey: 'customizations.title', descriptionKey: 'customizations.intro' },
+  { tab: 'skills', titleKey: 'skills.origins.app', aliases: ['instructions'] },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },

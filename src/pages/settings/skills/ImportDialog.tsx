@@ -1,52 +1,40 @@
 import type { SkillPreview } from '@marnu/maker-shared/channels'
 import { isSkillName, toSkillName } from '@marnu/maker-shared/skillNames'
-import { type FormEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, useId, useState } from 'react'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { TextField } from '../../ui/Field'
-import { Spinner } from '../../ui/Spinner'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { describeRefusal } from './refusals'
 import styles from './skills.module.css'
 
 interface ImportDialogProps {
   readonly source: string
+  readonly preview: SkillPreview
   /** The names of the skills that are there. */
   readonly taken: readonly string[]
   readonly onClosed: () => void
 }
 
 /** Shows what a skill brings along before it is taken in. */
-export function ImportDialog({ source, taken, onClosed }: ImportDialogProps) {
+export function ImportDialog({ source, preview, taken, onClosed }: ImportDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const form = useId()
-  const [preview, setPreview] = useState<SkillPreview>()
-  const [name, setName] = useState('')
+  const [name, setName] = useState(toSkillName(preview.name))
   const [failure, setFailure] = useState<string>()
   const [isImporting, setImporting] = useState(false)
   const replaces = taken.includes(name)
-
-  useEffect(() => {
-    hostBridge.skills.preview(source).then(
-      (found) => {
-        if (!found.ok) return setFailure(describeRefusal(t, found))
-        setPreview(found)
-        setName(toSkillName(found.name))
-      },
-      (error) => setFailure(describeFailure(error)),
-    )
-  }, [source, t])
 
   const bringIn = async (event: FormEvent) => {
     event.preventDefault()
     if (isImporting || !isSkillName(name)) return
     setImporting(true)
     try {
-      const result = await hostBridge.skills.import(source, name, replaces)
+      const result = await hostBridge.skills.importFrom(source, name, replaces)
       if (result.ok) return exit.close(onClosed)
       setFailure(describeRefusal(t, result))
     } catch (error) {
@@ -64,58 +52,48 @@ export function ImportDialog({ source, taken, onClosed }: ImportDialogProps) {
       actions={
         <>
           <Button onClick={() => exit.close(onClosed)}>{t('skills.cancel')}</Button>
-          {preview && (
-            <Button variant="primary" type="submit" form={form} busy={isImporting}>
-              {t(replaces ? 'skills.replace' : 'skills.import')}
-            </Button>
-          )}
+          <Button variant="primary" type="submit" form={form} busy={isImporting}>
+            {t(replaces ? 'skills.replace' : 'skills.import')}
+          </Button>
         </>
       }
     >
-      {!preview && !failure && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.reading')}
-        </p>
-      )}
-      {preview && (
-        <form id={form} className={styles.form} onSubmit={bringIn} noValidate>
-          <p>{visibleText(preview.description)}</p>
-          <TextField
-            label={t('skills.name')}
-            hint={t(replaces ? 'skills.replacesHint' : 'skills.nameHint')}
-            error={name && !isSkillName(name) ? t('skills.failures.name') : undefined}
-            value={name}
-            onValueChange={setName}
-          />
-          {preview.wishes.length > 0 && (
-            <div>
-              <p>{t('skills.wishes')}</p>
-              <ul className={styles.wishes}>
-                {preview.wishes.map((wish) => (
-                  <li key={wish}>
-                    <code>{visibleText(wish)}</code>
-                  </li>
-                ))}
-              </ul>
-            </div>
-          )}
-          <details>
-            <summary>{t('skills.files', { count: preview.files.length })}</summary>
+      <form id={form} className={styles.form} onSubmit={bringIn} noValidate>
+        <p>{visibleText(preview.description)}</p>
+        <TextField
+          label={t('skills.name')}
+          hint={t(replaces ? 'skills.replacesHint' : 'skills.nameHint')}
+          error={isSkillName(name) ? undefined : t('skills.failures.name')}
+          value={name}
+          onValueChange={setName}
+        />
+        {preview.wishes.length > 0 && (
+          <div>
+            <p>{t('skills.wishes')}</p>
             <ul className={styles.wishes}>
-              {preview.files.map((file) => (
-                <li key={file}>
-                  <code>{visibleText(file)}</code>
+              {preview.wishes.map((wish) => (
+                <li key={wish}>
+                  <code>{visibleText(wish)}</code>
                 </li>
               ))}
             </ul>
-            {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-            <pre tabIndex={0} className={styles.text}>
-              {preview.instructions}
-            </pre>
-          </details>
-        </form>
-      )}
+          </div>
+        )}
+        <details>
+          <summary>{t('skills.files', { count: preview.files.length })}</summary>
+          <ul className={styles.wishes}>
+            {preview.files.map((file) => (
+              <li key={file}>
+                <code>{visibleText(file)}</code>
+              </li>
+            ))}
+          </ul>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+          <pre tabIndex={0} className={styles.text}>
+            {preview.instructions}
+          </pre>
+        </details>
+      </form>
       {failure && (
         <p role="alert" className={styles.error}>
           {failure}

@@ -1,4 +1,4 @@
-import type { Skill } from '@marnu/maker-shared/channels'
+import type { Skill, SkillPreview } from '@marnu/maker-shared/channels'
 import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { hostBridge } from '../../host'
@@ -10,6 +10,7 @@ import { notices } from '../../ui/notices'
 import { SettingGroup } from '../../ui/SettingRow'
 import { Spinner } from '../../ui/Spinner'
 import { ImportDialog } from './ImportDialog'
+import { describeRefusal } from './refusals'
 import { SkillDialog } from './SkillDialog'
 import { SkillRow } from './SkillRow'
 import styles from './skills.module.css'
@@ -17,7 +18,9 @@ import { useSkills } from './useSkills'
 
 const FOUND = ['built-in', 'user', 'project'] as const
 
-type Opened = { readonly kind: 'skill'; readonly skill?: Skill } | { readonly kind: 'import'; readonly source: string }
+type Opened =
+  | { readonly kind: 'skill'; readonly skill?: Skill }
+  | { readonly kind: 'import'; readonly source: string; readonly preview: SkillPreview }
 
 /** All skills of this computer. Those that the app keeps serve every agent. */
 export function SkillSettings() {
@@ -26,12 +29,21 @@ export function SkillSettings() {
   const [opened, setOpened] = useState<Opened>()
   const add = useRef<HTMLButtonElement>(null)
 
+  const look = async (source: string) => {
+    try {
+      const preview = await hostBridge.skills.preview(source)
+      if (preview.ok) setOpened({ kind: 'import', source, preview })
+      else notices.error(describeRefusal(t, preview))
+    } catch (error) {
+      notices.error(describeFailure(error))
+    }
+  }
   const pick = async (kind: 'folder' | 'file') => {
     const filters = [{ name: t('skills.fileKind'), extensions: ['zip', 'skill', 'md'] }]
     try {
       const { dialog } = hostBridge
       const { path } = await (kind === 'folder' ? dialog.showOpenDirectory({}) : dialog.showOpenFile({ filters }))
-      if (path) setOpened({ kind: 'import', source: path })
+      if (path) await look(path)
     } catch (error) {
       notices.error(describeFailure(error))
     }
@@ -41,8 +53,11 @@ export function SkillSettings() {
       key={skill.folder}
       skill={skill}
       onOpen={() => setOpened({ kind: 'skill', skill })}
-      onImport={() => setOpened({ kind: 'import', source: skill.folder })}
-      onRemoved={() => add.current?.focus()}
+      onImport={() => void look(skill.folder)}
+      onRemoved={async () => {
+        await read()
+        add.current?.focus()
+      }}
     />
   )
   const own = skills?.filter(({ origin }) => origin === 'app') ?? []
@@ -111,6 +126,7 @@ export function SkillSettings() {
       {opened?.kind === 'import' && (
         <ImportDialog
           source={opened.source}
+          preview={opened.preview}
           taken={own.map(({ name }) => name)}
           onClosed={() => setOpened(undefined)}
         />

@@ -1,6 +1,6 @@
+import { formatEstimates, formatTokens, type SpendingTotal } from '../../common/money'
 import { currentLocale, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
-import { formatEstimates, formatTokens, type SpendingTotal } from '../../common/money'
 import styles from './usage.module.css'
 
 /** With more than these the days stand in weeks. */

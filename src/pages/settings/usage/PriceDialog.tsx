@@ -72,7 +72,9 @@ export function PriceDialog({ target, name, view: { reference, own, hasConflict 
       title={t('spending.price.title', { model: name })}
       description={[
         t('spending.price.text'),
-        listed ? t(hasConflict ? 'spending.price.listChanged' : 'spending.price.list', listed) : t('spending.price.unlisted'),
+        listed
+          ? t(hasConflict ? 'spending.price.listChanged' : 'spending.price.list', listed)
+          : t('spending.price.unlisted'),
       ].join(' ')}
       onDismissed={onClosed}
       actions={

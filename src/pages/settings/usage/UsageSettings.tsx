@@ -36,7 +36,10 @@ export function UsageSettings() {
           aria-label={t('spending.range.label')}
           value={range}
           onValueChange={setRange}
-          options={(['week', 'month', 'year'] as const).map((value) => ({ value, label: t(`spending.range.${value}`) }))}
+          options={(['week', 'month', 'year'] as const).map((value) => ({
+            value,
+            label: t(`spending.range.${value}`),
+          }))}
         />
       </div>
       {shown.history.days.length ? (
@@ -94,7 +97,7 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
         />
         {total.covered.length > 0 ? (
           <Tile
-            label={t('spending.tile.covered')}
+            label={t('spending.tile.subscriptions')}
             value={formatEstimates(total.covered)}
             hint={t('spending.coveredHint')}
           />
@@ -156,13 +159,21 @@ function SessionName({ sessionId, title }: { readonly sessionId: string; readonl
   return <Link to={`/cc-agent/${encodeURIComponent(sessionId)}`}>{title || t('sessionList.untitled')}</Link>
 }
 
-function Tile({ label, value, hint }: { readonly label: string; readonly value: string; readonly hint?: string | undefined }) {
+function Tile({
+  label,
+  value,
+  hint,
+}: {
+  readonly label: string
+  readonly value: string
+  readonly hint?: string | undefined
+}) {
   return (
     <div>
       <dt>{label}</dt>
       <dd>
         <strong>{value}</strong>
-        <span>{hint}</span>
+        <span className={styles.tileHint}>{hint}</span>
       </dd>
     </div>
   )

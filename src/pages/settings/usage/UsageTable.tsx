@@ -66,7 +66,7 @@ export function UsageTable({ title, nameTitle, rows }: UsageTableProps) {
 }
 
 /** What was charged, what a subscription has covered, and what nobody knows, each by its name. */
-function CostText({ total: { charged, covered, unpricedTokens } }: { readonly total: SpendingTotal }) {
+function CostText({ total: { tokens, charged, covered, unpricedTokens } }: { readonly total: SpendingTotal }) {
   const t = useText()
   return (
     <>
@@ -74,7 +74,11 @@ function CostText({ total: { charged, covered, unpricedTokens } }: { readonly to
       {covered.length > 0 && (
         <span className={styles.hint}>{t('spending.coveredCell', { amount: formatEstimates(covered) })}</span>
       )}
-      {unpricedTokens > 0 && <span className={styles.hint}>{t('spending.noPrice')}</span>}
+      {unpricedTokens > 0 && (
+        <span className={styles.hint}>
+          {t(unpricedTokens < tokens ? 'spending.partlyUnpriced' : 'spending.noPrice')}
+        </span>
+      )}
     </>
   )
 }

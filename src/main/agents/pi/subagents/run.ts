@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type ModelUse, type UsageByModel, useOfRequest } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { AgentTaskEnd, ObservedTask, TaskUsage } from '@marnu/maker-shared/subagents'
 import { steadyNow } from '../../../foundation/clock'
 import { errorText } from '../../../foundation/errorCode'
@@ -131,7 +131,7 @@ export class SubagentRun {
     this.#error = isBroken ? piAssistantErrorOf(errorMessage || 'The model failed.').message : undefined
     this.#lastText = textOfContent(message.content) || this.#lastText
     const used = toTurnUsage(usage)
-    const use = useOfRequest(used, model)
+    const use = requestUse(used, model)
     if (!this.#options.addToTurn({ ...used, byModel: [use] })) this.#usedBeside.push(use)
     const { totalTokens = 0 } = this.#usage
     this.#usage = { ...this.#usage, totalTokens: totalTokens + contextTokensOf(usage) + (usage.output ?? 0) }

@@ -33,6 +33,9 @@ export function writeHandoff(request: HandoffRequest): string | null {
 
 function introduce({ from, to, isReturn }: HandoffRequest): string {
   const other = `another agent, ${AGENT_NAMES[from]}`
+  if (from === to && isReturn) {
+    return 'The user has gone on with this conversation elsewhere, in another run of yours that you know nothing of. This is what was said and done there.'
+  }
   if (from === to) {
     return 'The earlier part of this conversation no longer fits your context. This is what was said and done until now.'
   }

@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorText } from '../../../foundation/errorCode'
-import { type PdfText, SECTION_BREAK } from '../../../foundation/pdf/protocol'
+import { type PdfText, SECTION_BREAK } from '../../../foundation/pdf'
 import { MAX_ARTIFACT_BYTES, MAX_ARTIFACT_CHARS, MAX_ARTIFACTS } from '../limits'
 import { isReviewSensitiveCredentialPath } from '../sensitivePaths'
 import { decodeText, readPathBounded } from './boundedRead'

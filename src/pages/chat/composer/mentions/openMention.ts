@@ -4,9 +4,9 @@ import { hostBridge } from '../../../host'
 import { sessionList } from '../../../stores/sessions/sessionList'
 import { describeFailure, translate } from '../../../texts'
 import { notices } from '../../../ui/notices'
-import { openFile } from '../../markdown/fileViewer'
 import { absolutePath } from '../../markdown/links'
 import { resolveLinkPath } from '../../markdown/resolveLinkPath'
+import { openFile } from '../../markdown/shownFile'
 import type { Mention } from '../editor/commands'
 
 /** Leads to what a message names. */

@@ -7,6 +7,7 @@ import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Picture } from '../../markdown'
 import { HistoryActions } from '../../messageActions'
+import { usageWithoutAnswer } from '../../turnUsage'
 import { readAttachments } from '../model/pictures'
 import { useOpenState } from '../openState'
 import { MessageActions } from './MessageActions'
@@ -71,7 +72,12 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
           </ul>
         )}
       </div>
-      <MessageActions text={projectCopiedText(content)} createdAt={message.createdAt} align="end">
+      <MessageActions
+        text={projectCopiedText(content)}
+        createdAt={message.createdAt}
+        align="end"
+        usage={usageWithoutAnswer(message)}
+      >
         <HistoryActions message={message} />
       </MessageActions>
     </article>

@@ -1,7 +1,7 @@
 import { z } from 'zod'
-import { errorPayload, okPayload } from '../tools/framework'
-import type { HelperRegistry } from '../tools/helper'
-import type { RegisteredProjects } from './registeredProjects'
+import type { RegisteredProjects } from '../../projects'
+import { errorPayload, okPayload } from '../framework'
+import type { HelperRegistry } from './types'
 
 const workingDir = z.string().min(1).describe('The full path of the folder.')
 

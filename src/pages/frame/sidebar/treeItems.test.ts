@@ -1,7 +1,7 @@
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { expect, test } from 'vitest'
 import type { SessionGroup } from './groupSessions'
-import { type TreeView, toTreeItems } from './sessionTree'
+import { type TreeView, toTreeItems } from './treeItems'
 
 const hour = 60 * 60 * 1000
 const nowMs = 1000 * hour

@@ -1,0 +1,44 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { freshHome, startApp, until } from './support/app'
+
+const NIGHT = {
+  name: 'Night Sky',
+  colors: { 'editor.background': '#102030', 'editor.foreground': '#e0e6ee', 'button.background': '#2050a0' },
+}
+
+const background = (page: Page) => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+
+test('a theme of another editor is imported, shown in all windows at once, and there from the first frame', async () => {
+  const home = freshHome()
+  fs.writeFileSync(path.join(home, 'night.json'), JSON.stringify(NIGHT))
+  const themes = path.join(home, '.marnu/themes')
+  fs.mkdirSync(themes, { recursive: true })
+  fs.writeFileSync(path.join(themes, 'broken.json'), '{ "id": "broken", "name": "Broken", "type": "Dark" }')
+  const app = await startApp({ home })
+  const { page } = app
+  await page.getByRole('link', { name: 'Settings' }).or(page.getByRole('button', { name: 'Settings' })).first().click()
+  await page.getByText("Invalid 'type': expected 'light' or 'dark'.").waitFor()
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+
+  await page.getByRole('button', { name: 'Import…' }).click()
+  const dialog = await until('the file dialog', async () => app.pages().find((one) => one !== page && one !== other))
+  await dialog.getByRole('option', { name: 'night.json' }).dblclick()
+  await page.getByRole('combobox', { name: 'Dark theme' }).getByText('Night Sky').waitFor()
+  await expect.poll(() => background(page)).toBe('rgb(16, 32, 48)')
+  await expect.poll(() => background(other)).toBe('rgb(16, 32, 48)')
+  await other.close()
+  await until('the remembered background', async () =>
+    fs.readFileSync(path.join(home, 'data/window-theme.json'), 'utf8').includes('#102030'),
+  )
+  await app.quit()
+
+  const again = await startApp({ home })
+  expect(await background(again.page)).toBe('rgb(16, 32, 48)')
+  await again.page.getByRole('combobox', { name: 'Dark theme' }).click()
+  await again.page.getByRole('option', { name: 'Marnu' }).click()
+  await expect.poll(() => background(again.page)).toBe('rgb(28, 28, 31)')
+})

@@ -1,0 +1,69 @@
+import type { AgentKind } from './agentKinds'
+
+/** How the last task of a worker ended, or "running". "idle": it has none. */
+export const WORKER_STATUSES = ['idle', 'running', 'done', 'error'] as const
+export type WorkerStatus = (typeof WORKER_STATUSES)[number]
+
+export interface OrcaTeamRecord {
+  readonly id: string
+  readonly leadSessionId: string
+  /** Every other than "active" counts as ended. */
+  readonly status: string
+}
+
+/** A session that works for another one. */
+export interface OrcaWorkerRecord {
+  readonly id: string
+  readonly teamId: string
+  readonly leadSessionId: string
+  readonly sessionId: string
+  readonly status: WorkerStatus
+  /** By which its lead calls it, unique in the team. */
+  readonly label: string
+  readonly role: string
+  /** Since when its agent sleeps. */
+  readonly idleSince: string | null
+  readonly createdAt: string
+  readonly session: {
+    readonly title: string
+    readonly agentKind: AgentKind
+    readonly workingDir: string
+    readonly model: string
+    readonly effort: string | null
+  }
+}
+
+export interface WorkerRequest {
+  readonly label?: string
+  readonly role?: string
+  readonly task?: string
+  /** Of the lead, unless something is said here. */
+  readonly agentKind?: AgentKind
+  readonly model?: string
+  readonly providerId?: string | null
+  readonly effort?: string | null
+  readonly fastMode?: boolean
+}
+
+/** From so many workers on, the lead is told that they are many. */
+export const WORKER_SOFT_LIMIT = 5
+export const WORKER_HARD_LIMIT = 10
+
+export const MAX_LABEL_CHARS = 32
+
+/** A label for what somebody wrote: "Look at the tests!" becomes "look-at-the-tests". */
+export function makeWorkerLabel(text: string, taken: readonly string[] = []): string {
+  const slug = text
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-')
+  const base =
+    slug
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 24)
+      .replace(/-+$/, '') || 'worker'
+  for (let count = 1; ; count++) {
+    const label = count === 1 ? base : `${base}-${count}`
+    if (!taken.includes(label)) return label
+  }
+}

@@ -1,0 +1,40 @@
+import { teamChannels } from '@marnu/maker-shared/channels'
+import { readLastAnswer } from '../sessions/rows/said'
+import type { Core } from './core'
+import type { Data } from './data'
+import { createOnDemand } from './onDemand'
+import type { Sessions } from './sessions'
+
+/** Sessions that give work to others. It loads with the first look at a team. */
+export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessions): void {
+  const { router, quit, log } = core
+  const { coordinator, sessionHost, records, tools } = sessions
+  const teams = createOnDemand(core)('teams', teamChannels, async () => {
+    const { createTeams } = await import('../teams')
+    return createTeams({
+      router,
+      captureOwner,
+      coordinator,
+      sessionHost,
+      records,
+      readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
+    })
+  })
+  /** Whether the session has to do with one. */
+  const isConcerned = async (sessionId: string) =>
+    Boolean(
+      await captureOwner().db.queryOne('SELECT 1 FROM sessions WHERE id = ? AND orca_role IS NOT NULL', [sessionId]),
+    )
+  const whenConcerned = (sessionId: string, work: (all: Awaited<ReturnType<typeof teams>>) => Promise<void>) => {
+    if (quit.isShuttingDown()) return
+    isConcerned(sessionId)
+      .then(async (isSo) => isSo && (await work(await teams())))
+      .catch((error) => log.warn('a team has not heard of one of its sessions', { sessionId, error }))
+  }
+  records.onTurnEnded((session, outcome) => whenConcerned(session.id, (all) => all.noteTurnEnd(session, outcome)))
+  records.onStatusChanged(({ id, status }) => whenConcerned(id, (all) => all.noteStatus(id, status)))
+  tools.extendHelper(async (registry) => {
+    const { addTeamTools } = await import('../tools/teams')
+    addTeamTools(registry, teams)
+  })
+}

@@ -1,0 +1,2 @@
+export { extractReviewPdfTextInChild, inspectPdfPagesInChild } from './pdfProcess'
+export * from './protocol'

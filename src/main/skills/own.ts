@@ -1,0 +1,77 @@
+import path from 'node:path'
+import type { Skill } from '@marnu/maker-shared/channels'
+import { errorText } from '../foundation/errorCode'
+import type { Logger } from '../foundation/types'
+import type { SkillActivation } from './activation'
+import type { KeptSkills } from './kept'
+import { readSkillText } from './package'
+import { preparePlugin } from './plugin'
+import type { SkillOffer } from './types'
+
+type OwnSkill = Omit<Skill, 'agents' | 'isEnabled'> & { readonly description: string }
+
+export interface OwnSkillsOptions {
+  readonly kept: KeptSkills
+  /** The folders of the skills that come with the app. */
+  readonly builtIn: readonly string[]
+  readonly activation: SkillActivation
+  /** Where Claude Code finds them. */
+  readonly plugin: string
+  readonly log: Logger
+}
+
+/** The skills that the app itself gives to the agents: its own, and those that it keeps for the user. */
+export class OwnSkills {
+  readonly #options: OwnSkillsOptions
+  #offering: Promise<unknown> = Promise.resolve()
+
+  constructor(options: OwnSkillsOptions) {
+    this.#options = options
+  }
+
+  async list(): Promise<readonly OwnSkill[]> {
+    const { kept, builtIn } = this.#options
+    const skills = await Promise.all([
+      ...builtIn.map((folder) => this.#describe({ folder, origin: 'built-in' })),
+      ...(await kept.names()).map(async (name) => {
+        const source = kept.records.read(name)?.source
+        const isInTerminals = await kept.isInTerminals(name)
+        const folder = kept.folderOf(name)
+        return this.#describe({ folder, origin: 'app', isInTerminals, ...(source && { source }) })
+      }),
+    ])
+    return skills.flat()
+  }
+
+  /** What agents get that start now. Several can start at once. */
+  offer(): Promise<SkillOffer> {
+    const offer = this.#offering.then(() => this.#offer())
+    this.#offering = offer.catch(() => undefined) // Whoever asked hears of it.
+    return offer
+  }
+
+  async #offer(): Promise<SkillOffer> {
+    const { activation, kept, plugin } = this.#options
+    const isEnabled = activation.reader()
+    const all = await this.list()
+    // Those in the terminals are found there by the agents of the app, too.
+    const skills = all.filter(({ folder, isInTerminals }) => !isInTerminals && isEnabled(folder))
+    const links = all.flatMap(({ name, folder, isInTerminals }) =>
+      isInTerminals && !isEnabled(folder) ? (kept.records.read(name)?.links ?? []) : [],
+    )
+    const switchedOff = [...new Set([...activation.switchedOff(), ...links])]
+    if (!skills.length) return { skills, switchedOff }
+    return { skills, switchedOff, plugin: await preparePlugin(plugin, skills) }
+  }
+
+  /** Nothing for one that has just gone. */
+  async #describe(place: Omit<OwnSkill, 'name' | 'description'>): Promise<readonly OwnSkill[]> {
+    try {
+      const { description, parseError: problem } = await readSkillText(place.folder)
+      return [{ ...place, name: path.basename(place.folder), description, ...(problem && { problem }) }]
+    } catch (error) {
+      this.#options.log.warn('a skill could not be read', { folder: place.folder, error: errorText(error) })
+      return []
+    }
+  }
+}

@@ -1,0 +1,42 @@
+import { crc32, deflateRawSync } from 'node:zlib'
+
+export interface ZippedFile {
+  readonly name: string
+  readonly content: string | Buffer
+  /** As a system with such files would write it. */
+  readonly mode?: number
+}
+
+/** A zip archive with exactly these names, also those that no tool would write. */
+export function zip(files: readonly ZippedFile[]): Buffer {
+  const bodies: Buffer[] = []
+  const list: Buffer[] = []
+  let offset = 0
+  for (const { name, content, mode = 0o100644 } of files) {
+    const bytes = Buffer.from(content as string)
+    const packed = deflateRawSync(bytes)
+    const path = Buffer.from(name)
+    const common = Buffer.alloc(26)
+    common.writeUInt16LE(20, 0)
+    common.writeUInt16LE(8, 4)
+    common.writeUInt32LE(crc32(bytes), 10)
+    common.writeUInt32LE(packed.length, 14)
+    common.writeUInt32LE(bytes.length, 18)
+    common.writeUInt16LE(path.length, 22)
+    const tail = Buffer.alloc(14)
+    tail.writeUInt32LE((mode << 16) >>> 0, 6)
+    tail.writeUInt32LE(offset, 10)
+    list.push(Buffer.from('PK\x01\x02\x14\x03', 'latin1'), common, tail, path)
+    const body = Buffer.concat([Buffer.from('PK\x03\x04', 'latin1'), common, path, packed])
+    bodies.push(body)
+    offset += body.length
+  }
+  const listed = Buffer.concat(list)
+  const end = Buffer.alloc(22)
+  end.write('PK\x05\x06', 'latin1')
+  end.writeUInt16LE(files.length, 8)
+  end.writeUInt16LE(files.length, 10)
+  end.writeUInt32LE(listed.length, 12)
+  end.writeUInt32LE(offset, 16)
+  return Buffer.concat([...bodies, listed, end])
+}

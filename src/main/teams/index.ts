@@ -1,0 +1,327 @@
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { teamChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import {
+  MAX_LABEL_CHARS,
+  makeWorkerLabel,
+  type OrcaTeamRecord,
+  type OrcaWorkerRecord,
+  WORKER_HARD_LIMIT,
+  type WorkerRequest,
+} from '@marnu/maker-shared/teams'
+import { createId } from '@paralleldrive/cuid2'
+import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
+import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
+import type { Router } from '../foundation/router'
+import type { SessionRecords } from '../sessions'
+import { sessionInput } from '../tools/helper'
+import * as store from './store'
+
+/** More of a report is read in the session of the worker. */
+const MAX_REPORT_CHARS = 20_000
+
+export interface TeamsOptions {
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
+  readonly coordinator: Pick<
+    InputCoordinator,
+    'ensureQueueRestored' | 'enqueue' | 'steer' | 'stop' | 'getProjection' | 'drop'
+  >
+  readonly sessionHost: Pick<SessionHost, 'getSession' | 'closeSession'>
+  /** What the agent has said last in a session. */
+  readonly readLastAnswer: (sessionId: string) => Promise<string | null>
+  readonly records: Pick<SessionRecords, 'createSession' | 'changeStatus' | 'inputRecords' | 'whenStored'>
+}
+
+export type Delivery = 'steered' | 'queued' | 'started'
+
+export type Teams = ReturnType<typeof createTeams>
+
+/** Sessions that give work to others. A worker is a session like any other; it only knows whom to report to. */
+export function createTeams({ router, captureOwner, coordinator, sessionHost, records, readLastAnswer }: TeamsOptions) {
+  const log = createLogger('teams')
+  /** Labels of workers that are being made. They count, too. */
+  const inCreation = new Map<string, string[]>()
+
+  const tell = (owner: OwnerWork, leadSessionId: string) =>
+    owner.push(teamChannels.localDb.orcaWorkflows.onOrcaWorkerChanged, { leadSessionId })
+  const isWorking = (sessionId: string) => {
+    const { activeClientId, pendingQueue } = coordinator.getProjection(sessionId)
+    return (
+      Boolean(activeClientId ?? pendingQueue.length) || (sessionHost.getSession(sessionId)?.isTurnRunning() ?? false)
+    )
+  }
+
+  async function list(leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
+    const workers = await store.listWorkers(captureOwner().db, leadSessionId)
+    return workers.map((worker) => {
+      if (isWorking(worker.sessionId)) return { ...worker, status: 'running' }
+      // The app ended while it worked.
+      return worker.status === 'running' ? { ...worker, status: 'idle' } : worker
+    })
+  }
+
+  /** By its id, its session or its label. */
+  async function require(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+    const found = (await list(leadSessionId)).find(({ id, sessionId, label }) =>
+      [id, sessionId, label].includes(reference.trim()),
+    )
+    return found ?? throwIpcError('WORKER_NOT_FOUND', `worker ${reference} not found`)
+  }
+
+  async function start(leadSessionId: string): Promise<OrcaTeamRecord> {
+    const owner = captureOwner()
+    if (await store.readTeamOfWorker(owner.db, leadSessionId)) {
+      throwIpcError('PRECONDITION_FAILED', '[WORKER_CANNOT_NEST] a worker task cannot start collaboration')
+    }
+    if (!(await records.inputRecords.readCreateOptions(leadSessionId))) {
+      throwIpcError('NOT_FOUND', 'there is no such session')
+    }
+    await store.insertTeam(owner.db, leadSessionId, Date.now())
+    await store.setOrcaRole(owner.db, leadSessionId, 'lead')
+    tell(owner, leadSessionId)
+    return requireTeam(owner, leadSessionId)
+  }
+
+  const requireTeam = async (owner: OwnerWork, leadSessionId: string) =>
+    (await store.readActiveTeam(owner.db, leadSessionId)) ?? throwIpcError('NOT_FOUND', 'no active team for this lead')
+
+  async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
+    const owner = captureOwner()
+    const team = await requireTeam(owner, leadSessionId)
+    const making = inCreation.get(leadSessionId) ?? []
+    inCreation.set(leadSessionId, making)
+    const taken = [...(await list(leadSessionId)).map(({ label }) => label), ...making]
+    if (taken.length >= WORKER_HARD_LIMIT) {
+      throwIpcError('WORKER_LIMIT_HARD_EXCEEDED', `a team has at most ${WORKER_HARD_LIMIT} workers; archive one first`)
+    }
+    const label = request.label
+      ? normalizeOrcaWorkerLabel(request.label)
+      : makeWorkerLabel(request.role ?? request.task ?? '', taken)
+    if (taken.includes(label)) throwIpcError('DUPLICATE_LABEL', `there is a worker named ${label} already`)
+    making.push(label)
+    try {
+      return await makeWorker(owner, team, label, request)
+    } finally {
+      making.splice(making.indexOf(label), 1)
+      tell(owner, leadSessionId)
+    }
+  }
+
+  async function makeWorker(
+    owner: OwnerWork,
+    { id: teamId, leadSessionId }: OrcaTeamRecord,
+    label: string,
+    request: WorkerRequest,
+  ) {
+    const lead = await records.inputRecords.readCreateOptions(leadSessionId)
+    if (!lead) return throwIpcError('NOT_FOUND', 'there is no such session')
+    const { agentKind = lead.agentKind, role = 'developer', task } = request
+    const isLeadsAgent = agentKind === lead.agentKind
+    const model = request.model ?? (isLeadsAgent ? lead.model : undefined)
+    if (!model) return throwIpcError('INVALID_PARAMS', `say which model ${agentKind} shall use`)
+    const isLeadsModel = isLeadsAgent && model === lead.model
+    const sessionId = await records.createSession(
+      {
+        agentKind,
+        model,
+        providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
+        effort: request.effort ?? (isLeadsModel ? lead.effort : null),
+        fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
+        // It may do what the user allows its lead, no more.
+        permissionMode: lead.permissionMode,
+        workingDir: lead.workingDir,
+        workspaceKind: lead.workingDir ? 'project' : 'dialogue',
+        title: label,
+      },
+      'desktop',
+    )
+    try {
+      await store.insertWorker(owner.db, { id: createId(), teamId, sessionId, label, role }, Date.now())
+      await store.setOrcaRole(owner.db, sessionId, 'worker')
+      if (task?.trim()) await send(leadSessionId, sessionId, task.trim())
+    } catch (error) {
+      await records.changeStatus(sessionId, 'archived').catch(() => undefined)
+      throw error
+    }
+    return require(leadSessionId, sessionId)
+  }
+
+  /** Gives a word to a session. One that works hears it at the next safe moment, if its agent can. */
+  async function deliver(fromSessionId: string, toSessionId: string, message: string): Promise<Delivery> {
+    await coordinator.ensureQueueRestored(toSessionId)
+    const [createOpts, sender] = await Promise.all(
+      [toSessionId, fromSessionId].map((id) => records.inputRecords.readCreateOptions(id)),
+    )
+    if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
+    const clientId = createId()
+    const isBusy = isWorking(toSessionId)
+    const caller = { sessionId: fromSessionId }
+    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }))
+    if (!isBusy) return 'started'
+    const session = sessionHost.getSession(toSessionId)
+    return session?.isTurnRunning() && session.canSteer() && coordinator.steer(toSessionId, clientId)
+      ? 'steered'
+      : 'queued'
+  }
+
+  async function send(leadSessionId: string, reference: string, message: string) {
+    const owner = captureOwner()
+    const worker = await require(leadSessionId, reference)
+    const delivery = await deliver(leadSessionId, worker.sessionId, message)
+    await store.setWorkerStatus(owner.db, worker.sessionId, 'running', Date.now())
+    tell(owner, leadSessionId)
+    return { worker, delivery }
+  }
+
+  /** What a worker says to its lead before it is done. */
+  async function report(workerSessionId: string, message: string): Promise<Delivery> {
+    const team = await store.readTeamOfWorker(captureOwner().db, workerSessionId)
+    if (!team) return throwIpcError('WORKER_NOT_FOUND', 'this session works for no other one')
+    return deliver(workerSessionId, team.leadSessionId, message)
+  }
+
+  /** The lead hears how it went when it has given the task; what the user asks a worker is between the two. */
+  async function noteTurnEnd({ id }: Pick<LiveSession, 'id'>, { kind, message, willResume }: TurnOutcome) {
+    const owner = captureOwner()
+    const team = await store.readTeamOfWorker(owner.db, id)
+    if (!team || willResume) return
+    const { leadSessionId } = team
+    const status = ({ done: 'done', error: 'error', cancelled: 'idle' } as const)[kind]
+    await store.setWorkerStatus(owner.db, id, status, Date.now())
+    tell(owner, leadSessionId)
+    await records.whenStored()
+    if (!(await store.isAwaited(owner.db, id, leadSessionId)) || !owner.isCurrent()) return
+    const worker = await require(leadSessionId, id)
+    if (kind === 'done') {
+      const answer = (await readLastAnswer(id)) ?? ''
+      const rest = answer.length > MAX_REPORT_CHARS ? '\n\n[The beginning is left out: read_session tells it.]' : ''
+      await deliver(id, leadSessionId, `${worker.label} has finished:\n\n${answer.slice(-MAX_REPORT_CHARS)}${rest}`)
+    } else {
+      const reason =
+        kind === 'cancelled' ? 'was stopped by the user' : `could not go on: ${message ?? 'its agent failed'}`
+      await deliver(id, leadSessionId, `${worker.label} ${reason}`)
+    }
+  }
+
+  async function idleWorker(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+    const owner = captureOwner()
+    const worker = await require(leadSessionId, reference)
+    if (worker.idleSince) throwIpcError('ALREADY_IDLE', `${worker.label} is idle already`)
+    if (worker.status === 'running') await coordinator.stop(worker.sessionId)
+    await sessionHost.closeSession(worker.sessionId)
+    await store.setWorkerIdle(owner.db, worker.id, Date.now())
+    tell(owner, leadSessionId)
+    return worker
+  }
+
+  async function archiveWorker(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+    const owner = captureOwner()
+    const worker = await require(leadSessionId, reference)
+    await records.changeStatus(worker.sessionId, 'archived')
+    tell(owner, leadSessionId)
+    return worker
+  }
+
+  async function end(leadSessionId: string): Promise<void> {
+    const owner = captureOwner()
+    const team = await requireTeam(owner, leadSessionId)
+    const workers = await list(leadSessionId)
+    // First, so that no worker's end is reported any more.
+    await store.endTeam(owner.db, team.id, Date.now())
+    await store.setOrcaRole(owner.db, leadSessionId, null)
+    for (const { sessionId } of workers) {
+      await records
+        .changeStatus(sessionId, 'archived')
+        .catch((error) => log.warn('a worker is not archived', { sessionId, error: errorText(error) }))
+    }
+    tell(owner, leadSessionId)
+  }
+
+  const idOf = (value: unknown) => requireString(value, 'sessionId')
+  const stopServing = router.serve(teamChannels, {
+    localDb: {
+      orcaWorkflows: {
+        getByLead: (_, id) => store.readActiveTeam(captureOwner().db, idOf(id)),
+        getByWorkerSession: (_, id) => store.readTeamOfWorker(captureOwner().db, idOf(id)),
+        listWorkersByLead: (_, id) => list(idOf(id)),
+      },
+    },
+    teams: {
+      start: (_, id) => start(idOf(id)),
+      end: (_, id) => end(idOf(id)),
+      createWorker: (_, id, worker) => createWorker(idOf(id), parseWorker(worker)),
+      async idleWorker(_, id, workerId) {
+        await idleWorker(idOf(id), requireString(workerId, 'workerId'))
+      },
+      async archiveWorker(_, id, workerId) {
+        await archiveWorker(idOf(id), requireString(workerId, 'workerId'))
+      },
+    },
+  })
+
+  return {
+    list,
+    start,
+    createWorker,
+    send,
+    report,
+    idleWorker,
+    archiveWorker,
+    end,
+    noteTurnEnd,
+    isLead: async (sessionId: string) => Boolean(await store.readActiveTeam(captureOwner().db, sessionId)),
+    isWorker: async (sessionId: string) => Boolean(await store.readTeamOfWorker(captureOwner().db, sessionId)),
+    /** A session was archived or deleted. */
+    async noteStatus(sessionId: string, status: string): Promise<void> {
+      const owner = captureOwner()
+      const team = await store.readTeamOfWorker(owner.db, sessionId)
+      if (team) tell(owner, team.leadSessionId)
+      if (status === 'deleted' && (await store.readActiveTeam(owner.db, sessionId))) await end(sessionId)
+    },
+    /** What waits for a worker, with the ids by which it is taken back. */
+    async queueOf(leadSessionId: string, reference: string) {
+      const worker = await require(leadSessionId, reference)
+      await coordinator.ensureQueueRestored(worker.sessionId)
+      const { pendingQueue, queuePaused } = coordinator.getProjection(worker.sessionId)
+      return { worker, pendingQueue, queuePaused }
+    },
+    /** Only what the lead itself has said; false when it is on its way already. */
+    async takeBack(leadSessionId: string, reference: string, clientId: string): Promise<boolean> {
+      const { sessionId } = await require(leadSessionId, reference)
+      const waiting = coordinator.getProjection(sessionId).pendingQueue.find((input) => input.clientId === clientId)
+      return waiting?.origin?.senderSessionId === leadSessionId && coordinator.drop(sessionId, clientId)
+    },
+    dispose: stopServing,
+  }
+}
+
+export function normalizeOrcaWorkerLabel(value: unknown): string {
+  const label = requireString(value, 'label').trim()
+  if (label.length > MAX_LABEL_CHARS) throwIpcError('INVALID_PARAMS', 'label must be 1-32 chars')
+  if (!/^[\w-]+$/.test(label)) {
+    throwIpcError('INVALID_PARAMS', 'label may only contain letters, numbers, hyphens and underscores')
+  }
+  return label.toLowerCase()
+}
+
+function parseWorker(value: unknown): WorkerRequest {
+  const given = requireObject(value, 'worker')
+  const text = (name: 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort') =>
+    given[name] == null || given[name] === ''
+      ? {}
+      : { [name]: requireString(given[name], name, { maxLength: 100_000 }) }
+  return {
+    ...text('label'),
+    ...text('role'),
+    ...text('task'),
+    ...text('model'),
+    ...text('providerId'),
+    ...text('effort'),
+    ...(given.agentKind !== undefined && { agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind') }),
+    ...(given.fastMode !== undefined && { fastMode: requireBoolean(given.fastMode, 'fastMode') }),
+  }
+}

@@ -1,0 +1,114 @@
+import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { OrcaTeamRecord, OrcaWorkerRecord, WorkerStatus } from '@marnu/maker-shared/teams'
+import { createId } from '@paralleldrive/cuid2'
+import type { OwnerWork } from '../foundation/ownerWork'
+
+type Db = OwnerWork['db']
+
+const TEAM = 'SELECT id, lead_session_id AS leadSessionId, status FROM orca_teams'
+
+export async function readActiveTeam(db: Db, leadSessionId: string): Promise<OrcaTeamRecord | null> {
+  const active = `${TEAM} WHERE lead_session_id = ? AND status = 'active' ORDER BY updated_at DESC, created_at DESC`
+  return (await db.queryOne<OrcaTeamRecord>(active, [leadSessionId])) ?? null
+}
+
+export async function readTeamOfWorker(db: Db, sessionId: string): Promise<OrcaTeamRecord | null> {
+  const holding = `${TEAM} WHERE status = 'active' AND id IN (SELECT team_id FROM orca_workers WHERE session_id = ?)`
+  return (await db.queryOne<OrcaTeamRecord>(holding, [sessionId])) ?? null
+}
+
+/** One active team at most: two windows may ask at once. */
+export async function insertTeam(db: Db, leadSessionId: string, now: number): Promise<void> {
+  await db.exec(
+    `INSERT INTO orca_teams (id, lead_session_id, status, created_at, updated_at)
+     SELECT ?, ?, 'active', ?, ? WHERE NOT EXISTS
+       (SELECT 1 FROM orca_teams WHERE lead_session_id = ? AND status = 'active')`,
+    [createId(), leadSessionId, now, now, leadSessionId],
+  )
+}
+
+export async function endTeam(db: Db, teamId: string, now: number): Promise<void> {
+  await db.exec("UPDATE orca_teams SET status = 'ended', completed_at = ?, updated_at = ? WHERE id = ?", [
+    now,
+    now,
+    teamId,
+  ])
+}
+
+export async function setOrcaRole(db: Db, sessionId: string, role: 'lead' | 'worker' | null): Promise<void> {
+  await db.exec('UPDATE sessions SET orca_role = ? WHERE id = ?', [role, sessionId])
+}
+
+interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'idleSince' | 'createdAt'> {
+  readonly idleSince: number | null
+  readonly createdAt: number
+  readonly title: string | null
+  readonly agentKind: string
+  readonly workingDir: string | null
+  readonly model: string | null
+  readonly effort: string | null
+}
+
+/** Workers whose session is archived are no workers any more. The latest comes first. */
+export async function listWorkers(db: Db, leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
+  const rows = await db.query<WorkerColumns>(
+    `SELECT w.id, w.team_id AS teamId, t.lead_session_id AS leadSessionId, w.session_id AS sessionId, w.status,
+       coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.idle_since AS idleSince,
+       w.created_at AS createdAt, s.title, s.agent_kind AS agentKind, s.working_dir AS workingDir, s.model, s.effort
+     FROM orca_workers w JOIN orca_teams t ON t.id = w.team_id JOIN sessions s ON s.id = w.session_id
+     WHERE t.lead_session_id = ? AND t.status = 'active' AND s.status = 'active' ORDER BY w.created_at DESC, w.id`,
+    [leadSessionId],
+  )
+  return rows.map(({ idleSince, createdAt, title, agentKind, workingDir, model, effort, ...worker }) => ({
+    ...worker,
+    idleSince: idleSince === null ? null : new Date(idleSince).toISOString(),
+    createdAt: new Date(createdAt).toISOString(),
+    session: {
+      title: title ?? '',
+      agentKind: parseAgentKind(agentKind) ?? 'claude-code',
+      workingDir: workingDir ?? '',
+      model: model ?? '',
+      effort,
+    },
+  }))
+}
+
+export async function insertWorker(
+  db: Db,
+  worker: Pick<OrcaWorkerRecord, 'id' | 'teamId' | 'sessionId' | 'label' | 'role'>,
+  now: number,
+): Promise<void> {
+  const { id, teamId, sessionId, label, role } = worker
+  await db.exec(
+    `INSERT INTO orca_workers (id, team_id, session_id, status, label, role, focused, created_at, updated_at)
+     VALUES (?, ?, ?, 'idle', ?, ?, 0, ?, ?)`,
+    [id, teamId, sessionId, label, role, now, now],
+  )
+}
+
+export async function setWorkerStatus(db: Db, sessionId: string, status: WorkerStatus, now: number): Promise<void> {
+  await db.exec('UPDATE orca_workers SET status = ?, idle_since = NULL, updated_at = ? WHERE session_id = ?', [
+    status,
+    now,
+    sessionId,
+  ])
+}
+
+export async function setWorkerIdle(db: Db, workerId: string, now: number): Promise<void> {
+  await db.exec("UPDATE orca_workers SET status = 'idle', idle_since = ?, updated_at = ? WHERE id = ?", [
+    now,
+    now,
+    workerId,
+  ])
+}
+
+/** Whether the lead has said anything in the latest turn of its worker. Then it waits for an answer. */
+export async function isAwaited(db: Db, workerSessionId: string, leadSessionId: string): Promise<boolean> {
+  const asked = await db.queryOne(
+    `SELECT 1 FROM messages m JOIN sessions s ON s.id = m.session_id WHERE m.session_id = ? AND m.role = 'user'
+       AND m.created_at >= coalesce(s.active_turn_started_at, 0)
+       AND json_extract(m.agent_meta, '$.origin.senderSessionId') = ? LIMIT 1`,
+    [workerSessionId, leadSessionId],
+  )
+  return Boolean(asked)
+}

@@ -1,0 +1,166 @@
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { isIpcError } from '@marnu/maker-shared/ipcErrors'
+import { WORKER_SOFT_LIMIT } from '@marnu/maker-shared/teams'
+import { z } from 'zod'
+import { errorText } from '../../foundation/errorCode'
+import type { Teams } from '../../teams'
+import { errorPayload, okPayload, type ToolCaller, type ToolResult } from '../framework'
+import type { HelperRegistry } from '../helper'
+
+const NO_LEAD = '当前 session 类型不支持作为 Lead。'
+const worker = z.string().min(1).describe('Its worker_id, session_id or label.')
+const newWorker = {
+  label: z.string().optional().describe('By which you call it: at most 32 letters, digits, "-" and "_".'),
+  role: z.string().optional().describe('What it is there for, such as "tester".'),
+  task: z.string().min(1).describe('All that it needs to know. It has read nothing of this conversation.'),
+  agent: z.enum(AGENT_KINDS).optional().describe('Yours, unless the user wants another one. Then say the model, too.'),
+  model: z.string().optional(),
+}
+
+/** The tools by which a session leads others, and by which these talk to it. */
+export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Teams>): void {
+  /** Nothing of this is for sessions that the user has not made leads. */
+  async function asLead(
+    { sessionId }: ToolCaller,
+    work: (all: Teams, leadSessionId: string) => Promise<Readonly<Record<string, unknown>>>,
+  ): Promise<ToolResult> {
+    if (!sessionId) return errorPayload('LEAD_NOT_SUPPORTED', NO_LEAD)
+    const all = await teams()
+    if (await all.isWorker(sessionId)) {
+      return errorPayload('WORKER_CANNOT_DISABLE', 'You are a worker yourself: only your lead can do this.')
+    }
+    if (!(await all.isLead(sessionId))) {
+      return errorPayload('NOT_ENABLED', 'This session has no team. Only the user can start one, in the "Team" panel.')
+    }
+    return answer(() => work(all, sessionId))
+  }
+
+  registry.register({
+    name: 'list_workers',
+    category: 'control',
+    description: 'Lists the workers of your team: who they are, and whether they work, are done or have failed.',
+    inputShape: {},
+    handler: (_, caller) =>
+      asLead(caller, async (all, lead) => {
+        const workers = (await all.list(lead)).map(({ id, sessionId, role, label, status, idleSince, session }) => {
+          const { agentKind: agent, model, effort } = session
+          return { workerId: id, sessionId, role, agent, model, effort, label, status, idleSince }
+        })
+        return { workers, count: workers.length }
+      }),
+  })
+  registry.register({
+    name: 'create_worker',
+    category: 'control',
+    description:
+      'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
+    inputShape: newWorker,
+    handler: ({ agent, ...args }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const made = await all.createWorker(lead, { ...args, ...(agent && { agentKind: agent }) })
+        const isMany = (await all.list(lead)).length > WORKER_SOFT_LIMIT
+        return {
+          worker_id: made.id,
+          session_id: made.sessionId,
+          label: made.label,
+          ...(isMany && { soft_limit_exceeded: true }),
+        }
+      }),
+  })
+  registry.register({
+    name: 'send_to_worker',
+    category: 'control',
+    description:
+      'Says something to a worker. One that works hears it at the next safe moment or after its turn, one that is idle wakes up. Its answer comes to you as a message.',
+    inputShape: { worker_id: worker, message: z.string().min(1) },
+    handler: ({ worker_id, message }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const { worker: target, delivery } = await all.send(lead, worker_id, message)
+        return { worker_id: target.id, delivery }
+      }),
+  })
+  registry.register({
+    name: 'get_worker_queue_status',
+    category: 'control',
+    description: 'Shows what waits for a worker that is busy.',
+    inputShape: { worker_id: worker },
+    handler: ({ worker_id }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const { worker: target, pendingQueue, queuePaused } = await all.queueOf(lead, worker_id)
+        const messages = pendingQueue.map(({ clientId, text, origin }, position) => ({
+          queued_message_id: clientId,
+          position,
+          source: origin?.senderSessionId === lead ? 'lead' : 'user',
+          content: text,
+        }))
+        return { worker_id: target.id, status: target.status, queue_paused: queuePaused, messages }
+      }),
+  })
+  registry.register({
+    name: 'cancel_queued_message',
+    category: 'control',
+    description: 'Takes back a message of yours that still waits for a worker.',
+    inputShape: {
+      worker_id: worker,
+      queued_message_id: z.string().min(1).describe('要撤回的排队消息 id(来自排队回传或 get_worker_queue_status)'),
+    },
+    handler: ({ worker_id, queued_message_id }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const cancelled = await all.takeBack(lead, worker_id, queued_message_id)
+        return { worker_id, queued_message_id, cancelled }
+      }),
+  })
+  registry.register({
+    name: 'idle_worker',
+    category: 'control',
+    description: 'Ends the agent of a worker, to free memory. The worker stays; your next message wakes it.',
+    inputShape: { worker_id: worker },
+    handler: ({ worker_id }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const { id } = await all.idleWorker(lead, worker_id)
+        return { worker_id: id, instruction: 'Worker is now idle. SDK 进程已关闭, 内存已释放。' }
+      }),
+  })
+  registry.register({
+    name: 'archive_worker',
+    category: 'control',
+    description: 'Stops a worker and archives its session. Only when its work is done and taken over.',
+    inputShape: { worker_id: worker },
+    handler: ({ worker_id }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const { id } = await all.archiveWorker(lead, worker_id)
+        return { worker_id: id, instruction: 'Worker archived.' }
+      }),
+  })
+  registry.register({
+    name: 'end_team',
+    category: 'control',
+    description: 'Ends your team: all workers are stopped and archived.',
+    inputShape: {},
+    handler: (_, caller) =>
+      asLead(caller, async (all, lead) => {
+        await all.end(lead)
+        return { instruction: 'Workflow ended. All workers have been archived.' }
+      }),
+  })
+  registry.register({
+    name: 'send_to_lead',
+    category: 'control',
+    description:
+      'For workers of a team: says something to your lead before you are done, such as a question. Your last answer reaches it by itself.',
+    inputShape: { message: z.string().min(1) },
+    handler: async ({ message }, { sessionId }) => {
+      if (!sessionId) return errorPayload('NO_SESSION_CONTEXT', 'This call is bound to no session.')
+      const all = await teams()
+      return answer(async () => ({ delivery: await all.report(sessionId, message) }))
+    },
+  })
+}
+
+async function answer(work: () => Promise<Readonly<Record<string, unknown>>>): Promise<ToolResult> {
+  try {
+    return okPayload(await work())
+  } catch (error) {
+    return errorPayload(isIpcError(error) ? error.code : 'INTERNAL', errorText(error))
+  }
+}

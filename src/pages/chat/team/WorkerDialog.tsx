@@ -1,0 +1,110 @@
+import { MAX_LABEL_CHARS } from '@marnu/maker-shared/teams'
+import { type FormEvent, useId, useState } from 'react'
+import { hostBridge } from '../../host'
+import { useAgents } from '../../stores/agents'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { TextArea, TextField } from '../../ui/Field'
+import { useDialogExit } from '../../ui/useDialogExit'
+import { ModelControls, type SessionSettings } from '../modelSelector'
+import { useNewSessionSettings } from '../newSession/newSessionSettings'
+import styles from './team.module.css'
+
+interface WorkerDialogProps {
+  readonly leadSessionId: string
+  readonly onClosed: () => void
+}
+
+export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
+  const t = useText()
+  const exit = useDialogExit()
+  const formId = useId()
+  const { available } = useAgents()
+  const { settings: usual } = useNewSessionSettings()
+  const [chosen, setChosen] = useState<Partial<SessionSettings>>({})
+  const [label, setLabel] = useState('')
+  const [task, setTask] = useState('')
+  const [errors, setErrors] = useState<Partial<Record<'label' | 'task' | 'other', string>>>({})
+  const [isSaving, setSaving] = useState(false)
+  const settings = usual && { ...usual, ...chosen }
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    const name = label.trim()
+    const isNamed = !name || (name.length <= MAX_LABEL_CHARS && /^[\w-]+$/.test(name))
+    const found = {
+      ...(!task.trim() && { task: t('teams.form.taskMissing') }),
+      ...(!isNamed && { label: t('teams.form.labelWrong') }),
+    }
+    setErrors(found)
+    if (isSaving || Object.keys(found).length) return
+    setSaving(true)
+    try {
+      await hostBridge.teams.createWorker(leadSessionId, {
+        ...(name && { label: name }),
+        task,
+        ...(settings && {
+          agentKind: settings.agent,
+          model: settings.model,
+          providerId: settings.providerId,
+          effort: settings.effort,
+          fastMode: settings.fastMode,
+        }),
+      })
+      exit.close(onClosed)
+    } catch (error) {
+      setErrors({ other: describeFailure(error) })
+    }
+    setSaving(false)
+  }
+
+  return (
+    <Dialog
+      exit={exit}
+      title={t('teams.form.title')}
+      width={480}
+      onDismissed={onClosed}
+      actions={
+        <>
+          <Button onClick={() => exit.close(onClosed)}>{t('teams.cancel')}</Button>
+          <Button variant="primary" type="submit" form={formId} busy={isSaving}>
+            {t('teams.add')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
+        <TextArea
+          label={t('teams.form.task')}
+          hint={t('teams.form.taskHint')}
+          error={errors.task}
+          rows={5}
+          value={task}
+          onValueChange={setTask}
+        />
+        <TextField
+          label={t('teams.form.label')}
+          hint={t('teams.form.labelHint')}
+          error={errors.label}
+          value={label}
+          onValueChange={setLabel}
+          spellCheck={false}
+        />
+        <div className={styles.models}>
+          <ModelControls
+            settings={settings}
+            agents={available}
+            onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
+            onClosed={() => undefined}
+          />
+        </div>
+        {errors.other && (
+          <p role="alert" className={styles.error}>
+            {errors.other}
+          </p>
+        )}
+      </form>
+    </Dialog>
+  )
+}

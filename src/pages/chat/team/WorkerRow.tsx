@@ -1,0 +1,57 @@
+import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
+import { Ellipsis } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { AGENT_NAMES } from '../../common/agentNames'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { confirm } from '../../ui/confirm'
+import { IconButton } from '../../ui/IconButton'
+import { Menu } from '../../ui/Menu'
+import { notices } from '../../ui/notices'
+import { Spinner } from '../../ui/Spinner'
+import styles from './team.module.css'
+
+export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
+  const t = useText()
+  const navigate = useNavigate()
+  const { id, leadSessionId, sessionId, label, role, status, idleSince, session } = worker
+  const open = () => void navigate(`/cc-agent/${sessionId}`)
+  const attempt = (work: Promise<unknown>) => work.catch((error: unknown) => notices.error(describeFailure(error)))
+  const archive = async () => {
+    const isConfirmed = await confirm({
+      title: t('teams.archiveQuestion', { name: label }),
+      description: t('teams.archiveText'),
+      confirmText: t('teams.archive'),
+    })
+    if (isConfirmed) await attempt(hostBridge.teams.archiveWorker(leadSessionId, id))
+  }
+  const state = t(`teams.status.${idleSince ? 'asleep' : status}`)
+  const about = [role, AGENT_NAMES[session.agentKind], session.model].filter(Boolean).join(' · ')
+  return (
+    <li className={styles.worker}>
+      <button type="button" className={styles.open} title={t('teams.open')} onClick={open}>
+        <span className={styles.label}>{label}</span>
+        <span className={styles.about}>{about}</span>
+      </button>
+      <span role="status" className={styles.state} data-status={status}>
+        {status === 'running' && <Spinner size={12} />}
+        {state}
+      </span>
+      <Menu
+        align="end"
+        entries={[
+          { label: t('teams.open'), onSelect: open },
+          {
+            label: t('teams.sleep'),
+            disabled: idleSince !== null,
+            onSelect: () => void attempt(hostBridge.teams.idleWorker(leadSessionId, id)),
+          },
+          { kind: 'separator' },
+          { label: t('teams.archive'), onSelect: () => void archive() },
+        ]}
+      >
+        <IconButton label={t('teams.more', { name: label })} icon={<Ellipsis size={15} />} />
+      </Menu>
+    </li>
+  )
+}

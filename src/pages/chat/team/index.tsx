@@ -1,0 +1,100 @@
+import { Users } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
+import { confirm } from '../../ui/confirm'
+import { EmptyState } from '../../ui/EmptyState'
+import { notices } from '../../ui/notices'
+import { Spinner } from '../../ui/Spinner'
+import styles from './team.module.css'
+import { useTeam } from './useTeam'
+import { WorkerDialog } from './WorkerDialog'
+import { WorkerRow } from './WorkerRow'
+
+/** The sessions that work for this one. */
+export default function TeamPanel({ sessionId }: { readonly sessionId: string }) {
+  const t = useText()
+  const navigate = useNavigate()
+  const { team, failure, read } = useTeam(sessionId)
+  const [isAdding, setAdding] = useState(false)
+  const [isStarting, setStarting] = useState(false)
+
+  if (failure) {
+    const again = (
+      <Button size="small" onClick={() => void read()}>
+        {t('teams.again')}
+      </Button>
+    )
+    return <EmptyState compact title={t('teams.notRead')} text={failure} actions={again} />
+  }
+  if (!team) {
+    return (
+      <div className={styles.loading}>
+        <Spinner />
+      </div>
+    )
+  }
+  const { led, joined, workers } = team
+  if (joined) {
+    const open = (
+      <Button size="small" onClick={() => void navigate(`/cc-agent/${joined.leadSessionId}`)}>
+        {t('teams.openLead')}
+      </Button>
+    )
+    return <EmptyState compact icon={<Users size={20} />} title={t('teams.isWorker')} actions={open} />
+  }
+  const start = async () => {
+    setStarting(true)
+    try {
+      await hostBridge.teams.start(sessionId)
+    } catch (error) {
+      notices.error(describeFailure(error))
+    }
+    setStarting(false)
+  }
+  if (!led) {
+    const begin = (
+      <Button variant="primary" size="small" busy={isStarting} onClick={() => void start()}>
+        {t('teams.start')}
+      </Button>
+    )
+    return (
+      <EmptyState compact icon={<Users size={20} />} title={t('teams.none')} text={t('teams.intro')} actions={begin} />
+    )
+  }
+  const end = async () => {
+    const isConfirmed =
+      workers.length === 0 ||
+      (await confirm({
+        title: t('teams.endQuestion'),
+        description: t('teams.endText'),
+        confirmText: t('teams.end'),
+        destructive: true,
+      }))
+    if (isConfirmed) hostBridge.teams.end(sessionId).catch((error) => notices.error(describeFailure(error)))
+  }
+  return (
+    <div className={styles.panel}>
+      <div className={styles.bar}>
+        <Button size="small" onClick={() => setAdding(true)}>
+          {t('teams.add')}
+        </Button>
+        <Button size="small" variant="quiet" onClick={() => void end()}>
+          {t('teams.end')}
+        </Button>
+      </div>
+      {workers.length ? (
+        <ul className={styles.workers} aria-label={t('teams.title')}>
+          {workers.map((worker) => (
+            <WorkerRow key={worker.id} worker={worker} />
+          ))}
+        </ul>
+      ) : (
+        <EmptyState compact title={t('teams.empty')} text={t('teams.emptyText')} />
+      )}
+      {isAdding && <WorkerDialog leadSessionId={sessionId} onClosed={() => setAdding(false)} />}
+    </div>
+  )
+}
