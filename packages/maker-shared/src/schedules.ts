@@ -41,6 +41,8 @@ export type ScheduleStatus = 'active' | 'paused' | 'expired'
 
 export interface ScheduleRecord extends ScheduleInput {
   readonly id: string
+  /** Its name in the file of the project that brings it along. */
+  readonly projectConfigId: string | null
   readonly status: ScheduleStatus
   /** Null while it runs, and when it doesn't run again. */
   readonly nextFireAt: number | null

@@ -39,6 +39,12 @@ export function suggestedModels<T extends FoundModel>(models: readonly T[]): rea
   return latest.length ? latest : chat.slice(0, SHORT_LIST)
 }
 
+/** A long list begins with a few models switched on. */
+export function withSuggestedOn<T extends FoundModel>(models: readonly T[]): (T & { readonly defaultEnabled?: boolean })[] {
+  const suggested = new Set(suggestedModels(models).map(({ id }) => id))
+  return models.map((model) => (suggested.has(model.id) ? model : { ...model, defaultEnabled: false }))
+}
+
 function age({ id }: FoundModel): number {
   const [major = 0, minor = 0] = generation(id.split('/').at(-1) ?? '')?.version ?? []
   return -(major * 1000 + minor)

@@ -100,6 +100,8 @@ export interface AgentDeps {
   readonly findSkills: FindSkills
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
+  /** Opens a page in the user's browser. */
+  readonly openAddress?: (address: string) => Promise<{ readonly success: boolean }>
   /** The app's own tools, and the servers that the user has added. */
   readonly connectTools?: ConnectTools
   /** Of what lies below these folders, what a review may read: the real path behind a path, or null. */

@@ -39,8 +39,14 @@ export interface CustomProvidersOptions {
 export interface CustomProviders {
   /** With its headers, for editing; its keys stay where they are. */
   get(providerId: string): Promise<CustomProviderConfig | null>
-  /** A provider without an id is a new one. */
-  save(save: CustomProviderSave): Promise<CustomProviderSaved>
+  /** A provider without an id is a new one. `mustBeNew`: fails rather than change one that is there. */
+  save(save: CustomProviderSave, rule?: { readonly mustBeNew: boolean }): Promise<CustomProviderSaved>
+  /** Gives agents new keys, unless the provider is no longer what the caller takes it for. */
+  replaceKeys(
+    providerId: string,
+    apiKeys: NonNullable<CustomProviderSave['apiKeys']>,
+    isExpected: () => boolean,
+  ): Promise<void>
   /** Removes the provider with its keys, its headers and what was switched off of it. */
   remove(providerId: string): Promise<void>
   /** Takes over what was found out about the models, unless the provider was edited meanwhile. */
@@ -109,7 +115,8 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
       return config ? credentials.hydrateHeaders(config) : null
     },
 
-    async save({ provider, apiKeys = {}, options: { source, codexImageGenerationRestartPolicy: policy } = {} }) {
+    async save(save, { mustBeNew } = { mustBeNew: false }) {
+      const { provider, apiKeys = {}, options: { source, codexImageGenerationRestartPolicy: policy } = {} } = save
       const next = parseCustomProviderConfig({ ...provider, id: provider.id || randomUUID() })
       if (catalog.getActiveCatalog().providers.some(({ id, source }) => id === next.id && source !== 'user')) {
         throwIpcError('INVALID_PARAMS', `provider id '${next.id}' belongs to a built-in provider`)
@@ -119,6 +126,11 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
         assertCurrent()
         const stored = await readCustomProvider(client, next.id)
         assertCurrent()
+        if (mustBeNew) {
+          if (stored) throwIpcError('ALREADY_EXISTS', 'the provider id is already in use')
+          // What an earlier provider of this name may have left behind is not meant for this one.
+          credentials.removeAll(next.id)
+        }
         const host = changesCodexImages(stored, next) ? codexHost() : null
         const busyCount = host?.busySessionCount() ?? 0
         if (busyCount && source === 'manual-settings' && !policy) {
@@ -137,6 +149,18 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
           })
         }
         return { ok: true, id: next.id }
+      })
+    },
+
+    async replaceKeys(providerId, apiKeys, isExpected) {
+      const { scope, client, assertCurrent } = openOwner()
+      await mutations.run(providerId, async () => {
+        assertCurrent()
+        const stored = await readCustomProvider(client, providerId)
+        assertCurrent()
+        if (!stored || !isExpected()) throwIpcError('PRECONDITION_FAILED', 'the provider was changed')
+        credentials.apply(stored, stored, apiKeys)
+        await refreshCatalog(scope, client)
       })
     },
 

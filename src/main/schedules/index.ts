@@ -2,12 +2,13 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { scheduleChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord } from '@marnu/maker-shared/records'
-import type { PreRunHook, ScheduleInput } from '@marnu/maker-shared/schedules'
+import type { PreRunHook, ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
+import { ProjectAutomationLoader } from './project'
 import { type RunScheduleDeps, runSchedule } from './runSchedule'
 import { ScheduleNotFoundError, Scheduler } from './scheduler'
 import { ScheduleStore } from './store'
@@ -22,6 +23,8 @@ export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store'> {
 export interface Schedules {
   readonly scheduler: Scheduler
   readonly store: ScheduleStore
+  update(id: string, input: ScheduleInput): Promise<ScheduleRecord>
+  remove(id: string, exemptRunId?: string): Promise<void>
   dispose(): Promise<void>
 }
 
@@ -34,15 +37,36 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
     onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
   })
+  const projects = new ProjectAutomationLoader({ captureOwner, store, scheduler, log: createLogger('schedules') })
   // A start that fails leaves nothing behind: the next request tries again.
   await scheduler.start()
+  async function update(id: string, input: ScheduleInput): Promise<ScheduleRecord> {
+    const schedule = await scheduler.update(id, input)
+    await projects.write(schedule)
+    return schedule
+  }
+  async function remove(id: string, exemptRunId?: string): Promise<void> {
+    const schedule = await store.get(id)
+    // First in its project: it would come back.
+    if (schedule) await projects.remove(schedule)
+    await scheduler.delete(id, exemptRunId)
+  }
   const idOf = (value: unknown) => requireString(value, 'id')
   const stopServing = router.serve(scheduleChannels, {
     schedules: {
-      list: () => store.list(),
+      async list() {
+        await projects.refresh()
+        return store.list()
+      },
       create: (_, input) => rewrap(scheduler.create(parseSchedule(input))),
-      update: (_, id, input) => rewrap(scheduler.update(idOf(id), parseSchedule(input))),
-      delete: (_, id) => rewrap(scheduler.delete(idOf(id))),
+      update: (_, id, input) => rewrap(update(idOf(id), parseSchedule(input))),
+      delete: (_, id) => rewrap(remove(idOf(id))),
+      async share(_, id) {
+        const schedule = await store.get(idOf(id))
+        if (!schedule) return throwIpcError('NOT_FOUND', `Schedule not found: ${id}`)
+        await projects.share(schedule)
+        captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId: schedule.id })
+      },
       pause: (_, id) => rewrap(scheduler.pause(idOf(id))),
       resume: (_, id) => rewrap(scheduler.resume(idOf(id))),
       runNow: (_, id) => rewrap(scheduler.runNow(idOf(id))),
@@ -56,6 +80,8 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
   return {
     scheduler,
     store,
+    update,
+    remove,
     async dispose() {
       stopServing()
       await scheduler.stop()

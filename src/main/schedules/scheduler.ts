@@ -139,10 +139,10 @@ export class Scheduler {
     }
   }
 
-  async create(input: ScheduleInput): Promise<ScheduleRecord> {
+  async create(input: ScheduleInput, projectConfigId?: string): Promise<ScheduleRecord> {
     validateSchedule(input)
     const id = randomUUID()
-    await this.#options.store.insert(id, input, nextFireAt(input, this.#now), this.#now)
+    await this.#options.store.insert(id, input, nextFireAt(input, this.#now), this.#now, projectConfigId)
     return this.#changed(id)
   }
 

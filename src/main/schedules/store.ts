@@ -7,7 +7,7 @@ type Row = Readonly<Record<string, string | number | null>>
 
 const COLUMNS = `id, name, prompt, cron_expr, timezone, recurring, manual, interval_ms, agent_kind, model, provider_id, effort,
   fast_mode, workspace_kind, working_dir, target_session_id, persistent_session, pre_run_hook, execution_mode,
-  script_config, status, next_fire_at, last_fired_at, created_at, updated_at`
+  script_config, project_config_id, status, next_fire_at, last_fired_at, created_at, updated_at`
 
 const RUN_COLUMNS = `id, schedule_id AS scheduleId, session_id AS sessionId, fired_at AS firedAt, finished_at AS finishedAt,
   status, error_msg AS errorMsg, result_text AS resultText`
@@ -47,11 +47,20 @@ export class ScheduleStore {
     return row ? toSchedule(row) : null
   }
 
-  async insert(id: string, schedule: ScheduleInput, nextFireAt: number | null, now: number): Promise<void> {
+  /** One that a project brings along waits until the user lets it go on. */
+  async insert(
+    id: string,
+    schedule: ScheduleInput,
+    nextFireAt: number | null,
+    now: number,
+    projectConfigId: string | null = null,
+  ): Promise<void> {
     const values = {
       id,
       ...valuesOf(schedule),
-      status: 'active',
+      source: projectConfigId && 'project',
+      project_config_id: projectConfigId,
+      status: projectConfigId ? 'paused' : 'active',
       next_fire_at: nextFireAt,
       created_at: now,
       updated_at: now,
@@ -72,6 +81,13 @@ export class ScheduleStore {
   async setStatus(id: string, status: ScheduleStatus, nextFireAt: number | null, now: number): Promise<void> {
     const values = [status, nextFireAt, now, id]
     await this.#db.exec('UPDATE schedules SET status = ?, next_fire_at = ?, updated_at = ? WHERE id = ?', values)
+  }
+
+  async setProjectConfigId(id: string, projectConfigId: string): Promise<void> {
+    await this.#db.exec("UPDATE schedules SET source = 'project', project_config_id = ? WHERE id = ?", [
+      projectConfigId,
+      id,
+    ])
   }
 
   async setTargetSession(id: string, sessionId: string): Promise<void> {
@@ -191,6 +207,7 @@ function toSchedule(row: Row): ScheduleRecord {
     preRunHook: readCommand(row.pre_run_hook),
     executionMode: row.execution_mode === 'script' ? 'script' : 'agent',
     scriptConfig: readCommand(row.script_config),
+    projectConfigId: text('project_config_id'),
     status: row.status === 'paused' || row.status === 'expired' ? row.status : 'active',
     nextFireAt: number('next_fire_at'),
     lastFiredAt: number('last_fired_at'),

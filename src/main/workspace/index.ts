@@ -17,6 +17,8 @@ import { createFileLister } from './files/lookup/fileListing'
 import { createReferenceResolver, NOTHING_FOUND } from './files/lookup/fileReferences'
 import { MAX_REFERENCES_AT_ONCE } from './files/lookup/limits'
 
+export { findRipgrep } from './files/ripgrep'
+
 export interface WorkspaceFilesOptions {
   readonly shell: { readonly bridge: Pick<Shell['bridge'], 'serve'> }
   readonly router: Pick<Router, 'handle'>

@@ -145,6 +145,27 @@ export type ProviderModelsResult =
   | { readonly ok: true; readonly models: readonly CustomProviderModel[] }
   | { readonly ok: false; readonly code: ProviderProbeCode; readonly status?: number; readonly detail?: string }
 
+/** What an import would change. The user confirms exactly this. */
+export interface ProviderImportPreview {
+  readonly previewId: string
+  readonly action: 'create' | 'update' | 'replace-key'
+  readonly providerId: string
+  /** Of the provider that is made or changed. */
+  readonly name: string
+  /** Its present key gives way. */
+  readonly replacesKey: boolean
+  /** The ends of the keys, by which the user can tell them. */
+  readonly keyEnds: readonly string[]
+  /** Everywhere the keys are sent to. */
+  readonly addresses: readonly string[]
+  readonly headerNames: readonly string[]
+  readonly agents: readonly AgentKind[]
+  /** Providers of the user with the same addresses, whose keys the import could replace instead. */
+  readonly targets: readonly { readonly id: string; readonly name: string }[]
+  /** Whether it could also be a new provider. */
+  readonly canCreate: boolean
+}
+
 export interface LocalCliRow {
   readonly cli: 'claude-cli' | 'codex-cli'
   readonly providerId: string
@@ -219,5 +240,13 @@ export const providerChannels = {
         limit: number | null,
       ) => void
     >('maker:provider:set-context-limit'),
+  },
+  providerImport: {
+    /** Reads a link or a pasted configuration; nothing is stored. `target`: a provider whose keys it is to replace. */
+    preview: request<(text: string, target?: string) => ProviderImportPreview>('provider-import:preview'),
+    /** Tries the previewed keys at the previewed address. */
+    test: request<(previewId: string) => ProviderProbeResult>('provider-import:test'),
+    confirm:
+      request<(previewId: string) => { readonly id: string; readonly name: string }>('provider-import:confirm'),
   },
 }

@@ -10,6 +10,8 @@ export const scheduleChannels = {
     delete: request<(id: string) => void>('maker:schedule:delete'),
     pause: request<(id: string) => ScheduleRecord>('maker:schedule:pause'),
     resume: request<(id: string) => ScheduleRecord>('maker:schedule:resume'),
+    /** Writes it into its project, for everybody who works on that. */
+    share: request<(id: string) => void>('maker:schedule:share'),
     /** Answers the id of the run. */
     runNow: request<(id: string) => string>('maker:schedule:run-now'),
     /** The latest first. */

@@ -3,7 +3,7 @@ import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import type { FolderTrust } from '../shared/folderTrust'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
 import { createModelCatalogs } from './modelCatalog'
@@ -16,6 +16,7 @@ export interface CodexAdapterOptions extends Omit<OpenThreadDeps, 'modelCatalogs
   readonly folderTrust: FolderTrust
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
+  readonly openAddress?: AgentDeps['openAddress']
   /** The models with their context windows, for the capability record. */
   readonly availableModels: () => AgentCapabilities['availableModels']
 }

@@ -40,6 +40,7 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       noteReviewed: deps.noteReviewed,
       ...(deps.readSaid && { readSaid: deps.readSaid }),
       ...(deps.connectTools && { connectTools: deps.connectTools }),
+      ...(deps.openAddress && { openAddress: deps.openAddress }),
       mayUseLogin: () => providers.mayUseLogin('openai'),
       usageLimitEnd: (model) => providers.usageLimitEnd('openai', model),
       contextLimit: (providerId, modelId) =>

@@ -18,6 +18,8 @@ export interface ServerRequestContext extends ReviewedQuestions {
   readonly changesOf: (itemId: string) => readonly CodexFileChange[]
   /** The user has said why not; Codex' own refusal has no room for it. */
   readonly onReason: (reason: string) => void
+  /** Shows a page in the user's browser. False when it could not be opened. */
+  readonly openAddress: (address: string) => Promise<boolean>
 }
 
 type Answer = (context: ServerRequestContext, params: JsonRecord, requestId: string) => Promise<unknown>
@@ -130,21 +132,35 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     if (asked.length) {
       const { answers } = responseFromAskUserAnswers(asked, await askQuestions(context, asked, requestId, undefined))
       const given = asked.flatMap(({ id }) => {
-        const value = answers[id]?.answers[0]
-        return value === undefined ? [] : [[id, readField(fields[id], value)] as const]
+        const values = answers[id]?.answers ?? []
+        return values.length ? [[id, readField(fields[id], values)] as const] : []
       })
       return { action: given.length ? 'accept' : 'decline', content: Object.fromEntries(given), _meta: null }
     }
-    const decision = await askPermission(context, {
+    const address = textOf(url)
+    const request: PermissionRequest = {
       kind: 'permission',
       requestId,
       toolName: `mcp:${serverName}`,
-      input: { ...(textOf(url) && { url }) },
+      input: { ...(address && { url: address }) },
       title: textOf(message) ?? textOf(title) ?? `${serverName} asks for a permission.`,
-    })
-    const isAllowed = decision !== 'decline'
+    }
+    if (address) return { action: await openForUser(context, request, address), content: null, _meta: null }
+    const isAllowed = (await askPermission(context, request)) !== 'decline'
     return { action: isAllowed ? 'accept' : 'decline', content: isAllowed ? {} : null, _meta: null }
   },
+}
+
+/** No mode and no reviewer sends the user to a page that a server has chosen. */
+async function openForUser(
+  { interactions, refusesAll, openAddress }: ServerRequestContext,
+  request: PermissionRequest,
+  address: string,
+): Promise<'accept' | 'decline' | 'cancel'> {
+  if (refusesAll()) return 'decline'
+  const decision = await interactions.ask(request, { mustAsk: true })
+  if (decision.kind !== 'permission' || decision.behavior !== 'allow' || refusesAll()) return 'decline'
+  return (await openAddress(address)) ? 'accept' : 'cancel'
 }
 
 const describe = (reason: unknown) => {
@@ -189,18 +205,57 @@ async function askQuestions(
 }
 
 function fieldQuestion(id: string, field: unknown): CodexQuestion {
-  const { title, description, enum: values, type } = isRecord(field) ? field : {}
-  const labels = Array.isArray(values) ? values.map(String) : type === 'boolean' ? ['true', 'false'] : []
+  const { title, description, type } = isRecord(field) ? field : {}
+  const choices = choicesOf(field)
   return {
     id,
     header: textOf(title) ?? id,
     question: textOf(description) ?? textOf(title) ?? id,
-    ...(labels.length && { options: labels.map((label) => ({ label })) }),
+    ...(choices.length && { options: choices.map(({ label }) => ({ label })) }),
+    ...(type === 'array' && { multiSelect: true }),
   }
 }
 
-function readField(field: unknown, value: string): unknown {
+interface Choice {
+  readonly value: string
+  /** What the user sees of it. */
+  readonly label: string
+}
+
+function choicesOf(field: unknown): readonly Choice[] {
+  if (!isRecord(field)) return []
+  const { type, items, enum: values, enumNames, oneOf, anyOf } = field
+  if (type === 'boolean') return ['true', 'false'].map((value) => ({ value, label: value }))
+  if (type === 'array') return choicesOf(items)
+  const titled = oneOf ?? anyOf
+  if (Array.isArray(titled)) {
+    return titled
+      .filter(isRecord)
+      .map(({ const: value, title }) => ({ value: String(value), label: textOf(title) ?? String(value) }))
+  }
+  const names = Array.isArray(enumNames) ? enumNames : []
+  return Array.isArray(values)
+    ? values.map((value, index) => ({ value: String(value), label: textOf(names[index]) ?? String(value) }))
+    : []
+}
+
+function readField(field: unknown, given: readonly string[]): unknown {
   const { type } = isRecord(field) ? field : {}
+  const choices = choicesOf(field)
+  if (type === 'array') return given.flatMap((answer) => readChosen(answer, choices))
+  const [answer = ''] = given
+  const value = choices.find(({ label }) => label === answer)?.value ?? answer
   if (type === 'boolean') return value === 'true'
   return type === 'number' || type === 'integer' ? Number(value) : value
+}
+
+/** Several labels come as one text, in the order of the question, and last what was typed. */
+function readChosen(answer: string, choices: readonly Choice[]): readonly string[] {
+  let rest = `${answer}, `
+  const chosen = choices.flatMap(({ label, value }) => {
+    if (!rest.startsWith(`${label}, `)) return []
+    rest = rest.slice(label.length + 2)
+    return value
+  })
+  return rest ? [...chosen, rest.slice(0, -2)] : chosen
 }

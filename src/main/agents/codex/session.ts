@@ -18,7 +18,7 @@ import type { FolderTrust } from '../shared/folderTrust'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
-import type { NoteReviewed, ReviewPermission } from '../types'
+import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import type { CodexItem } from './appServer/protocol'
 import { BackgroundCommands } from './commands'
 import { CodexConversation } from './conversation'
@@ -42,6 +42,7 @@ export interface CodexSessionOptions extends OpenThreadDeps {
   readonly folderTrust: FolderTrust
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
+  readonly openAddress?: AgentDeps['openAddress']
 }
 
 /**
@@ -187,6 +188,7 @@ export class CodexSession implements AgentSessionHandle {
       mode: () => this.#settings.current.permissionMode,
       changesOf: (itemId) => this.#events.changesOf(itemId),
       onReason: (reason) => this.#sendBeside(reason),
+      openAddress: async (address) => (await options.openAddress?.(address))?.success ?? false,
     })
   }
 

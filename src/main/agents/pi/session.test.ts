@@ -251,6 +251,32 @@ it('says what went wrong, and what has to be told again', async () => {
   expect(await sent).toBeInstanceOf(Error)
 })
 
+it('searches files and texts on a computer that has no programs for it', async () => {
+  const find = (pattern: string, more = {}) => ({ name: 'find', input: { pattern, ...more } })
+  const calls = [
+    find('*.TS'),
+    find('*.ts'),
+    find('src/**/{a,b}.[jt]s'),
+    find('deep', { path: 'src' }),
+    find('*', { limit: 1 }),
+    { name: 'grep', input: { pattern: 'needle' } },
+  ]
+  const { conversation, server } = await open({
+    reviewMode: true,
+    files: { 'src/a.ts': 'a needle', 'src/deep/b.js': '', 'c.TS': '', 'left.ts': '', '.gitignore': 'left.ts' },
+    rules: [{ user: 'search', answer: { toolCalls: calls } }, DONE],
+  })
+  await conversation.turn('search')
+  expect(server.requests.at(-1)?.toolResults).toEqual([
+    'c.TS',
+    'c.TS\nsrc/a.ts',
+    'src/a.ts\nsrc/deep/b.js',
+    'deep/',
+    expect.stringContaining('There are more results'),
+    expect.stringContaining('src/a.ts:1: a needle'),
+  ])
+})
+
 it('takes up what has come into its record meanwhile', async () => {
   const { conversation, session, server, begin, home } = await open()
   await conversation.turn('the first thing')

@@ -7,6 +7,7 @@ import type { ToolConnection } from '../../tools'
 import { BRIDGE_READY_STATUS, MARNU_BRIDGE_EXTENSION_FILENAME, MARNU_BRIDGE_EXTENSION_SOURCE } from './bridge'
 import { createLocalConfigHome } from './configHome'
 import { type ConnectionEvents, type OpenPi, PiConnection } from './connection'
+import { FIND_EXTENSION_FILENAME, FIND_EXTENSION_SOURCE, withRipgrep } from './findTool'
 import { readProjectPrograms } from './folder'
 import { findOffers } from './offers'
 import type { PiPackageSetting } from './packages/approved'
@@ -87,6 +88,7 @@ export async function startPiProcess(
       'models.json': JSON.stringify(access.modelsFile),
       ...(tools && { 'mcp.json': JSON.stringify(describeServers(tools)) }),
       [MARNU_BRIDGE_EXTENSION_FILENAME]: MARNU_BRIDGE_EXTENSION_SOURCE,
+      [FIND_EXTENSION_FILENAME]: FIND_EXTENSION_SOURCE,
       ...(hasSubagents(request) && {
         [SUBAGENT_EXTENSION_FILENAME]: subagentExtension({ definitions, models: listModels() }),
       }),
@@ -103,7 +105,7 @@ export async function startPiProcess(
         args,
         cwd: workingDir,
         env: {
-          ...withoutOwnPlaces(environment),
+          ...withRipgrep(withoutOwnPlaces(environment)),
           ...access.env,
           ...(tools && { [TOOLS_TOKEN]: tools.token }),
           PI_OFFLINE: '1',
@@ -287,6 +289,7 @@ function argumentsOf(
     ...(record.file ? ['--session', record.file] : ['--session-id', piSessionId]),
     ...['--provider', provider, '--model', model, '--thinking', thinkingLevel],
     ...['--extension', path.join(home, MARNU_BRIDGE_EXTENSION_FILENAME)],
+    ...['--extension', path.join(home, FIND_EXTENSION_FILENAME)],
     ...(hasSubagents(request) ? ['--extension', path.join(home, SUBAGENT_EXTENSION_FILENAME)] : []),
     isTrusted ? '--approve' : '--no-approve',
     ...(subagent?.toolArgs ?? []),

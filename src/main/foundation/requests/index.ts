@@ -61,6 +61,7 @@ export function registerHostRequests({ shell, router, secretFolders }: HostReque
   return {
     isPathAllowed,
     issueClipboardText: clipboard.issueClipboardText,
+    openExternal: opener.openExternal,
     /** Told of every directory that the user picked for writing, before the page gets to know it. */
     writableDirectoryPicked,
     dispose,

@@ -65,6 +65,13 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     const decision = await questions.ask(sessionId, { kind: 'permission', requestId: randomUUID(), toolName, input })
     return decision.kind === 'permission' && decision.behavior === 'allow'
   }
+  /** What a project brings along, the user may never have seen. */
+  async function mayStart(scheduleId: string, caller: ToolCaller, toolName: string): Promise<boolean> {
+    const schedule = await (await schedules()).store.get(scheduleId)
+    if (!schedule?.projectConfigId || schedule.status !== 'paused') return true
+    const { name, prompt, preRunHook } = schedule
+    return mayStore(caller, toolName, { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }) })
+  }
   const refused = () => dataFailure('PERMISSION_DENIED', 'The user refused this.')
 
   registry.register({
@@ -130,7 +137,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
         ...(rest.working_dir && { workspaceKind: 'project', workingDir: rest.working_dir }),
         ...(rest.timezone && { timezone: rest.timezone }),
       }
-      return answer(({ scheduler }) => scheduler.update(scheduleId, parseSchedule(changed)))
+      return answer(({ update }) => update(scheduleId, parseSchedule(changed)))
     },
   })
   registry.register({
@@ -146,14 +153,20 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     category,
     description: '恢复一个已暂停的定时任务，从现在起计算下次运行时间，不补跑错过的运行。',
     inputShape: { id },
-    handler: (args) => answer(({ scheduler }) => scheduler.resume(args.id)),
+    handler: async (args, caller) =>
+      (await mayStart(args.id, caller, 'schedule_resume'))
+        ? answer(({ scheduler }) => scheduler.resume(args.id))
+        : refused(),
   })
   registry.register({
     name: 'schedule_run_now',
     category,
     description: '立即手动运行一次，返回新的运行 id，不改变下次运行时间。',
     inputShape: { id },
-    handler: (args) => answer(({ scheduler }) => scheduler.runNow(args.id)),
+    handler: async (args, caller) =>
+      (await mayStart(args.id, caller, 'schedule_run_now'))
+        ? answer(({ scheduler }) => scheduler.runNow(args.id))
+        : refused(),
   })
   registry.register({
     name: 'schedule_delete',
@@ -164,7 +177,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     handler: async (args, caller) => {
       const schedule = await (await schedules()).store.get(args.id)
       if (!(await mayStore(caller, 'schedule_delete', { id: args.id, name: schedule?.name }))) return refused()
-      return answer(async ({ scheduler, store }) => scheduler.delete(args.id, await ownRun(store, args.id, caller)))
+      return answer(async ({ remove, store }) => remove(args.id, await ownRun(store, args.id, caller)))
     },
   })
 

@@ -1,3 +1,4 @@
+import { baseName } from '@marnu/maker-shared/paths'
 import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/schedules'
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -45,7 +46,24 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
     await attempt(hostBridge.schedules.delete(id))
     onDeleted()
   }
+  /** What a project brings along was written by others: the user sees what it would do. */
+  const resume = async () => {
+    const isAccepted =
+      !schedule.projectConfigId ||
+      (await confirm({
+        title: t('schedules.project.question', { name }),
+        description: (
+          <span className={styles.content} data-selectable>
+            {[schedule.preRunHook && `$ ${schedule.preRunHook.command}`, schedule.prompt].filter(Boolean).join('\n\n')}
+          </span>
+        ),
+        confirmText: t('schedules.resume'),
+      }))
+    if (isAccepted) await attempt(hostBridge.schedules.resume(id))
+  }
   const isActive = status === 'active'
+  const canShare =
+    !schedule.projectConfigId && schedule.workspaceKind === 'project' && schedule.executionMode === 'agent'
   return (
     <section className={styles.schedule} aria-label={name}>
       <div className={styles.row}>
@@ -62,6 +80,9 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
           <div className={styles.name}>{name}</div>
           <p className={styles.note} role="status">
             {scheduleLabel(t, schedule)} · {stateText(t, schedule, isRunning)}
+            {schedule.projectConfigId && schedule.workingDir && (
+              <> · {t('schedules.project.from', { name: baseName(schedule.workingDir) })}</>
+            )}
           </p>
         </div>
         {isRunning ? (
@@ -79,8 +100,11 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
             { label: t('schedules.edit'), onSelect: onEdit },
             {
               label: t(isActive ? 'schedules.pause' : 'schedules.resume'),
-              onSelect: () => void attempt(isActive ? hostBridge.schedules.pause(id) : hostBridge.schedules.resume(id)),
+              onSelect: () => void (isActive ? attempt(hostBridge.schedules.pause(id)) : resume()),
             },
+            ...(canShare
+              ? [{ label: t('schedules.project.share'), onSelect: () => void attempt(hostBridge.schedules.share(id)) }]
+              : []),
             { kind: 'separator' },
             { label: t('schedules.delete'), danger: true, onSelect: () => void remove() },
           ]}

@@ -2,7 +2,7 @@ import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig, CustomProviderModel, CustomProviderRuntime } from '@marnu/maker-shared/channels'
 import type { ProviderPreset, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
-import { suggestedModels } from '@marnu/model-providers/suggestedModels'
+import { withSuggestedOn } from '@marnu/model-providers/suggestedModels'
 import { endpointsOfAddress, endpointsOfPreset } from './addresses'
 
 interface NewProvider {
@@ -28,7 +28,7 @@ export function newProvider(facts: NewProvider): CustomProviderConfig {
     auth: { method: hasKey || Object.keys(headers).length ? 'apiKey' : 'none' },
     runtimes: preset
       ? presetRuntimes(preset, address, found)
-      : addressRuntimes(address ?? '', protocols, withDefaults(found), headers),
+      : addressRuntimes(address ?? '', protocols, withSuggestedOn(found), headers),
   }
 }
 
@@ -66,17 +66,11 @@ function presetRuntimes(
       ...endpoint,
       catalogPresetId: preset.id,
       ...(piCatalogProviderId ? { piCatalogProviderId } : {}),
-      models: withDefaults(mergeDiscoveredRuntimeModels(own, found) as CustomProviderModel[]),
+      models: withSuggestedOn(mergeDiscoveredRuntimeModels(own, found) as CustomProviderModel[]),
     }
     return [agent, runtime] as const
   })
   return Object.fromEntries(runtimes)
-}
-
-/** A long list begins with a few models switched on. */
-function withDefaults(models: readonly CustomProviderModel[]): CustomProviderModel[] {
-  const suggested = new Set<string>(suggestedModels(models).map(({ id }) => id))
-  return models.map((model) => (suggested.has(model.id) ? model : { ...model, defaultEnabled: false }))
 }
 
 function free(wanted: string, taken: readonly string[], separator: string): string {

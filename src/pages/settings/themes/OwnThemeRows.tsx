@@ -20,6 +20,7 @@ type FoundThemes = Extract<LocalThemeList, { success: true }>
 export function OwnThemeRows() {
   const t = useText()
   const [found, setFound] = useState<FoundThemes>()
+  const [problem, setProblem] = useState<string>()
   const [isImporting, setImporting] = useState(false)
 
   async function read(): Promise<FoundThemes | undefined> {
@@ -27,9 +28,10 @@ export function OwnThemeRows() {
       const list = await readLocalThemes()
       if (!list.success) throw new Error(list.error)
       setFound(list)
+      setProblem(undefined)
       return list
     } catch (failure) {
-      notices.error(describeFailure(failure))
+      setProblem(describeFailure(failure))
       return undefined
     }
   }
@@ -65,7 +67,7 @@ export function OwnThemeRows() {
     <>
       <ThemeChoice type="light" found={found} />
       <ThemeChoice type="dark" found={found} />
-      <SettingRow label={t('settings.themes.own')} hint={t('settings.themes.ownHint')}>
+      <SettingRow label={t('settings.themes.own')} hint={t('settings.themes.ownHint')} error={problem}>
         {() => (
           <>
             <Button onClick={() => void openFolder()}>{t('settings.themes.openFolder')}</Button>

@@ -1,0 +1,136 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { replaceFileDurably } from '@marnu/host-files/durableFiles'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { z } from 'zod'
+import { errorCode } from '../../foundation/errorCode'
+
+/** Where a project keeps its own schedules. They travel with the repository. */
+export const AUTOMATIONS_REL_PATH = path.join('.marnu', 'schedules.json')
+
+const MAX_FILE_BYTES = 1024 * 1024
+const PROJECT_SCHEDULE_ID_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
+
+const text = z.string()
+const filled = text.regex(/\S/)
+const flag = z.boolean().nullish()
+const kind = z.enum(AGENT_KINDS).nullish()
+
+/** What the app doesn't know stays in the file. */
+const entryShape = z
+  .looseObject({
+    id: filled,
+    name: filled,
+    prompt: filled,
+    cronExpr: filled,
+    timezone: text.nullish(),
+    recurring: flag,
+    manual: flag,
+    intervalMs: z.number().min(60_000).nullish(),
+    agentKind: kind,
+    modelAgentKind: kind,
+    model: text.nullish(),
+    providerId: text.nullish(),
+    effort: text.nullish(),
+    fastMode: flag,
+    persistentSession: flag,
+    preRunHook: z.object({ command: text, timeoutMs: z.number().int().positive().nullish() }).nullish(),
+  })
+  .refine(({ modelAgentKind, model }) => !modelAgentKind || model?.trim())
+
+export type ProjectScheduleConfig = z.infer<typeof entryShape>
+
+export type ProjectAutomations =
+  | { readonly kind: 'missing' }
+  /** A mistake in it costs nobody the schedules that they have. */
+  | { readonly kind: 'unusable'; readonly reason: string }
+  | { readonly kind: 'loaded'; readonly schedules: readonly unknown[] }
+
+export async function readProjectAutomations(folder: string): Promise<ProjectAutomations> {
+  const file = path.join(folder, AUTOMATIONS_REL_PATH)
+  try {
+    const { size } = await fs.stat(file)
+    if (size > MAX_FILE_BYTES) return { kind: 'unusable', reason: `${file} is too large` }
+    const { schedules } = parseJsonRecord(await fs.readFile(file, 'utf8')) ?? {}
+    return Array.isArray(schedules)
+      ? { kind: 'loaded', schedules }
+      : { kind: 'unusable', reason: `${file} holds no list of schedules` }
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT')
+      return { kind: 'unusable', reason: `${file} could not be read: ${errorCode(error)}` }
+    // A disk that is not there has lost nothing.
+    const isThere = await fs.access(folder).then(
+      () => true,
+      () => false,
+    )
+    return isThere ? { kind: 'missing' } : { kind: 'unusable', reason: `${folder} is not there` }
+  }
+}
+
+export function tryParseConfig(entry: unknown): ProjectScheduleConfig | null {
+  const { success, data } = entryShape.safeParse(entry)
+  return success ? data : null
+}
+
+export const idOfEntry = (entry: unknown) => z.looseObject({ id: filled }).safeParse(entry).data?.id
+
+/** Puts an entry in the place of the one with its id; null takes that away. */
+export async function changeProjectAutomations(
+  folder: string,
+  id: string,
+  entry: Readonly<Record<string, unknown>> | null,
+): Promise<void> {
+  if (!PROJECT_SCHEDULE_ID_RE.test(id)) {
+    throwIpcError('INVALID_PARAMS', 'project schedule id must be kebab-case ascii')
+  }
+  const read = await readProjectAutomations(folder)
+  if (read.kind === 'unusable') throwIpcError('PRECONDITION_FAILED', read.reason)
+  const before = read.kind === 'loaded' ? read.schedules : []
+  const old = before.find((other) => idOfEntry(other) === id)
+  if (!entry && !old) return
+  const others = before.filter((other) => other !== old)
+  const schedules = entry ? [...others, { ...(old ?? {}), ...entry, id }] : others
+  const file = path.join(folder, AUTOMATIONS_REL_PATH)
+  await fs.mkdir(path.dirname(file), { recursive: true })
+  await replaceFileDurably(file, `${JSON.stringify({ version: 1, schedules }, null, 2)}\n`)
+}
+
+export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder: string): ScheduleInput {
+  const { preRunHook: hook } = entry
+  return {
+    name: entry.name,
+    prompt: entry.prompt,
+    cronExpr: entry.cronExpr,
+    timezone: entry.timezone ?? 'Asia/Shanghai',
+    recurring: entry.recurring ?? true,
+    manual: entry.manual ?? false,
+    intervalMs: entry.intervalMs ?? null,
+    agentKind: entry.agentKind ?? 'claude-code',
+    model: entry.model || null,
+    providerId: entry.providerId || null,
+    effort: entry.effort || null,
+    fastMode: entry.fastMode ?? false,
+    workspaceKind: 'project',
+    workingDir: folder,
+    targetSessionId: null,
+    persistentSession: entry.persistentSession ?? false,
+    preRunHook: hook?.command.trim()
+      ? { command: hook.command, ...(hook.timeoutMs && { timeoutMs: hook.timeoutMs }) }
+      : null,
+    executionMode: 'agent',
+    scriptConfig: null,
+  }
+}
+
+/** How the file tells a schedule. */
+export function toProjectEntry(schedule: ScheduleRecord): Readonly<Record<string, unknown>> {
+  const { name, prompt, cronExpr, timezone, recurring, manual, intervalMs, agentKind } = schedule
+  const { model, providerId, effort, fastMode, persistentSession, preRunHook } = schedule
+  const said = { intervalMs, model, providerId, effort, preRunHook }
+  // What is taken away must not survive from the old entry.
+  const optional = Object.fromEntries(Object.entries(said).map(([key, value]) => [key, value ?? undefined]))
+  return { name, prompt, cronExpr, timezone, recurring, manual, agentKind, fastMode, persistentSession, ...optional }
+}

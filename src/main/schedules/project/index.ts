@@ -1,0 +1,153 @@
+import path from 'node:path'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
+import { errorText } from '../../foundation/errorCode'
+import type { OwnerWork } from '../../foundation/ownerWork'
+import type { Logger } from '../../foundation/types'
+import type { Scheduler } from '../scheduler'
+import type { ScheduleStore } from '../store'
+import {
+  changeProjectAutomations,
+  idOfEntry,
+  readProjectAutomations,
+  scheduleConfigToCreateInput,
+  toProjectEntry,
+  tryParseConfig,
+} from './file'
+
+const CACHE_TTL_MS = 10_000
+
+interface LoaderOptions {
+  readonly captureOwner: () => OwnerWork
+  readonly store: ScheduleStore
+  readonly scheduler: Scheduler
+  readonly log: Logger
+}
+
+/**
+ * Schedules that projects bring along. Whoever can change a repository can write them, so none runs before the user has
+ * let exactly this one go on: a new one, and one that says something else now, is paused.
+ */
+export class ProjectAutomationLoader {
+  readonly #options: LoaderOptions
+  #lastRead = 0
+  #reading: Promise<void> | undefined
+
+  constructor(options: LoaderOptions) {
+    this.#options = options
+  }
+
+  /** Brings the schedules in step with the files of all known projects. */
+  refresh(): Promise<void> {
+    if (Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
+    this.#lastRead = Date.now()
+    this.#reading = this.#reconcileAll().finally(() => {
+      this.#reading = undefined
+    })
+    return this.#reading
+  }
+
+  async #reconcileAll(): Promise<void> {
+    for (const folder of await this.#listKnownWorkingDirs()) {
+      await this.#reconcile(folder).catch((error) =>
+        this.#options.log.warn('the schedules of a project were not read', { folder, error: errorText(error) }),
+      )
+    }
+  }
+
+  async #listKnownWorkingDirs(): Promise<readonly string[]> {
+    const rows = await this.#options.captureOwner().db.query<{ folder: string }>(
+      `SELECT working_dir AS folder FROM sessions WHERE working_dir <> '' AND workspace_kind = 'project'
+         AND remote_host_id IS NULL AND status = 'active'
+       UNION SELECT working_dir FROM schedules WHERE source = 'project' AND working_dir <> ''`,
+    )
+    const folders = new Map(rows.map(({ folder }) => [path.resolve(folder), folder]))
+    // Worktrees hold copies of the same file.
+    return [...folders.values()].filter((folder) => !managedWorktreePlace(folder))
+  }
+
+  async #reconcile(folder: string): Promise<void> {
+    const { store, scheduler, log } = this.#options
+    const read = await readProjectAutomations(folder)
+    if (read.kind === 'unusable') return log.warn('schedules of a project are not used', { reason: read.reason })
+    const entries = read.kind === 'loaded' ? read.schedules : []
+    const stored = (await store.list()).filter(
+      ({ projectConfigId, workingDir }) =>
+        projectConfigId && workingDir && path.resolve(workingDir) === path.resolve(folder),
+    )
+    const named = new Set(entries.map(idOfEntry))
+    for (const { id, projectConfigId } of stored) {
+      if (!named.has(projectConfigId ?? undefined)) await scheduler.delete(id)
+    }
+    for (const entry of entries.map(tryParseConfig)) {
+      if (!entry) continue
+      const input = scheduleConfigToCreateInput(entry, folder)
+      const known = stored.find(({ projectConfigId }) => projectConfigId === entry.id)
+      try {
+        validateSchedule(input)
+        if (!known) await scheduler.create(input, entry.id)
+        else if (doesOther(known, input)) {
+          await scheduler.pause(known.id)
+          await scheduler.update(known.id, {
+            ...input,
+            targetSessionId: input.persistentSession ? known.targetSessionId : null,
+          })
+        } else if (known.name !== input.name) await scheduler.update(known.id, { ...known, name: input.name })
+      } catch (error) {
+        log.warn('a schedule of a project is not used', { folder, id: entry.id, error: errorText(error) })
+      }
+    }
+  }
+
+  /** What the user changes here stands in the project, too. */
+  async write(schedule: ScheduleRecord): Promise<void> {
+    const { projectConfigId, workingDir } = schedule
+    if (!projectConfigId || !workingDir) return
+    await changeProjectAutomations(workingDir, projectConfigId, toProjectEntry(schedule))
+  }
+
+  async remove({ projectConfigId, workingDir }: ScheduleRecord): Promise<void> {
+    if (projectConfigId && workingDir) await changeProjectAutomations(workingDir, projectConfigId, null)
+  }
+
+  /** Gives a schedule to its project, where everybody who works on it has it. */
+  async share(schedule: ScheduleRecord): Promise<void> {
+    const { id, name, workingDir, executionMode, workspaceKind } = schedule
+    if (workspaceKind !== 'project' || !workingDir || executionMode !== 'agent') {
+      return throwIpcError('INVALID_PARAMS', 'only an agent in a project folder can be shared through the project')
+    }
+    const read = await readProjectAutomations(workingDir)
+    const taken = new Set(read.kind === 'loaded' ? read.schedules.map(idOfEntry) : [])
+    const base =
+      name
+        .toLowerCase()
+        .replace(/[^a-z0-9]+/g, '-')
+        .replace(/^-+|-+$/g, '') || 'schedule'
+    let projectConfigId = base
+    for (let count = 2; taken.has(projectConfigId); count++) projectConfigId = `${base}-${count}`
+    await this.write({ ...schedule, projectConfigId })
+    await this.#options.store.setProjectConfigId(id, projectConfigId)
+  }
+}
+
+/** Whether a run would do, cost or come at something that the user has not seen. */
+function doesOther(known: ScheduleInput, next: ScheduleInput): boolean {
+  const essence = (schedule: ScheduleInput) => [
+    schedule.prompt,
+    schedule.cronExpr,
+    schedule.timezone,
+    schedule.recurring,
+    schedule.manual,
+    schedule.intervalMs,
+    schedule.agentKind,
+    schedule.model,
+    schedule.providerId,
+    schedule.effort,
+    schedule.fastMode,
+    schedule.persistentSession,
+    schedule.preRunHook?.command,
+    schedule.preRunHook?.timeoutMs,
+  ]
+  return JSON.stringify(essence(known)) !== JSON.stringify(essence(next))
+}
