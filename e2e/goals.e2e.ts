@@ -6,7 +6,7 @@ import { modelServer } from './support/modelServer'
 const SHOTS = process.env.SHOTS
 
 test('a session works on by itself until its goal is reached', async () => {
-  const answers = ['Half of it is done.', 'Nearly there.', 'All tests pass, I ran them. GOAL_REACHED']
+  const answers = ['Half of it is done.', 'Nearly there.', 'All tests pass, I ran them. <!-- goal reached -->']
   const model = await modelServer([
     { user: /The user has set a goal.*All tests pass/s, answer: { text: answers[0], delayMs: 300 } },
     { user: /Go on towards the goal/, times: 1, answer: { text: ['Nearly ', 'there.'], delayMs: 2000 } },

@@ -2,10 +2,11 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { addProviderForAll } from './support/allAgents'
-import { closedEnvironment, freshHome, startApp } from './support/app'
+import { closedEnvironment, freshHome, startApp, until } from './support/app'
 import { idle, say } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
 
@@ -16,8 +17,8 @@ const nodeProgram = path.join(agents, `node-${process.platform}-${process.arch}/
 const piScript = path.join(agents, '@earendil-works/pi-coding-agent/dist/bundle/cli.js')
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
-/** The user talks with each agent in a terminal. */
-async function talkInTerminal(home: string, folder: string, model: ModelServer): Promise<void> {
+/** The user talks with each agent in a terminal. Goes on with what Codex and pi have been told there. */
+async function talkInTerminal(home: string, folder: string, model: ModelServer) {
   const codexHome = path.join(home, '.codex')
   fs.mkdirSync(codexHome, { recursive: true })
   fs.writeFileSync(
@@ -42,6 +43,11 @@ async function talkInTerminal(home: string, folder: string, model: ModelServer):
     run(codexProgram, ['exec', '--skip-git-repo-check', 'the second riddle']),
     run(piProgram, ['-p', '--provider', 's', '--model', 'scripted-model', 'the third riddle']),
   ])
+  return (text: string) =>
+    Promise.all([
+      run(codexProgram, ['exec', '--skip-git-repo-check', 'resume', '--last', text]),
+      run(piProgram, ['-p', '--continue', '--provider', 's', '--model', 'scripted-model', text]),
+    ])
 }
 
 test('conversations from the terminal are imported with the keyboard alone, and the same agents go on with them', async () => {
@@ -49,7 +55,7 @@ test('conversations from the terminal are imported with the keyboard alone, and 
   const home = freshHome()
   const folder = path.join(home, 'project')
   fs.mkdirSync(folder)
-  await talkInTerminal(home, folder, model)
+  const goOnInTerminal = await talkInTerminal(home, folder, model)
 
   const app = await startApp({ home, env })
   const { page } = app
@@ -74,6 +80,24 @@ test('conversations from the terminal are imported with the keyboard alone, and 
     await page.getByText('ok', { exact: true }).waitFor({ timeout: 40_000 })
     await idle(page)
     expect(JSON.stringify(model.requests.at(-1)?.body)).toContain(`the ${riddle} riddle`)
+  }
+
+  await goOnInTerminal('outside the app')
+  await page.evaluate(async () => {
+    const { pastSessions } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const { candidates } = await pastSessions.scan(0)
+    await pastSessions.importSessions({ keys: candidates.map(({ key }) => key), models: {} })
+  })
+  for (const riddle of ['second', 'third']) {
+    await page.evaluate(() => {
+      location.hash = '#/settings?tab=import'
+    })
+    await tree.getByRole('treeitem', { name: new RegExp(`the ${riddle} riddle.*Imported`) }).click()
+    await page.getByText('outside the app', { exact: true }).first().waitFor()
+    await say(page, `and again the ${riddle}`)
+    await until('the answer', async () => model.requests.at(-1)?.userText.includes(`and again the ${riddle}`))
+    await idle(page)
+    expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('outside the app')
   }
   await model.close()
 })

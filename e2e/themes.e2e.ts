@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
@@ -10,6 +11,7 @@ const NIGHT = {
 }
 
 const background = (page: Page) => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+const shows = (page: Page, color: string) => until(color, async () => (await background(page)) === color)
 
 test('a theme of another editor is imported, shown in all windows at once, and there from the first frame', async () => {
   const home = freshHome()
@@ -19,18 +21,24 @@ test('a theme of another editor is imported, shown in all windows at once, and t
   fs.writeFileSync(path.join(themes, 'broken.json'), '{ "id": "broken", "name": "Broken", "type": "Dark" }')
   const app = await startApp({ home })
   const { page } = app
-  await page.getByRole('link', { name: 'Settings' }).or(page.getByRole('button', { name: 'Settings' })).first().click()
+  await page
+    .getByRole('link', { name: 'Settings' })
+    .or(page.getByRole('button', { name: 'Settings' }))
+    .first()
+    .click()
   await page.getByText("Invalid 'type': expected 'light' or 'dark'.").waitFor()
-  const other = await page.context().newPage()
-  await other.goto(page.url())
+  await page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.resourceUsageWindow.open())
+  const other = await until('the second window', async () => app.pages().find((one) => one.url().includes('view=resource-usage')))
+  await shows(other, 'rgb(255, 255, 255)')
 
   await page.getByRole('button', { name: 'Import…' }).click()
   const dialog = await until('the file dialog', async () => app.pages().find((one) => one !== page && one !== other))
   await dialog.getByRole('option', { name: 'night.json' }).dblclick()
   await page.getByRole('combobox', { name: 'Dark theme' }).getByText('Night Sky').waitFor()
-  await expect.poll(() => background(page)).toBe('rgb(16, 32, 48)')
-  await expect.poll(() => background(other)).toBe('rgb(16, 32, 48)')
-  await other.close()
+  await shows(page, 'rgb(16, 32, 48)')
+  await shows(other, 'rgb(16, 32, 48)')
+  await page.screenshot({ path: '/tmp/marnu/t1.png' })
+  await other.screenshot({ path: '/tmp/marnu/t2.png' })
   await until('the remembered background', async () =>
     fs.readFileSync(path.join(home, 'data/window-theme.json'), 'utf8').includes('#102030'),
   )
@@ -40,5 +48,5 @@ test('a theme of another editor is imported, shown in all windows at once, and t
   expect(await background(again.page)).toBe('rgb(16, 32, 48)')
   await again.page.getByRole('combobox', { name: 'Dark theme' }).click()
   await again.page.getByRole('option', { name: 'Marnu' }).click()
-  await expect.poll(() => background(again.page)).toBe('rgb(28, 28, 31)')
+  await shows(again.page, 'rgb(28, 28, 31)')
 })

@@ -8,17 +8,14 @@ import {
 } from '@marnu/maker-shared/channels'
 import type { Shell } from '../shell'
 import { createCore } from './compose/core'
-import { serveCustomizations } from './compose/customizations'
 import { createData } from './compose/data'
-import { connectGithub } from './compose/github'
 import { serveOnDemand } from './compose/late'
 import { createModels } from './compose/models'
 import { connectNotifications } from './compose/notifications'
 import { connectPermissionReview } from './compose/permissionReview'
-import { serveSavepointReturn } from './compose/savepoints'
 import { createSessions } from './compose/sessions'
 import { serveSidebar } from './compose/sidebar'
-import { connectSubagentRuns } from './compose/subagentRuns'
+import { connectSpending } from './compose/spending'
 import { connectTurns } from './compose/turns'
 import { connectUtilityModel } from './compose/utilityModel'
 import { closeLogging } from './foundation/logger'
@@ -41,14 +38,11 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   const models = await createModels(core, data)
   await nextTurn()
   const sessions = createSessions(core, data, models)
-  const { requestText } = connectUtilityModel(core, data, models, sessions)
+  const { requestText, noteUse } = connectUtilityModel(core, data, models, sessions)
+  connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
   serveOnDemand(core, data, sessions)
-  serveCustomizations(core, sessions)
-  connectSubagentRuns(core, data, sessions)
-  connectGithub(core, data, sessions)
-  serveSavepointReturn(core, data, sessions)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {

@@ -40,7 +40,9 @@ export function suggestedModels<T extends FoundModel>(models: readonly T[]): rea
 }
 
 /** A long list begins with a few models switched on. */
-export function withSuggestedOn<T extends FoundModel>(models: readonly T[]): (T & { readonly defaultEnabled?: boolean })[] {
+export function withSuggestedOn<T extends FoundModel>(
+  models: readonly T[],
+): (T & { readonly defaultEnabled?: boolean })[] {
   const suggested = new Set(suggestedModels(models).map(({ id }) => id))
   return models.map((model) => (suggested.has(model.id) ? model : { ...model, defaultEnabled: false }))
 }

@@ -24,7 +24,14 @@ import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
 export interface AgentsOptions
   extends Pick<
     AgentDeps,
-    'connectTools' | 'openAddress' | 'readSaid' | 'userDataDir' | 'router' | 'settings' | 'modelProxy' | 'reviewReadAccess'
+    | 'connectTools'
+    | 'openAddress'
+    | 'readSaid'
+    | 'userDataDir'
+    | 'router'
+    | 'settings'
+    | 'modelProxy'
+    | 'reviewReadAccess'
   > {
   /** The root of the app. */
   readonly appDir: string

@@ -5,13 +5,24 @@ import {
   resourceUsageChannels,
   reviewChannels,
 } from '@marnu/maker-shared/channels'
+import { connectDocumentTools, connectHelperTools, connectToolServers } from './agentTools'
+import { serveArrangement } from './arrangement'
 import type { Core } from './core'
+import { serveCustomizations } from './customizations'
 import type { Data } from './data'
+import { connectGithub } from './github'
 import { createOnDemand } from './onDemand'
+import { serveSavepointReturn } from './savepoints'
+import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
+import { connectSkills } from './skills'
+import { connectSubagentRuns } from './subagentRuns'
+import { connectTeams } from './teams'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data, { agents }: Sessions): void {
+export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void {
+  const { captureOwner, workspaceFiles } = data
+  const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
   const onDemand = createOnDemand(core)
   onDemand('file browser', fileBrowserChannels, async () => {
@@ -38,4 +49,15 @@ export function serveOnDemand(core: Core, { captureOwner, workspaceFiles }: Data
     const { createReview } = await import('../workspace/review')
     return createReview({ router, dialogs: shell.dialogs, opener: shell.opener, text: texts.t, captureOwner })
   })
+  serveCustomizations(core, sessions)
+  serveSavepointReturn(core, data, sessions)
+  connectSubagentRuns(core, data, sessions)
+  connectGithub(core, data, sessions)
+  connectSchedules(core, data, sessions)
+  connectTeams(core, data, sessions)
+  serveArrangement(core, data, sessions)
+  connectSkills(core, sessions)
+  connectHelperTools(data, sessions)
+  connectToolServers(core, data, sessions)
+  connectDocumentTools(core, sessions)
 }

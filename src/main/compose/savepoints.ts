@@ -6,6 +6,14 @@ import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
+/** Of sessions on this computer. */
+export const findWorkingDir =
+  ({ inputRecords }: Sessions['records']) =>
+  async (sessionId: string): Promise<string | null> => {
+    const session = await inputRecords.readCreateOptions(sessionId)
+    return session && !session.remoteHostId ? session.workingDir : null
+  }
+
 /** Going back to a savepoint. They are made around every turn; who never returns to one needs nothing of this. */
 export function serveSavepointReturn(core: Core, { captureOwner }: Data, { records, sessionHost }: Sessions): void {
   createOnDemand(core)('savepoints', turnChangeChannels.savepoints, async () => {
@@ -13,10 +21,7 @@ export function serveSavepointReturn(core: Core, { captureOwner }: Data, { recor
     return serveSavepoints({
       router: core.router,
       captureOwner,
-      async findWorkingDir(sessionId) {
-        const session = await records.inputRecords.readCreateOptions(sessionId)
-        return session && !session.remoteHostId ? session.workingDir : null
-      },
+      findWorkingDir: findWorkingDir(records),
       isAgentAtWork: (repoRoot) =>
         sessionHost
           .listActiveSessions()

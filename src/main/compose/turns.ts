@@ -2,7 +2,6 @@ import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
 import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
-import { connectDocumentTools, connectHelperTools, connectToolServers } from './agentTools'
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
@@ -12,9 +11,8 @@ import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
-import { connectSchedules } from './schedules'
+import { findWorkingDir } from './savepoints'
 import type { Sessions } from './sessions'
-import { connectTeams } from './teams'
 import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
@@ -35,10 +33,7 @@ export function connectTurns(
   const savepoints = createSavepoints({
     userDataDir,
     router,
-    async findWorkingDir(sessionId) {
-      const session = await records.inputRecords.readCreateOptions(sessionId)
-      return session && !session.remoteHostId ? session.workingDir : null
-    },
+    findWorkingDir: findWorkingDir(records),
     watchActions: (onAction) =>
       sessionHost.onSession((session) => session.onEvent(({ type }) => type === 'tool_use' && onAction(session.id))),
   })
@@ -78,11 +73,6 @@ export function connectTurns(
       piPackageCommand(core, data, sessions),
     ]),
   )
-  connectHelperTools(data, sessions)
-  connectToolServers(core, data, sessions)
-  connectDocumentTools(core, sessions)
-  connectSchedules(core, data, sessions)
-  connectTeams(core, data, sessions)
   readySteps.add('interrupted reverts', turnChanges.recover)
   quit.onQuit('turn changes', turnChanges.dispose)
 }

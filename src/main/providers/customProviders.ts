@@ -41,12 +41,8 @@ export interface CustomProviders {
   get(providerId: string): Promise<CustomProviderConfig | null>
   /** A provider without an id is a new one. `mustBeNew`: fails rather than change one that is there. */
   save(save: CustomProviderSave, rule?: { readonly mustBeNew: boolean }): Promise<CustomProviderSaved>
-  /** Gives agents new keys, unless the provider is no longer what the caller takes it for. */
-  replaceKeys(
-    providerId: string,
-    apiKeys: NonNullable<CustomProviderSave['apiKeys']>,
-    isExpected: () => boolean,
-  ): Promise<void>
+  /** Gives agents new keys. `check` throws when the provider is no longer what the caller takes it for. */
+  replaceKeys(providerId: string, apiKeys: NonNullable<CustomProviderSave['apiKeys']>, check: () => void): Promise<void>
   /** Removes the provider with its keys, its headers and what was switched off of it. */
   remove(providerId: string): Promise<void>
   /** Takes over what was found out about the models, unless the provider was edited meanwhile. */
@@ -152,13 +148,14 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
       })
     },
 
-    async replaceKeys(providerId, apiKeys, isExpected) {
+    async replaceKeys(providerId, apiKeys, check) {
       const { scope, client, assertCurrent } = openOwner()
       await mutations.run(providerId, async () => {
         assertCurrent()
         const stored = await readCustomProvider(client, providerId)
         assertCurrent()
-        if (!stored || !isExpected()) throwIpcError('PRECONDITION_FAILED', 'the provider was changed')
+        if (!stored) return throwIpcError('NOT_FOUND', 'the provider does not exist any more')
+        check()
         credentials.apply(stored, stored, apiKeys)
         await refreshCatalog(scope, client)
       })

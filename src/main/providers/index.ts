@@ -41,7 +41,7 @@ export interface ProvidersOptions {
   readonly accounts: Accounts
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
   readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
-  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly router: Pick<Router, 'serve' | 'serveLater' | 'push'>
   readonly env?: Readonly<Record<string, string | undefined>>
   /** Where the agents keep their own logins. */
   readonly homeDir?: string
@@ -226,6 +226,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
     dispose() {
       stopServing()
+      void importing?.then((stop) => stop())
       usages.dispose()
       programLogins.dispose()
       stopListening()
@@ -255,21 +256,29 @@ export function createProviders(options: ProvidersOptions): Providers {
     log,
   })
   const stopListening = catalog.onChanged(notifyChanged)
+  const builtinApiKeys = createBuiltinApiKeys({
+    secrets,
+    catalog,
+    mutations,
+    onKeyChanged(providerId) {
+      notifyChanged()
+      if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
+    },
+    log,
+  })
+  let importing: Promise<() => void> | undefined
+  router.serveLater(providerChannels.providerImport, () => {
+    importing ??= import('./import').then(({ serveProviderImport }) =>
+      serveProviderImport({ router, accounts, catalog, customProviders, builtinApiKeys, readKey, probeTools, now }),
+    )
+    return importing
+  })
   const stopServing = registerProviderRequests({
     router,
     accounts,
     providers,
     customProviders,
-    builtinApiKeys: createBuiltinApiKeys({
-      secrets,
-      catalog,
-      mutations,
-      onKeyChanged(providerId) {
-        notifyChanged()
-        if (secrets.providerKeys.has(providerId)) refreshInBackground(providerId)
-      },
-      log,
-    }),
+    builtinApiKeys,
     contextLimits,
     nativeLogins,
     programLogins,

@@ -1,17 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { agentLoginChannels, type RequestChannel } from '@marnu/maker-shared/channels'
+import { agentLoginChannels } from '@marnu/maker-shared/channels'
 import { type CustomProviderConfig, providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { modelServer } from '../../../e2e/support/modelServer'
-import type { Shell } from '../../shell/types'
-import { createAccounts } from '../accounts'
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
-import { createNetwork } from '../foundation/network'
 import { startTarget } from '../foundation/network/testServers'
-import { type Caller, createRouter } from '../foundation/router'
 import { createTestDatabase } from '../localDb/testing/client'
-import { createProviders } from '.'
+import { openProvidersOn } from './testing/openProviders'
 
 const KEY = 'a-very-secret-key'
 const channels = providerChannels.maker
@@ -26,66 +22,8 @@ function compatible(baseUrl: string, change: Partial<CustomProviderConfig> = {})
   }
 }
 
-type Call<C> = C extends RequestChannel<infer F> ? F : never
-
-/** The real subsystem on real files and a real database, asked as a window asks it. */
-async function openProviders(home = makeUserData(), encryption = makeEncryption()) {
-  const accounts = createAccounts({ userDataDir: home, encryption })
-  await accounts.startLocalOwner()
-  const database = await createTestDatabase()
-  const network = createNetwork({ userDataDir: home, env: {}, systemProxy: async () => 'DIRECT' })
-  const pushes: string[] = []
-  const router = createRouter({ bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as unknown as Shell)
-  router.onPush((name) => void pushes.push(name))
-
-  /** A start of the app; a second one finds what the first one left. */
-  async function start() {
-    const providers = createProviders({
-      userDataDir: home,
-      accounts,
-      localDb: {
-        getCurrentDbClientSnapshot: () => ({ client: database.client, clientEpoch: 1, userId: 'local' }),
-      },
-      network,
-      router,
-      env: {},
-      homeDir: path.join(home, 'home'),
-      platform: 'linux',
-    })
-    await providers.startForOwner(accounts.activeOwnerScopeKey())
-    return providers
-  }
-  let providers = await start()
-  onTestFinished(() => {
-    providers.dispose()
-    network.dispose()
-    database.close()
-  })
-
-  const newWindow = () => ({ kind: 'window', window: { isAlive: () => true, on: () => () => {} } }) as unknown as Caller
-  const askFrom = async <C extends RequestChannel>(caller: Caller, channel: C, ...args: Parameters<Call<C>>) =>
-    (await router.dispatch(caller, channel.name, args)) as Awaited<ReturnType<Call<C>>>
-  const caller = newWindow()
-  const ask = <C extends RequestChannel>(channel: C, ...args: Parameters<Call<C>>) => askFrom(caller, channel, ...args)
-
-  return {
-    home,
-    encryption,
-    accounts,
-    database,
-    pushes,
-    newWindow,
-    askFrom,
-    ask,
-    get providers() {
-      return providers
-    },
-    async restart() {
-      providers.dispose()
-      providers = await start()
-    },
-  }
-}
+const openProviders = async (home = makeUserData(), encryption = makeEncryption()) =>
+  openProvidersOn({ home, encryption, database: await createTestDatabase() })
 
 const headers = { 'x-tenant': 'secret-tenant' }
 

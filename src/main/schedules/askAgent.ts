@@ -1,5 +1,5 @@
+import { createAppInput } from '@marnu/maker-shared/appInput'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator } from '../engine'
@@ -76,17 +76,13 @@ export async function askAgent(deps: AskAgentDeps, question: Question): Promise<
 
 function toInput({ schedule, createOpts, context }: Question): QueuedAgentInput {
   const { id: scheduleId, prompt } = schedule
-  const clientId = createId()
-  const persistedContent = encodePersistedUserContent({ text: prompt })
-  const createdAt = new Date().toISOString()
-  return {
-    clientId,
+  return createAppInput({
+    clientId: createId(),
     text: prompt + buildScheduledRunContextInstruction(schedule, context),
-    persistedContent,
-    chatMessage: { clientId, role: 'user', content: prompt, createdAt, persistedContent, isPendingPersist: true },
+    kept: prompt,
     createOpts,
     origin: { kind: 'scheduler', scheduleId, runId: context.runId },
-  }
+  })
 }
 
 /** Tells the agent when it was called: it may begin later. */

@@ -68,7 +68,10 @@ export class KeptSkills {
   save(name: string, draft: SkillDraft): Promise<void> {
     return this.#change(async () => {
       const folder = await this.#require(name)
-      if (draft.name !== name) await this.#requireFree(draft.name)
+      if (draft.name !== name) {
+        await this.#requireFree(draft.name)
+        if (await this.isInTerminals(name)) await requireFreePlaces(await this.#linksOf(draft.name))
+      }
       await this.#put(draft.name, withDraft(parseSkill(await readFiles(folder), name), draft))
       if (draft.name !== name) await this.#leave(name, draft.name)
     })
@@ -184,7 +187,7 @@ export class KeptSkills {
   }
 
   async #link(name: string, folder: string): Promise<void> {
-    const links = (await this.#options.terminalFolders()).map((place) => path.join(place, name))
+    const links = await this.#linksOf(name)
     await requireFreePlaces(links)
     // Known before they are there: none is ever left behind.
     this.records.change(name, { links })
@@ -194,6 +197,10 @@ export class KeptSkills {
       await this.#unlink(name)
       throw error
     }
+  }
+
+  async #linksOf(name: string): Promise<readonly string[]> {
+    return (await this.#options.terminalFolders()).map((folder) => path.join(folder, name))
   }
 
   async #unlink(name: string): Promise<void> {

@@ -118,6 +118,10 @@ it('takes away the links that it has made, and no others', async () => {
 
   fs.rmSync(at('.agents/skills/tidy'), { recursive: true })
   await kept.setInTerminals('tidy', true)
+  write('.agents/skills/look/SKILL.md', SKILL)
+  expect(await failureOf(kept.save('tidy', { ...draft, name: 'look' }))).toBe('in-the-way')
+  expect(await kept.names()).toEqual(['tidy'])
+  fs.rmSync(at('.agents/skills/look'), { recursive: true })
   await kept.save('tidy', { ...draft, name: 'order' })
   expect(fs.readFileSync(at('.claude/skills/order/SKILL.md'), 'utf8')).toContain('Tidy up.')
   expect(fs.readdirSync(at('.agents/skills'))).toEqual(['order'])

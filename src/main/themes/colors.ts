@@ -45,7 +45,10 @@ function alphaOf(text: string): number {
   const [, digits = ''] = /^#([0-9a-f]+)$/i.exec(text) ?? []
   if (digits.length === 4) return Number.parseInt(digits.slice(3), 16) / 15
   if (digits.length === 8) return Number.parseInt(digits.slice(6), 16) / 255
-  const fourth = /\((.*)\)$/s.exec(text)?.[1]?.split(/[\s,/]+/).filter(Boolean)[3]
+  const fourth = /\((.*)\)$/s
+    .exec(text)?.[1]
+    ?.split(/[\s,/]+/)
+    .filter(Boolean)[3]
   if (fourth === undefined) return 1
   const share = Number.parseFloat(fourth) / (fourth.endsWith('%') ? 100 : 1)
   return Math.min(1, Math.max(0, share))

@@ -16,7 +16,8 @@ const MAX_NAME_LENGTH = 80
 export async function importTheme(file: string, folder: ThemesFolder): Promise<ThemeImport> {
   try {
     const { themes, report } = await convert(file)
-    if (!themes.length) throwIpcError('THEME_USES_INCLUDE', `the theme only passes on another one: ${report.unresolved}`)
+    if (!themes.length)
+      throwIpcError('THEME_USES_INCLUDE', `the theme only passes on another one: ${report.unresolved}`)
     return { written: await writeConverted(themes, folder), report }
   } catch (error) {
     if (isIpcError(error)) throw error

@@ -44,7 +44,7 @@ export function createLocalThemes({ router, dialogs, opener, homeDir }: LocalThe
           return { success: false, error: errorText(error) }
         }
       },
-      async import(caller) {
+      import: async (caller) => {
         assertTrustedAppRendererEvent(caller)
         const filters = [{ name: 'VS Code, Obsidian', extensions: ['json', 'jsonc', 'css'] }]
         const file = await dialogs.openFile({ parent: caller.window, filters })

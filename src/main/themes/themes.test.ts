@@ -143,7 +143,9 @@ test('a theme of Obsidian gives a light and a dark one', async () => {
   ])
   expect(report).toMatchObject({ source: 'obsidian', unresolved: [] })
   const { themes } = await list()
-  expect(themes.map(({ type, family, colors }) => [type, family, colors['surface-app'], colors['text-primary']])).toEqual([
+  expect(
+    themes.map(({ type, family, colors }) => [type, family, colors['surface-app'], colors['text-primary']]),
+  ).toEqual([
     ['dark', 'quiet', '#101010', '#e6e6e6'],
     ['light', 'quiet', '#ffffff', '#141e28'],
   ])

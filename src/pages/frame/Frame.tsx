@@ -48,6 +48,7 @@ export function Frame() {
             chatMinWidthIn={(room) => (paneTree && fitsInto(paneTree, room) ? minimumSize(paneTree).width : 0)}
             onResize={panes.setRoom}
             isCovered={rightSidebar.isWide}
+            onUncover={rightSidebar.toggle}
             isPanelVisible={(kind) => kind === 'chat-main' || (kind === 'right-tabs' && rightSidebar.isHere)}
             panels={{
               'chat-main': isScreen ? <Outlet /> : <SessionPanes />,

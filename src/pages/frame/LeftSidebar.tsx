@@ -33,7 +33,6 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
   return (
     <>
       {isOver && <div className={styles.shade} onPointerDown={frameState.hideSidebarOver} />}
-      {/* biome-ignore lint/a11y/noNoninteractiveElementInteractions: the key is one for all that is in it. */}
       <nav
         ref={element}
         tabIndex={-1}

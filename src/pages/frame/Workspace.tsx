@@ -32,13 +32,15 @@ interface WorkspaceProps {
   readonly onResize: (size: Size) => void
   /** What stands beside the conversations takes their room for a while. */
   readonly isCovered: boolean
+  /** Who goes on in a conversation that something lies over is done with that. */
+  readonly onUncover: () => void
 }
 
 /** Whether the conversations fit side by side must not hang on a fraction of a pixel. */
 const ROUNDING = 1
 
 /** The panes of the window's layout, side by side, with handles between them. */
-export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, isCovered }: WorkspaceProps) {
+export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, isCovered, onUncover }: WorkspaceProps) {
   const t = useText()
   const stored = useStore(workspaceLayout)
   const container = useRef<HTMLDivElement>(null)
@@ -74,6 +76,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
           isPanelVisible={isPanelVisible}
           width={widthOf(node)}
           isCovered={isCovered && !widthOf(node)}
+          onUncover={isTight ? onUncover : undefined}
         >
           {index > 0 && (
             <SplitHandle
@@ -97,11 +100,12 @@ interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
   readonly width?: string
   readonly grow?: number
   readonly isCovered?: boolean
+  readonly onUncover?: (() => void) | undefined
   /** The handle at its edge. */
   readonly children?: ReactNode
 }
 
-function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false, children }: PaneProps) {
+function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false, onUncover, children }: PaneProps) {
   const t = useText()
   const style = width ? { flex: `0 0 ${width}` } : { flex: `${grow} 1 0` }
   const content = (
@@ -116,13 +120,18 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false
   )
   if (!width) {
     return (
-      <div className={styles.pane} style={style} inert={isCovered}>
+      <div className={styles.pane} style={style} inert={isCovered} onPointerDown={onUncover}>
         {content}
       </div>
     )
   }
   return (
-    <aside aria-label={t('rightSidebar.label')} className={classNames(styles.pane, styles.beside)} style={style}>
+    <aside
+      aria-label={t('rightSidebar.label')}
+      className={classNames(styles.pane, styles.beside)}
+      style={style}
+      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && onUncover?.()}
+    >
       {content}
     </aside>
   )

@@ -242,11 +242,13 @@ export const providerChannels = {
     >('maker:provider:set-context-limit'),
   },
   providerImport: {
-    /** Reads a link or a pasted configuration; nothing is stored. `target`: a provider whose keys it is to replace. */
-    preview: request<(text: string, target?: string) => ProviderImportPreview>('provider-import:preview'),
+    /**
+     * Reads a link or a pasted configuration; nothing is stored. `target`: a provider whose keys it is to replace, or null for
+     * a new one.
+     */
+    preview: request<(text: string, target?: string | null) => ProviderImportPreview>('provider-import:preview'),
     /** Tries the previewed keys at the previewed address. */
     test: request<(previewId: string) => ProviderProbeResult>('provider-import:test'),
-    confirm:
-      request<(previewId: string) => { readonly id: string; readonly name: string }>('provider-import:confirm'),
+    confirm: request<(previewId: string) => { readonly id: string; readonly name: string }>('provider-import:confirm'),
   },
 }

@@ -4,6 +4,7 @@ import { AgentNotAuthenticatedError, type AgentStartOptions, AgentStartupStopped
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import { legacyToSdkModelString } from '../../modelProxy'
+import { untilAborted } from '../shared/untilAborted'
 import { claudeSkillOptions } from './appSkills'
 import { claudeCodeCapabilities } from './capabilities'
 import { ClaudeConnection } from './connection'
@@ -171,15 +172,4 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
       await Promise.all([...sessions].map((session) => session.close({ reason: 'dispose' })))
     },
   }
-}
-
-/** The start itself goes on until its process is closed. */
-function untilAborted(work: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
-  if (!signal) return work
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason)
-    if (signal.aborted) stop()
-    signal.addEventListener('abort', stop, { once: true })
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
-  })
 }

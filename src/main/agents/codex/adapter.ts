@@ -3,6 +3,7 @@ import { type AgentAdapter, AgentNotAuthenticatedError, AgentStartupStoppedError
 import { errorText } from '../../foundation/errorCode'
 import { createLogger, createMakerLogger } from '../../foundation/logger'
 import type { FolderTrust } from '../shared/folderTrust'
+import { untilAborted } from '../shared/untilAborted'
 import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import { archiveThread } from './archive'
 import { forkThread } from './forkThread'
@@ -78,15 +79,4 @@ export function createCodexAdapter(options: CodexAdapterOptions): CodexAdapter {
       await deps.hosts.dispose()
     },
   }
-}
-
-/** The start itself goes on until its thread is left. */
-function untilAborted(work: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
-  if (!signal) return work
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason)
-    if (signal.aborted) stop()
-    signal.addEventListener('abort', stop, { once: true })
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
-  })
 }

@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
-import type { FolderTrust } from '../shared/folderTrust'
+import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
 import { readFolderPrograms } from './folderPrograms'
 
 /** What of a folder counts for a thread. */
@@ -32,14 +31,10 @@ export class CodexFolder {
 
   /** Asks the user where that is needed. A question that nobody answers is asked again for the next thread. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<FolderAccess> {
-    const { roots, root, programs, verdict, wasAllowedBefore: hasChanged } = await this.#judge()
+    const { roots, verdict, ...question } = await this.#judge()
     // Where there is nothing to trust now, nothing that comes later is trusted.
-    if (verdict !== 'unknown') return { roots, isTrusted: verdict === 'allowed' && programs.length > 0 }
-    const requestId = randomUUID()
-    const answer = await ask({ kind: 'folder_trust', requestId, folder: this.#workingDir, programs, hasChanged })
-    const isTrusted = 'behavior' in answer && answer.behavior === 'allow'
-    if (isTrusted) this.#trust.allow(root, programs)
-    else if (!('reason' in answer)) this.#trust.refuse(root, programs)
+    if (verdict !== 'unknown') return { roots, isTrusted: verdict === 'allowed' && question.programs.length > 0 }
+    const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...question }, ask)
     return { roots, isTrusted }
   }
 

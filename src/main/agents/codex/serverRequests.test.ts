@@ -27,7 +27,11 @@ function answering(decision: InteractionDecision, { refusesAll = false, mode = '
       return !address.startsWith('file:')
     },
   })
-  return { asked, opened, answer: (method: string, params: object) => requests.answer(method, { turnId: 't', ...params }, 1) }
+  return {
+    asked,
+    opened,
+    answer: (method: string, params: object) => requests.answer(method, { turnId: 't', ...params }, 1),
+  }
 }
 
 const allow: InteractionDecision = { kind: 'permission', behavior: 'allow' }

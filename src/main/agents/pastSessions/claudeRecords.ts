@@ -55,7 +55,7 @@ export function summarizeClaudeRecord(file: string): RecordSummary | null {
     origin: first.entrypoint === OWN_ENTRYPOINT ? 'app' : 'user',
     title: titleOf(title ?? prompt),
     workingDir: textOf(first.cwd) ?? '',
-    updatedAt: lastTime(end) ?? readTime(first.timestamp) ?? 0,
+    updatedAt: lastTime(file, end),
     isArchived: false,
   }
 }

@@ -49,7 +49,7 @@ export function summarizeCodexRecord(file: string): RecordSummary | null {
     origin: originator === OWN_ORIGINATOR ? 'app' : isLedByAgent(header) ? 'agent' : 'user',
     title,
     workingDir: textOf(cwd) ?? '',
-    updatedAt: lastTime(readLastRecords(file)) ?? startOf(header),
+    updatedAt: lastTime(file, readLastRecords(file)),
     isArchived: file.split(path.sep).includes('archived_sessions'),
   }
 }

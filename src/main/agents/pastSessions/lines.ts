@@ -78,7 +78,8 @@ export function readTime(value: unknown): number | undefined {
   return time > 0 ? time : undefined
 }
 
-/** When the last of these records was written. */
-export function lastTime(records: readonly JsonRecord[]): number | undefined {
-  return readTime(records.findLast(({ timestamp }) => readTime(timestamp))?.timestamp)
+/** When the last record of a file was written. One may be too long to be among the last that were read. */
+export function lastTime(file: string, records: readonly JsonRecord[]): number {
+  const last = records.findLast(({ timestamp }) => readTime(timestamp))
+  return readTime(last?.timestamp) ?? Math.floor(fs.statSync(file).mtimeMs)
 }

@@ -210,6 +210,12 @@ test('what is broken off leaves nothing, and neither does a crash', async () => 
   expect(rows(key)).toHaveLength(450)
 })
 
+test('a conversation that ends with a long record is as new as its record', async () => {
+  const file = writeClaude(claudeLine(1, 'user', 'Look'), claudeLine(9, 'user', 'x'.repeat(100_000)))
+  fs.utimesSync(file, new Date(at(9)), new Date(at(9)))
+  expect((await app.scan()).candidates).toMatchObject([{ updatedAt: at(9) }])
+})
+
 const codexLine = (ordinal: number, role: 'user' | 'assistant', text: string) => ({
   timestamp: at(ordinal),
   ordinal,

@@ -35,7 +35,7 @@ export function summarizePiRecord(file: string): RecordSummary | null {
     origin: 'user',
     title: titleOf(name ?? title),
     workingDir: textOf(header.cwd) ?? '',
-    updatedAt: lastTime(end) ?? readTime(header.timestamp) ?? 0,
+    updatedAt: lastTime(file, end),
     isArchived: false,
   }
 }

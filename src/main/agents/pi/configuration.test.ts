@@ -90,6 +90,8 @@ it('a project asks for its programs again when one of them has changed, however 
     ['extensions/tool/index.ts', 'export default () => {}'],
     ['extensions/tool/helper.js', '1'],
     ['extensions/tool/helper.js', '2'],
+    ['extensions/tool/node_modules/left/run.sh', 'echo 1'],
+    ['extensions/tool/node_modules/left/run.sh', 'echo 2'],
     ['mcp.json', '\uFEFF{"mcpServers":{"files":{"command":"npx","args":["files"]}}}'],
     ['settings.json', '{"packages":["npm:pi-thing"]}'],
   ]
@@ -101,4 +103,24 @@ it('a project asks for its programs again when one of them has changed, however 
     expect(await project.open(async () => ({ kind: 'folder_trust', behavior: 'allow' }))).toBe(true)
     expect([project.mustAsk(), project.isTrusted()]).toEqual([false, true])
   }
+})
+
+it('an extension that is too large to be compared is asked for again with each process', async () => {
+  const folder = path.join(root, 'large-project')
+  const files = path.join(folder, '.pi/extensions/tool')
+  fs.mkdirSync(files, { recursive: true })
+  for (let count = 0; count <= 2000; count++) fs.writeFileSync(path.join(files, `${count}.js`), '')
+  const trust = createFolderTrust(path.join(root, 'large-data'))
+  const asked: boolean[] = []
+  const project = new PiFolder(folder, trust)
+  for (const behavior of ['allow', 'allow', 'deny', 'allow'] as const) {
+    const isTrusted = await project.open(async () => {
+      asked.push(behavior === 'allow')
+      return { kind: 'folder_trust', behavior }
+    })
+    expect([isTrusted, project.isTrusted(), project.mustAsk()]).toEqual([asked.at(-1), asked.at(-1), false])
+  }
+  // A refusal lasts.
+  expect(asked).toEqual([true, true, false])
+  expect(trust.list()).toMatchObject([{ allowed: [], refused: [{ name: 'extension' }] }])
 })

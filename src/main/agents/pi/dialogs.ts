@@ -68,14 +68,17 @@ export class PiDialogs {
     return isApproved ? { behavior: 'allow' } : { behavior: 'deny', reason: reasonOf(decision) }
   }
 
-  async #askUser({ id: requestId, method, title, message, placeholder, options = [] }: PiUiRequest) {
+  async #askUser({ id: requestId, method, title, message, placeholder, options = [], timeout }: PiUiRequest) {
+    const { interactions } = this.#options
     const question = [title, message ?? placeholder].filter(Boolean).join('\n\n')
     const labels = method === 'confirm' ? [YES, NO] : options
-    const decision = await this.#options.interactions.ask({
+    const asked = interactions.ask({
       kind: 'ask_user_question',
       requestId,
       questions: [{ question, ...(labels.length && { options: labels.map((label) => ({ label })) }) }],
     })
+    const timer = timeout ? setTimeout(() => interactions.dismiss(requestId, 'timed_out'), timeout) : undefined
+    const decision = await asked.finally(() => clearTimeout(timer))
     const value = answersOf(decision)?.[question]
     if (value === undefined) return CANCELLED
     return method === 'confirm' ? { confirmed: value === YES } : { value }

@@ -1,14 +1,17 @@
-import { createHash, randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import type { FolderTrust } from '../shared/folderTrust'
+import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
+import { ContentMarks } from './contentMarks'
 
 /** What a project can make pi run, in its ".pi" folder. Whoever wrote that may not be the user. */
 export class PiFolder {
   readonly #workingDir: string
   readonly #trust: FolderTrust
+  readonly #marks = new ContentMarks()
+  /** The user was asked for the process of now. */
+  #wasAsked = false
 
   constructor(workingDir: string, trust: FolderTrust) {
     this.#workingDir = workingDir
@@ -24,33 +27,40 @@ export class PiFolder {
     return this.#judge().verdict === 'allowed'
   }
 
-  /** True when pi may load what the project brings along. A question that nobody answers is asked again next time. */
+  /** True when pi may load what the project brings along. To be asked for each process. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<boolean> {
-    const { verdict, wasAllowedBefore, programs, root } = this.#judge()
+    this.#wasAsked = false
+    const { verdict, ...question } = this.#judge()
     if (verdict !== 'unknown') return verdict === 'allowed'
-    const folder = this.#workingDir
-    const requestId = randomUUID()
-    const answer = await ask({ kind: 'folder_trust', requestId, folder, programs, hasChanged: wasAllowedBefore })
-    const isTrusted = 'behavior' in answer && answer.behavior === 'allow'
-    if (isTrusted) this.#trust.allow(root, programs)
-    else if (!('reason' in answer)) this.#trust.refuse(root, programs)
+    const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...question }, ask)
+    this.#wasAsked = true
     return isTrusted
   }
 
   #judge() {
-    const programs = readProjectPrograms(this.#workingDir)
+    let hasUnread = false
+    const programs = readProjectPrograms(this.#workingDir, (file) => {
+      const mark = this.#marks.of(file)
+      hasUnread ||= mark === undefined
+      return mark ?? 'too-large'
+    })
     // Other agents remember their own answers for the same folder.
     const root = path.join(path.resolve(this.#workingDir), PROJECT_FOLDER)
-    return { programs, root, ...this.#trust.judge(root, programs) }
+    const { verdict, wasAllowedBefore } = this.#trust.judge(root, programs)
+    // Nobody can tell whether it is still what was allowed.
+    const isStale = verdict === 'allowed' && hasUnread && !this.#wasAsked
+    return { programs, root, wasAllowedBefore, verdict: isStale ? 'unknown' : verdict }
   }
 }
 
 const PROJECT_FOLDER = '.pi'
 const COMMAND_SETTINGS = ['npmCommand', 'shellPath', 'shellCommandPrefix']
-const MAX_FILES = 500
+
+/** What tells one content of a file or a folder from another. */
+type MarkOf = (file: string) => string
 
 /** Extensions, packages and servers that pi would start, and commands that it would use. */
-export function readProjectPrograms(workingDir: string): FolderProgram[] {
+export function readProjectPrograms(workingDir: string, markOf: MarkOf = () => ''): FolderProgram[] {
   const project = path.join(workingDir, PROJECT_FOLDER)
   const settings = readRecord(path.join(project, 'settings.json'))
   const { mcpServers } = readRecord(path.join(project, 'mcp.json'))
@@ -62,11 +72,11 @@ export function readProjectPrograms(workingDir: string): FolderProgram[] {
   })
   return [
     ...namesIn(path.join(project, 'extensions')).map((name) =>
-      extension(workingDir, path.join(project, 'extensions', name), `${PROJECT_FOLDER}/extensions`),
+      extension(workingDir, path.join(project, 'extensions', name), `${PROJECT_FOLDER}/extensions`, markOf),
     ),
     ...listOf(settings.extensions)
       .filter((entry) => typeof entry === 'string')
-      .map((entry) => extension(workingDir, path.resolve(project, entry), `${PROJECT_FOLDER}/settings.json`)),
+      .map((entry) => extension(workingDir, path.resolve(project, entry), `${PROJECT_FOLDER}/settings.json`, markOf)),
     ...listOf(settings.packages).map((entry) => helper('package', textFor(entry))),
     ...COMMAND_SETTINGS.flatMap((name) => (settings[name] === undefined ? [] : helper(name, textFor(settings[name])))),
     ...Object.entries(isRecord(mcpServers) ? mcpServers : {}).map(
@@ -81,35 +91,9 @@ export function readProjectPrograms(workingDir: string): FolderProgram[] {
 }
 
 /** Named with a mark of its content: a changed extension is another program. */
-function extension(workingDir: string, file: string, source: string): FolderProgram {
+function extension(workingDir: string, file: string, source: string, markOf: MarkOf): FolderProgram {
   const name = path.relative(workingDir, file) || file
   return { kind: 'helper', name: 'extension', command: `${name} #${markOf(file)}`, source }
-}
-
-function markOf(file: string): string {
-  const hash = createHash('sha256')
-  for (const part of filesBelow(file)) {
-    try {
-      hash.update(path.relative(file, part)).update('\0').update(fs.readFileSync(part)).update('\0')
-    } catch {
-      // What can't be read can't be run either.
-    }
-  }
-  return hash.digest('hex').slice(0, 12)
-}
-
-function filesBelow(file: string): string[] {
-  try {
-    if (!fs.statSync(file).isDirectory()) return [file]
-    const names = fs.readdirSync(file, { recursive: true, encoding: 'utf8' })
-    return names
-      .filter((name) => !name.split(path.sep).includes('node_modules') && /\.([cm]?[jt]s|json)$/.test(name))
-      .sort()
-      .slice(0, MAX_FILES)
-      .map((name) => path.join(file, name))
-  } catch {
-    return [] // A pattern, or a name that leads nowhere.
-  }
 }
 
 function namesIn(folder: string): string[] {

@@ -86,6 +86,8 @@ export interface PiUiRequest {
   readonly message?: string
   readonly options?: readonly string[]
   readonly placeholder?: string
+  /** After so many milliseconds pi goes on without an answer. */
+  readonly timeout?: number
   readonly statusKey?: string
   readonly statusText?: string
 }

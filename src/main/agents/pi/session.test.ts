@@ -226,6 +226,22 @@ it("runs a project's own extensions only after the folder was trusted", async ()
   expect(fs.readFileSync(ran, 'utf8')).toBe('b')
 })
 
+it('takes a question back that an extension asks only for a moment', async () => {
+  const extension = `export default (pi) => pi.registerCommand('choose', { handler: async (_, ctx) => {
+    ctx.ui.notify('It was ' + (await ctx.ui.select('Pick one', ['a', 'b'], { timeout: 300 })))
+  } })`
+  const { conversation, asked } = await open({
+    files: { '.pi/extensions/own.ts': extension },
+    answer: ({ kind }) => (kind === 'folder_trust' ? { kind, behavior: 'allow' } : new Promise(() => undefined)),
+  })
+  const turn = await conversation.turn('/choose')
+  expect(readText(turn)).toEqual(['It was undefined'])
+  const requestId = asked.at(-1)?.requestId
+  await until('the question to go', async () =>
+    dataOf(conversation.events, 'interaction_dismissed').some((dismissal) => dismissal.requestId === requestId),
+  )
+})
+
 it('says what went wrong, and what has to be told again', async () => {
   const { conversation, session, pids, begin, home } = await open({
     rules: [{ user: 'fail', answer: { status: 400, error: 'the prompt is too long for this model' } }],

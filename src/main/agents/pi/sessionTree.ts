@@ -1,7 +1,6 @@
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import type { SessionTree, SessionTreeNode } from '../../engine/types'
 import { blocksOf, type PiEntry } from './protocol'
-import { contextTokensOf } from './usage'
 
 /** The branches of a conversation, from what pi tells of them. Entries without an id are left out, with what follows. */
 export function normalizePiSessionTree(value: unknown): SessionTree {
@@ -41,7 +40,7 @@ function normalizeNode(value: unknown): SessionTreeNode | undefined {
   }
 }
 
-export function textFromContent(content: unknown): string {
+function textFromContent(content: unknown): string {
   if (typeof content === 'string') return content
   return blocksOf(content)
     .flatMap(({ type, text, thinking, name }) => {
@@ -51,18 +50,4 @@ export function textFromContent(content: unknown): string {
       return type === 'image' ? '[image]' : []
     })
     .join('\n\n')
-}
-
-/** How much of the context window the active branch fills, as the last answer on it has told. */
-export function piContextTokensFromTree(value: unknown, { activePathIds } = normalizePiSessionTree(value)): number {
-  const sizes = new Map<string, number>()
-  const visit = (node: unknown) => {
-    const { entry, children } = recordOf(node)
-    const { id, message } = recordOf(entry) as PiEntry
-    if (id && message?.role === 'assistant' && message.usage) sizes.set(id, contextTokensOf(message.usage))
-    if (Array.isArray(children)) children.forEach(visit)
-  }
-  const { tree } = recordOf(value)
-  if (Array.isArray(tree)) tree.forEach(visit)
-  return activePathIds.reduce((tokens, id) => sizes.get(id) ?? tokens, 0)
 }

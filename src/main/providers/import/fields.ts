@@ -8,12 +8,10 @@ export const invalid = (detail: string): never => throwIpcError('INVALID_PARAMS'
 
 /** `isBare`: something is appended to it, so that a query or a fragment would swallow that. */
 export function checkAddress(value: unknown, field: string, { isBare = false } = {}): void {
-  if (typeof value !== 'string' || value.length > MAX_ADDRESS_LENGTH || !URL.canParse(value)) {
-    invalid(`${field} must be a valid URL`)
-  }
-  const url = parseProviderUrl(String(value))
-  if (!url) return invalid(`${field} must be an http(s) URL without embedded credentials`)
-  if (isBare && (url.search || url.hash)) invalid(`${field} must be a valid URL`)
+  const text = typeof value === 'string' && value.length <= MAX_ADDRESS_LENGTH ? value : ''
+  if (!URL.canParse(text)) invalid(`${field} must be a valid URL`)
+  if (!parseProviderUrl(text)) invalid(`${field} must be an http(s) URL without embedded credentials`)
+  if (isBare && /[?#]/.test(text)) invalid(`${field} must be a valid URL`)
 }
 
 export function checkHeaders(value: unknown, field: string): void {

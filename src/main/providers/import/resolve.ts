@@ -15,11 +15,7 @@ export interface Resolution {
 }
 
 /** What becomes of a draft beside the providers that there are. `target`: a provider whose keys it is to replace. */
-export function resolveDraft(
-  draft: ImportDraft,
-  providers: readonly CatalogProvider[],
-  target: unknown,
-): Resolution {
+export function resolveDraft(draft: ImportDraft, providers: readonly CatalogProvider[], target: unknown): Resolution {
   if (target !== undefined && (typeof target !== 'string' || !target || target.length > MAX_TARGET_LENGTH)) {
     return invalid('invalid target connection')
   }
@@ -40,6 +36,22 @@ export function resolveDraft(
   }
   if (find(draft.config.id)) throwIpcError('ALREADY_EXISTS', 'new connection ID is already in use')
   return { action: 'create', providerId: draft.config.id }
+}
+
+/**
+ * Where a draft goes unless the user says so: keys for a provider that has its id and its addresses go there. `wanted`: a
+ * provider, or null for a new one.
+ */
+export function placeDraft(draft: ImportDraft, providers: readonly CatalogProvider[], wanted: unknown) {
+  if (draft.kind === 'builtin' || (wanted !== undefined && wanted !== null)) return { draft, target: wanted }
+  const { config, isIdFree } = draft
+  const sameId = providers.find(({ id }) => id === config.id)
+  if (!sameId) return { draft, target: undefined }
+  if (wanted === undefined && !findUpdateFault(draft, sameId)) return { draft, target: sameId.id }
+  if (!isIdFree) return { draft, target: undefined }
+  let number = 2
+  while (providers.some(({ id }) => id === `${config.id}-${number}`)) number++
+  return { draft: { ...draft, config: { ...config, id: `${config.id}-${number}` } }, target: undefined }
 }
 
 /** Why the draft's keys can't become those of the provider: they may only go where the draft says. */

@@ -1,7 +1,8 @@
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parseProviderUrl } from '@marnu/model-providers/addresses'
 
-const ASSIGNMENT = /^\s*(?:export\s+|set\s+|\$env:)?"?((?:ANTHROPIC|OPENAI)_\w+)"?\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s#]*))/gim
+const ASSIGNMENT =
+  /^\s*(?:export\s+|set\s+|\$env:)?"?((?:ANTHROPIC|OPENAI)_\w+)"?\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s#]*))/gim
 
 const SERVICES = [
   {

@@ -7,6 +7,8 @@ export interface Question {
   readonly headers: Readonly<Record<string, string>>
   readonly body?: string
   readonly signal: AbortSignal
+  /** On the same server. Without it a redirect is a fault of the address. */
+  readonly followsRedirects?: boolean
 }
 
 /** Sends one request with credentials. They reach the origin that was asked and no other, whatever it answers. */
@@ -21,7 +23,7 @@ export async function ask(fetch: typeof globalThis.fetch, address: string, quest
     await response.body?.cancel()
     const location = response.headers.get('location') ?? ''
     const next = URL.canParse(location, url.href) ? new URL(location, url) : undefined
-    if (next?.origin !== url.origin || question.method !== 'GET' || hop === MAX_REDIRECTS) {
+    if (!question.followsRedirects || next?.origin !== url.origin || hop === MAX_REDIRECTS) {
       const target = next ? `${next.origin}${next.pathname}` : 'nowhere'
       throw new ProviderFailure('ADDRESS_INVALID', `the server redirects to ${target}`, response.status)
     }
@@ -29,7 +31,11 @@ export async function ask(fetch: typeof globalThis.fetch, address: string, quest
   }
 }
 
-async function send(fetch: typeof globalThis.fetch, url: URL, question: Question): Promise<Response> {
+async function send(
+  fetch: typeof globalThis.fetch,
+  url: URL,
+  { followsRedirects: _, ...question }: Question,
+): Promise<Response> {
   try {
     return await fetch(url.href, { ...question, redirect: 'manual' })
   } catch (error) {

@@ -29,7 +29,7 @@ export async function runProviderProbe(request: ProbeRequest, { fetch, log }: To
   const { modelId } = request
   const started = Date.now()
   const outcome = await attempt(request, { fetch, log }, async () => {
-    if (modelId === undefined) await fetchModelList(fetch, request)
+    if (modelId === undefined) await fetchModelList(fetch, request, false)
     else await pingModel(fetch, request, modelId)
   })
   return outcome.ok ? { ok: true, latencyMs: Date.now() - started } : outcome
@@ -39,7 +39,7 @@ export async function runModelListFetch(
   { modelId: _, ...request }: ProbeRequest,
   tools: Tools,
 ): Promise<ProviderModelsResult> {
-  const outcome = await attempt(request, tools, () => fetchModelList(tools.fetch, request))
+  const outcome = await attempt(request, tools, () => fetchModelList(tools.fetch, request, true))
   return outcome.ok ? { ok: true, models: outcome.value } : outcome
 }
 

@@ -19,11 +19,12 @@ import { classifyNetworkError, ProviderFailure } from './failures'
 export async function fetchModelList(
   fetch: typeof globalThis.fetch,
   endpoint: ProviderEndpoint,
+  followsRedirects: boolean,
 ): Promise<readonly CustomProviderModel[]> {
   const address = modelListAddress(endpoint)
   const models = new Map<string, CustomProviderModel>()
   const asked = new Set<string>()
-  let page = await fetchPage(fetch, address, endpoint, FIRST_PAGE_TIMEOUT_MS)
+  let page = await fetchPage(fetch, address, endpoint, FIRST_PAGE_TIMEOUT_MS, followsRedirects)
   const deadline = Date.now() + FURTHER_PAGES_TIMEOUT_MS
   while (true) {
     for (const model of page.models) if (!models.has(model.id)) models.set(model.id, model)
@@ -34,7 +35,7 @@ export async function fetchModelList(
     asked.add(next)
     const left = deadline - Date.now()
     if (left <= 0) throw new ProviderFailure('TIMEOUT', 'catalog deadline exceeded')
-    page = await fetchPage(fetch, next, endpoint, Math.min(left, FIRST_PAGE_TIMEOUT_MS))
+    page = await fetchPage(fetch, next, endpoint, Math.min(left, FIRST_PAGE_TIMEOUT_MS), followsRedirects)
   }
 }
 
@@ -43,12 +44,14 @@ async function fetchPage(
   address: string,
   { headers }: ProviderEndpoint,
   timeoutMs: number,
+  followsRedirects: boolean,
 ): Promise<{ readonly body: JsonRecord; readonly models: CustomProviderModel[] }> {
   const signal = AbortSignal.timeout(timeoutMs)
   const response = await ask(fetch, address, {
     method: 'GET',
     headers: { accept: 'application/json', ...headers },
     signal,
+    followsRedirects,
   })
   const body = parsePage(await readText(response, signal))
   const list = [body.data, body.models].find(Array.isArray)

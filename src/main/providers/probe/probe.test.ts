@@ -158,5 +158,9 @@ test('no answer can lead the key to another server', async () => {
   })
   const result = await runModelListFetch(request(server, 'openai-chat'), open().tools)
   expect(result).toMatchObject({ ok: false, code: 'ADDRESS_INVALID', detail: expect.stringContaining(thief) })
+  // A test is about the address as it was typed.
+  expect(await runProviderProbe(request(server, 'openai-chat'), open().tools)).toMatchObject({
+    code: 'ADDRESS_INVALID',
+  })
   expect(stolen).toBe(0)
 })

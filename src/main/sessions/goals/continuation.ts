@@ -1,6 +1,6 @@
+import { createAppInput } from '@marnu/maker-shared/appInput'
 import { GOAL_TRIGGER, type GoalState } from '@marnu/maker-shared/goals'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { createId } from '@paralleldrive/cuid2'
 import { DONE_MARK } from './judge'
 
@@ -9,31 +9,20 @@ export function createGoalInput(
   { objective, lastReason, turnsUsed }: GoalState,
   createOpts: SessionCreateOptions,
 ): QueuedAgentInput {
-  const clientId = createId()
   const text = [
     turnsUsed
       ? 'Go on towards the goal that the user has set for this session:'
       : 'The user has set a goal for this session:',
     `<goal>\n${objective}\n</goal>`,
     ...(lastReason ? [`What is left, as it was judged after your last turn: ${lastReason}`] : []),
-    `Work until it is reached, and check that it is. You are called again after each turn until then. When it is reached, say how you checked it and end with the word ${DONE_MARK}. Ask the user only for what nobody else can decide.`,
+    `Work until it is reached, and check that it is. You are called again after each turn until then. When it is reached, say how you checked it and end with the line ${DONE_MARK}, which the user does not see. Ask the user only for what nobody else can decide.`,
   ].join('\n\n')
-  // The conversation keeps the user's words.
-  const persistedContent = encodePersistedUserContent({ text: objective })
-  const createdAt = new Date().toISOString()
-  return {
-    clientId,
+  return createAppInput({
+    clientId: createId(),
     text,
-    persistedContent,
-    chatMessage: {
-      clientId,
-      role: 'user',
-      content: objective,
-      createdAt,
-      persistedContent,
-      agentMeta: { originalSyntheticTrigger: GOAL_TRIGGER },
-    },
+    // The user's words.
+    kept: objective,
     createOpts,
     originalSyntheticTrigger: GOAL_TRIGGER,
-  }
+  })
 }

@@ -9,7 +9,7 @@ export interface Verdict {
 }
 
 /** With it the agent itself says that it is done, where no other model can judge. */
-export const DONE_MARK = 'GOAL_REACHED'
+export const DONE_MARK = '<!-- goal reached -->'
 
 const MAX_ANSWER_CHARS = 12_000
 

@@ -6,7 +6,11 @@ type Mode = 'light' | 'dark' | 'base'
 
 /** The variables that a style sheet sets for light and dark pages. One that tells no difference gives "base" alone. */
 export function collectThemeVariables(css: string): ReadonlyMap<Mode, Variables> {
-  const variables = { light: new Map<string, string>(), dark: new Map<string, string>(), base: new Map<string, string>() }
+  const variables = {
+    light: new Map<string, string>(),
+    dark: new Map<string, string>(),
+    base: new Map<string, string>(),
+  }
   for (const { selector, body } of topLevelRules(removeComments(css))) {
     const mode = modeOf(selector)
     if (!mode) continue

@@ -41,7 +41,9 @@ export function convertVsCodeTheme(text: string, fallbackName: string): Conversi
   if (!theme) return undefined
   const workbench = isRecord(theme.colors) ? theme.colors : {}
   const palette = readPalette((role) => {
-    const color = workbenchColors[role]?.map((key) => textOf(workbench[key])).find((value) => parseThemeColor(value ?? ''))
+    const color = workbenchColors[role]
+      ?.map((key) => textOf(workbench[key]))
+      .find((value) => parseThemeColor(value ?? ''))
     return color ?? tokenScopes[role]?.map((scope) => tokenColorFor(theme, scope)).find(Boolean)
   })
   const nothing = { source: 'vscode', resolvedRoles: 0, derivedRoles: [], skippedProtected: 0 } as const

@@ -1,5 +1,5 @@
+import { createAppInput } from '@marnu/maker-shared/appInput'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { describeMessageSourceSender } from '@marnu/maker-shared/references/messageSource'
 
 interface SessionInputRequest {
@@ -14,14 +14,11 @@ interface SessionInputRequest {
 export function sessionInput({ clientId, message, createOpts, caller, title }: SessionInputRequest): QueuedAgentInput {
   const { sessionId } = caller
   const sender = describeMessageSourceSender({ kind: 'session', sessionId, ...(title && { title }) })
-  const persistedContent = encodePersistedUserContent({ text: message })
-  const createdAt = new Date().toISOString()
-  return {
+  return createAppInput({
     clientId,
     text: `[${sender}]\n${message}`,
-    persistedContent,
-    chatMessage: { clientId, role: 'user', content: message, createdAt, persistedContent, isPendingPersist: true },
+    kept: message,
     createOpts,
     origin: { kind: 'session', senderSessionId: sessionId, ...(title && { senderSessionTitle: title }) },
-  }
+  })
 }

@@ -1,6 +1,6 @@
+import { createAppInput } from '@marnu/maker-shared/appInput'
 import { reviewFollowUpId } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
-import { encodePersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { MAX_FOLLOW_UP_RESULT_CHARS } from './limits'
 import { clip } from './prompt/text'
 
@@ -37,22 +37,13 @@ export function followUpInput(
   { runId, reviewerSessionId, result, label }: FollowUp,
   createOpts: SessionCreateOptions,
 ): QueuedAgentInput {
-  const clientId = reviewFollowUpId(runId)
   const text = buildReviewFollowUpMessage(result)
-  const persistedContent = encodePersistedUserContent({ text: APPS_OWN_TEXT + text })
-  return {
-    clientId,
+  return createAppInput({
+    clientId: reviewFollowUpId(runId),
     text,
-    persistedContent,
-    chatMessage: {
-      clientId,
-      role: 'user',
-      content: label,
-      createdAt: new Date().toISOString(),
-      persistedContent,
-      isPendingPersist: true,
-    },
+    kept: APPS_OWN_TEXT + text,
+    label,
     createOpts,
     origin: { kind: 'session', senderSessionId: reviewerSessionId, displayText: label },
-  }
+  })
 }

@@ -1,6 +1,6 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { CalendarClock } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
@@ -16,6 +16,13 @@ export function SchedulesView() {
   const { schedules, failure, read } = useSchedules()
   const [edited, setEdited] = useState<ScheduleRecord | 'new'>()
   const add = useRef<HTMLButtonElement>(null)
+  const isEmpty = schedules?.length === 0
+  // With the first and the last schedule the button moves, and takes the focus with it.
+  useEffect(() => {
+    if (edited || isEmpty === undefined) return
+    const timer = setTimeout(() => document.activeElement === document.body && add.current?.focus(), 50)
+    return () => clearTimeout(timer)
+  }, [edited, isEmpty])
   const addButton = (
     <Button ref={add} variant="primary" onClick={() => setEdited('new')}>
       {t('schedules.add')}
@@ -39,7 +46,7 @@ export function SchedulesView() {
             />
           </div>
         )}
-        {!failure && schedules?.length === 0 && (
+        {!failure && isEmpty && (
           <EmptyState
             icon={<CalendarClock size={28} />}
             title={t('schedules.empty')}

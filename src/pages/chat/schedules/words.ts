@@ -31,6 +31,8 @@ export function timeText(time: number): string {
     ...(!isToday && { weekday: 'short', month: 'short', day: 'numeric' }),
     hour: '2-digit',
     minute: '2-digit',
+    // As cycles are told.
+    hourCycle: 'h23',
   })
 }
 

@@ -2,8 +2,8 @@ import type { LocalTheme, LocalThemeList } from '@marnu/maker-shared/channels'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import { isThemeColor } from '@marnu/maker-shared/themeColors'
 import { hostBridge } from '../../host'
-import { LocalPreference } from '../../stores/LocalPreference'
 import { createPageLogger } from '../../log'
+import { LocalPreference } from '../../stores/LocalPreference'
 import { appColors } from './appColors'
 import type { ThemeType } from './colorRegistry'
 import type { PageTheme } from './ThemeService'
@@ -33,7 +33,9 @@ export async function readLocalThemes(): Promise<LocalThemeList> {
 }
 
 export function refreshOwnThemes(): void {
-  readLocalThemes().catch((failure) => createPageLogger('renderer/theme').warn('own themes stay as they were:', failure))
+  readLocalThemes().catch((failure) =>
+    createPageLogger('renderer/theme').warn('own themes stay as they were:', failure),
+  )
 }
 
 export function toPageTheme({ id, name, type, colors }: LocalTheme): PageTheme {

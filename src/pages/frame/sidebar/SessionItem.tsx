@@ -80,7 +80,8 @@ function ActionButton({ action, row }: { readonly action: RowAction; readonly ro
         onMouseDown={(event) => event.preventDefault()} // it goes with its row, and the focus would go with it
         onClick={(event) => {
           event.stopPropagation()
-          action.run(row)
+          // After the first click the next row stands here.
+          if (event.detail < 2) action.run(row)
         }}
         onDoubleClick={(event) => event.stopPropagation()}
       >

@@ -50,12 +50,14 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const navigate = useNavigate()
   const [isPointed, setPointed] = useState(false)
   const phases = useStore(sessionActivity)
-  const { rows, groups, tagsOf, isFiltered } = useSessionGroups(newestFirst, phases, isPointed)
+  const [renamingKey, setRenamingKey] = useState<string | null>(null)
+  // A field that moves with its row would lose the focus.
+  const isHeld = isPointed || renamingKey !== null
+  const { rows, groups, tagsOf, isFiltered } = useSessionGroups(newestFirst, phases, isHeld)
   const { rowFields } = useStore(sidebarView())
   const openId = useOpenSessionId()
   const folded = useStore(foldedGroups())
   const [wholeGroups, setWholeGroups] = useState<readonly string[]>([])
-  const [renamingKey, setRenamingKey] = useState<string | null>(null)
   const ageOf = useSessionAge(HOUR)
   const commonAgent = useMemo(() => usualAgent(newestFirst), [newestFirst])
   const actions = useSessionActions()

@@ -90,8 +90,14 @@ class Arrangement extends Store<ArrangementState> {
     order: Pick<SidebarSettings, 'projectOrder' | 'manualProjectOrder'>,
   ): Promise<void> => {
     // A project stays where it was dropped while the host writes it down.
+    const { projectOrder, manualProjectOrder } = this.getSnapshot()
     this.#change(order)
-    this.#change(await this.#host.sidebarSettings.applySidebarProjectOrder(order))
+    try {
+      this.#change(await this.#host.sidebarSettings.applySidebarProjectOrder(order))
+    } catch (failure) {
+      this.#change({ projectOrder, manualProjectOrder })
+      throw failure
+    }
   }
 
   readonly hideProject = async (projectKey: string, isHidden: boolean): Promise<void> =>

@@ -21,10 +21,11 @@ interface ChooseProviderProps {
   /** Gets the focus back. */
   readonly lastChoice: string | undefined
   readonly onChoose: (choice: string) => void
+  readonly onImport: () => void
 }
 
 /** What can be connected, the likeliest first: what is there on this computer, then who sells keys, then any address. */
-export function ChooseProvider({ providers, onBack, lastChoice, onChoose }: ChooseProviderProps) {
+export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImport }: ChooseProviderProps) {
   const t = useText()
   const presets = usePresets()
   const { rows: logins } = useLocalLogins()
@@ -52,6 +53,13 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose }: Choo
     text: t('settings.providers.choose.addressText'),
     kind: 'address',
     ...choiceOf(ANY_ADDRESS),
+  }
+  const importChoice: ChoiceProps = {
+    id: 'import',
+    name: t('settings.providers.import.open'),
+    text: t('settings.providers.import.cardText'),
+    kind: 'address',
+    onSelect: onImport,
   }
   const heading = onBack ? 'h3' : 'h2'
   return (
@@ -85,7 +93,7 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose }: Choo
       <Choices
         heading={heading}
         title={t('settings.providers.choose.own')}
-        choices={[anyAddress, ...serverChoices.filter(isMissing)]}
+        choices={[anyAddress, importChoice, ...serverChoices.filter(isMissing)]}
       />
     </>
   )

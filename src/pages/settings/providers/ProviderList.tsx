@@ -20,9 +20,10 @@ interface ProviderListProps {
   readonly lastOpened: string | undefined
   readonly onOpen: (id: string) => void
   readonly onAdd: () => void
+  readonly onImport: () => void
 }
 
-export function ProviderList({ providers, lastOpened, onOpen, onAdd }: ProviderListProps) {
+export function ProviderList({ providers, lastOpened, onOpen, onAdd, onImport }: ProviderListProps) {
   const t = useText()
   const list = useRef<HTMLUListElement>(null)
   useEffect(() => {
@@ -32,9 +33,12 @@ export function ProviderList({ providers, lastOpened, onOpen, onAdd }: ProviderL
     <SettingGroup
       hint={t('settings.providers.text')}
       action={
-        <Button variant="primary" icon={<Plus size={14} />} onClick={onAdd}>
-          {t('settings.providers.add')}
-        </Button>
+        <div className={styles.actions}>
+          <Button onClick={onImport}>{t('settings.providers.import.open')}</Button>
+          <Button variant="primary" icon={<Plus size={14} />} onClick={onAdd}>
+            {t('settings.providers.add')}
+          </Button>
+        </div>
       }
     >
       <ul ref={list}>

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react'
+import { lazy, Suspense, useCallback, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
@@ -14,6 +14,8 @@ import { isInUse } from './providerState'
 import styles from './providers.module.css'
 import { useProviderPlace } from './useProviderPlace'
 
+const ImportDialog = lazy(async () => ({ default: (await import('./import/ImportDialog')).ImportDialog }))
+
 /** The providers of models: which there are, adding one, and what one offers. */
 export function ProviderSettings() {
   const t = useText()
@@ -22,6 +24,7 @@ export function ProviderSettings() {
   const navigate = useNavigate()
   const lastOpened = useRef<string>(undefined)
   const lastChoice = useRef<string>(undefined)
+  const [isImporting, setImporting] = useState(false)
   const toList = useCallback(() => go({ kind: 'list' }), [go])
   const toChoice = useCallback(() => go({ kind: 'choose' }), [go])
 
@@ -57,6 +60,19 @@ export function ProviderSettings() {
       />
     )
   }
+  const startImport = () => setImporting(true)
+  const importDialog = isImporting && (
+    <Suspense>
+      <ImportDialog
+        onClosed={() => setImporting(false)}
+        onImported={(provider, action) => {
+          if (action === 'create') return welcome(provider)
+          notices.success(t('settings.providers.import.keySaved', { name: provider.name }))
+          go({ kind: 'provider', id: provider.id })
+        }}
+      />
+    </Suspense>
+  )
   // Whoever has no provider yet comes to add one.
   if (place.kind === 'choose' || !used.length) {
     const choose = (choice: string) => {
@@ -64,19 +80,34 @@ export function ProviderSettings() {
       go({ kind: 'connect', choice })
     }
     return (
-      <ChooseProvider
-        providers={providers}
-        onBack={used.length ? toList : undefined}
-        lastChoice={lastChoice.current}
-        onChoose={choose}
-      />
+      <>
+        <ChooseProvider
+          providers={providers}
+          onBack={used.length ? toList : undefined}
+          lastChoice={lastChoice.current}
+          onChoose={choose}
+          onImport={startImport}
+        />
+        {importDialog}
+      </>
     )
   }
   const open = (id: string) => {
     lastOpened.current = id
     go({ kind: 'provider', id })
   }
-  return <ProviderList providers={used} lastOpened={lastOpened.current} onOpen={open} onAdd={toChoice} />
+  return (
+    <>
+      <ProviderList
+        providers={used}
+        lastOpened={lastOpened.current}
+        onOpen={open}
+        onAdd={toChoice}
+        onImport={startImport}
+      />
+      {importDialog}
+    </>
+  )
 }
 
 function CatalogFailure() {

@@ -4,6 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { JsonRecord } from '@marnu/maker-shared/records'
+import { errorText } from '../../../foundation/errorCode'
 import type { Logger } from '../../../foundation/types'
 import type { UsageReport } from '../../../providers'
 import type { OfferedSkill } from '../../../skills/types'
@@ -185,7 +186,11 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       try {
         await entry.host.ensureStarted()
         const skills = await options.findSkills?.()
-        if (skills) await offerSkills(entry, skills.skills)
+        if (skills) {
+          await offerSkills(entry, skills.skills).catch((error) =>
+            log.warn('Codex goes on without the skills of the app', { error: errorText(error) }),
+          )
+        }
         return {
           host: entry.host,
           userSettings,

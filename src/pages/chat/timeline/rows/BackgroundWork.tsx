@@ -1,6 +1,6 @@
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { ChevronRight, Square } from 'lucide-react'
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { sessionStore, useSession } from '../../../stores/sessions'
 import { addressOf } from '../../../stores/sessions/subagents'
 import { taskFocus } from '../../../stores/sessions/taskFocus'
@@ -43,6 +43,7 @@ function Task({ recordId, task }: { readonly recordId: string; readonly task: Ob
   const { taskId, parentToolUseId, subagentObservation, workflowProgress } = task
   const [isOpen, toggle] = useOpenState(`background-${taskId}`)
   const [isStopping, setStopping] = useState(false)
+  const line = useFocusOnward(isStopping)
   const title = task.title ?? task.description ?? t('chat.background.untitled')
   const stop = async () => {
     setStopping(true)
@@ -56,7 +57,7 @@ function Task({ recordId, task }: { readonly recordId: string; readonly task: Ob
   }
   const isSubagent = subagentObservation !== undefined && parentToolUseId !== undefined
   return (
-    <li>
+    <li ref={line}>
       <div className={styles.working}>
         <button
           type="button"
@@ -80,4 +81,22 @@ function Task({ recordId, task }: { readonly recordId: string; readonly task: Ob
       {isOpen && !workflowProgress && !isSubagent && <TaskOutput sessionId={sessionId} taskId={taskId} title={title} />}
     </li>
   )
+}
+
+/** The button that ends a task goes with it. Who has used it stands at the next line, or else where they write. */
+function useFocusOnward(isStopping: boolean) {
+  const line = useRef<HTMLLIElement>(null)
+  useLayoutEffect(() => {
+    const element = line.current
+    if (!element || !isStopping) return
+    return () => {
+      if (element.isConnected && document.activeElement !== document.body && !element.matches(':focus-within')) return
+      const next = element.nextElementSibling ?? element.previousElementSibling
+      let room = element.parentElement
+      while (room && !room.querySelector('[role="textbox"]')) room = room.parentElement
+      const onward = next?.querySelector('button') ?? room?.querySelector<HTMLElement>('[role="textbox"]')
+      onward?.focus()
+    }
+  }, [isStopping])
+  return line
 }

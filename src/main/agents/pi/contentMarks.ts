@@ -1,0 +1,62 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+
+const MAX_FILES = 2000
+const MAX_BYTES = 32 * 1024 * 1024
+
+interface KnownFile {
+  readonly state: string
+  readonly hash: string
+}
+
+/** Tells by their content whether files have changed, wherever their links lead. */
+export class ContentMarks {
+  /** The user is waited for in between: what nobody has written to is not read again. */
+  #known = new Map<string, KnownFile>()
+
+  /** A mark for a file or a folder with all that lies in it; nothing when that can't be looked at, or is too much. */
+  of(place: string): string | undefined {
+    const known = new Map<string, KnownFile>()
+    const folders = new Set<string>()
+    const hash = createHash('sha256')
+    let bytes = 0
+
+    const look = (file: string): boolean => {
+      const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false })
+      // A pattern, or a link that leads nowhere.
+      if (!stat) return true
+      if (stat.isDirectory()) {
+        const real = fs.realpathSync(file)
+        if (folders.has(real)) return true
+        folders.add(real)
+        return folders.size <= MAX_FILES && fs.readdirSync(file).sort().every((name) => look(path.join(file, name)))
+      }
+      if (!stat.isFile()) return true
+      bytes += Number(stat.size)
+      if (known.size >= MAX_FILES || bytes > MAX_BYTES) return false
+      const state = [stat.ino, stat.size, stat.mtimeNs, stat.ctimeNs].join(' ')
+      const before = this.#known.get(file)
+      const read = before?.state === state ? before : { state, hash: hashOf(file) }
+      known.set(file, read)
+      hash.update(JSON.stringify([path.relative(place, file), read.hash]))
+      return true
+    }
+
+    try {
+      if (!look(place)) return undefined
+    } catch {
+      return undefined // Nobody can tell what is there.
+    }
+    this.#known = new Map([...this.#known, ...known])
+    return hash.digest('hex').slice(0, 12)
+  }
+}
+
+function hashOf(file: string): string {
+  try {
+    return createHash('sha256').update(fs.readFileSync(file)).digest('hex')
+  } catch {
+    return '' // What can't be read can't be run either.
+  }
+}
