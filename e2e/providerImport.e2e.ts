@@ -15,8 +15,7 @@ test('what somebody pastes becomes a provider that works, and later its new key,
     await page.getByRole('heading', { name: 'Model providers' }).waitFor()
   }
   const dialog = page.getByRole('dialog')
-  const variables = (key: string) =>
-    `export ANTHROPIC_BASE_URL=${server.url}\nexport ANTHROPIC_AUTH_TOKEN=${key}\n`
+  const variables = (key: string) => `export ANTHROPIC_BASE_URL=${server.url}\nexport ANTHROPIC_AUTH_TOKEN=${key}\n`
   /** As Ctrl+V does it, without the clipboard of the computer. */
   const paste = (text: string) =>
     dialog.getByLabel('Link or text').evaluate((field, pasted) => {
@@ -49,6 +48,17 @@ test('what somebody pastes becomes a provider that works, and later its new key,
   await dialog.getByRole('button', { name: 'Save key' }).click()
   await page.getByRole('button', { name: 'Test now' }).click()
   await page.getByText(/^Works/).waitFor()
+
+  // An address that is only typed yet is tried without the stored key.
+  await page.getByText('Details for each agent').click()
+  const details = page.getByRole('tabpanel')
+  const other = await modelServer([{ answer: { status: 401, error: 'who are you?' } }])
+  await details.getByLabel('Address', { exact: true }).fill(other.url)
+  await page.getByRole('button', { name: 'Test now' }).last().click()
+  await page.getByText('Enter an API key.').waitFor()
+  expect(JSON.stringify(other.requests.map(({ headers }) => headers))).not.toContain('sk-e2e')
+  await other.close()
+
   const keys = server.requests.map(({ headers }) => headers['x-api-key'])
   expect([keys[0], keys.at(-1)]).toEqual([first, second])
   await server.close()

@@ -115,6 +115,6 @@ test('a turn shows what it cost, the settings add it up, and a new price leaves 
   await again.page.getByRole('tab', { name: 'Usage' }).click()
   const cost = again.page.getByRole('row', { name: /Scripted model Claude Code/ })
   await cost.getByText('≈ $0.70').waitFor()
-  await cost.getByText('No price known').waitFor()
+  await cost.getByText('Part of it has no price').waitFor()
   await model.close()
 }, 120_000)

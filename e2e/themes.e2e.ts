@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 
 const NIGHT = {
@@ -28,7 +28,9 @@ test('a theme of another editor is imported, shown in all windows at once, and t
     .click()
   await page.getByText("Invalid 'type': expected 'light' or 'dark'.").waitFor()
   await page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.resourceUsageWindow.open())
-  const other = await until('the second window', async () => app.pages().find((one) => one.url().includes('view=resource-usage')))
+  const other = await until('the second window', async () =>
+    app.pages().find((one) => one.url().includes('view=resource-usage')),
+  )
   await shows(other, 'rgb(255, 255, 255)')
 
   await page.getByRole('button', { name: 'Import…' }).click()
@@ -37,15 +39,13 @@ test('a theme of another editor is imported, shown in all windows at once, and t
   await page.getByRole('combobox', { name: 'Dark theme' }).getByText('Night Sky').waitFor()
   await shows(page, 'rgb(16, 32, 48)')
   await shows(other, 'rgb(16, 32, 48)')
-  await page.screenshot({ path: '/tmp/marnu/t1.png' })
-  await other.screenshot({ path: '/tmp/marnu/t2.png' })
   await until('the remembered background', async () =>
     fs.readFileSync(path.join(home, 'data/window-theme.json'), 'utf8').includes('#102030'),
   )
   await app.quit()
 
   const again = await startApp({ home })
-  expect(await background(again.page)).toBe('rgb(16, 32, 48)')
+  await shows(again.page, 'rgb(16, 32, 48)')
   await again.page.getByRole('combobox', { name: 'Dark theme' }).click()
   await again.page.getByRole('option', { name: 'Marnu' }).click()
   await shows(again.page, 'rgb(28, 28, 31)')

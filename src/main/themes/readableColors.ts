@@ -37,9 +37,9 @@ export function readableColors(own: ThemeColors, type: 'light' | 'dark'): ThemeC
   const colors: { [Id in ThemeColorId]?: string } = { ...own }
   const page = colorOf('surface-app')
   const colorAt = (id: ThemeColorId): Rgb => (id === 'surface-app' ? page : over(colorOf(id), page))
-  const makeReadable = (id: ThemeColorId, grounds: readonly ThemeColorId[], ratio = TEXT_CONTRAST) => {
+  const makeReadable = (id: ThemeColorId, on: readonly ThemeColorId[], ratio = TEXT_CONTRAST) => {
     const color = colorAt(id)
-    const readable = nearestWithContrast(color, grounds.map(colorAt), ratio)
+    const readable = nearestWithContrast(color, on.map(colorAt), ratio)
     if (readable !== color) colors[id] = readable ? toHex(readable) : toHex(colorAt('text-primary'))
   }
 
@@ -50,16 +50,21 @@ export function readableColors(own: ThemeColors, type: 'light' | 'dark'): ThemeC
 
   // Nothing lies behind the page that could shine through.
   if (own['surface-app']) colors['surface-app'] = toHex(page)
-  makeReadable('text-primary', ['surface-app'])
-  // One colour of text stands on all of them: a ground that is dark beside a light page can't stay.
+  const grounds = TEXTS_ON_GROUNDS.find(([id]) => id === 'text-primary')?.[1] ?? []
   const text = colorAt('text-primary')
-  for (const ground of TEXTS_ON_GROUNDS.find(([id]) => id === 'text-primary')?.[1] ?? []) {
-    if (contrast(text, colorAt(ground)) < TEXT_CONTRAST) colors[ground] = toHex(page)
+  const everywhere = nearestWithContrast(text, grounds.map(colorAt), TEXT_CONTRAST)
+  if (everywhere && everywhere !== text) colors['text-primary'] = toHex(everywhere)
+  if (!everywhere) {
+    // No text can be read both on a light page and on a dark ground beside it: the page wins.
+    makeReadable('text-primary', ['surface-app'])
+    for (const ground of grounds) {
+      if (contrast(colorAt('text-primary'), colorAt(ground)) < TEXT_CONTRAST) colors[ground] = toHex(page)
+    }
   }
   for (const button of ['accent', 'accent-hover', 'danger', 'danger-hover'] as const) {
     if (own[button]) makeReadable(button, ['text-on-accent'])
   }
-  for (const [id, grounds] of TEXTS_ON_GROUNDS) if (id !== 'text-on-accent') makeReadable(id, grounds)
+  for (const [id, on] of TEXTS_ON_GROUNDS) if (id !== 'text-on-accent' && id !== 'text-primary') makeReadable(id, on)
   makeReadable('focus-ring', TEXT_SURFACES, FOCUS_CONTRAST)
   colors['switch-track-off'] ??= toHex(colorAt('text-secondary'))
   colors['switch-thumb-off'] ??= toHex(colorAt('surface-on-card'))

@@ -30,7 +30,13 @@ export class ContentMarks {
         const real = fs.realpathSync(file)
         if (folders.has(real)) return true
         folders.add(real)
-        return folders.size <= MAX_FILES && fs.readdirSync(file).sort().every((name) => look(path.join(file, name)))
+        return (
+          folders.size <= MAX_FILES &&
+          fs
+            .readdirSync(file)
+            .sort()
+            .every((name) => look(path.join(file, name)))
+        )
       }
       if (!stat.isFile()) return true
       bytes += Number(stat.size)

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parseProviderUrl } from '@marnu/model-providers/addresses'
 
 const ASSIGNMENT =
-  /^\s*(?:export\s+|set\s+|\$env:)?"?((?:ANTHROPIC|OPENAI)_\w+)"?\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s#]*))/gim
+  /^[ \t]*(?:export[ \t]+|set[ \t]+|\$env:)?"?((?:ANTHROPIC|OPENAI)_\w+)"?[ \t]*=[ \t]*(?:"([^"\n]*)"|'([^'\n]*)'|([^\s#]*))/gim
 
 const SERVICES = [
   {

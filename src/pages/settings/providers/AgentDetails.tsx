@@ -21,6 +21,8 @@ import {
   typedKeys,
 } from './runtimeForms'
 import { saveProvider } from './saveProvider'
+import { TestButton, type TestResult } from './TestButton'
+import { testRuntime } from './testRuntime'
 import { useDraft } from './useDraft'
 
 /** Address, protocol, headers and key of each agent. What is changed here waits for "Save". */
@@ -45,6 +47,13 @@ export function AgentDetails({ config }: { readonly config: CustomProviderConfig
     setBusy(true)
     if (await saveProvider({ provider: applyRuntimeForms(config, forms), apiKeys: typedKeys(forms) })) forget()
     setBusy(false)
+  }
+  const test = async (): Promise<TestResult> => {
+    const found = findRuntimeFault(forms)
+    setFault(found)
+    if (!found) return testRuntime(t, config, forms, chosen)
+    setChosen(found.agent)
+    return { ok: false, text: '' } // The field says it.
   }
   const discard = () => {
     change({ forms: stored })
@@ -73,6 +82,7 @@ export function AgentDetails({ config }: { readonly config: CustomProviderConfig
           ),
         }))}
       />
+      {forms[chosen].isOffered && <TestButton key={JSON.stringify([chosen, forms[chosen]])} onTest={test} />}
       <footer className={styles.actions}>
         <Button
           variant="quiet"

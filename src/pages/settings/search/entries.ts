@@ -50,6 +50,7 @@ const rows: readonly SettingsSearchEntry[] = [
   ...inSection('general', 'settings.general.window', [
     { titleKey: 'settings.general.onClose', descriptionKey: 'settings.general.onCloseHint', aliases: ['quit', 'tray'] },
   ]),
+  { tab: 'usage', titleKey: 'spending.title', aliases: ['cost', 'tokens', 'price', '费用', '費用', '料金', '비용'] },
   { tab: 'providers', titleKey: 'settings.providers.title', aliases: ['api key', 'login', 'subscription', 'model'] },
   ...Object.values(COMMAND_NAMES).map((titleKey) => ({
     tab: 'shortcuts' as const,

@@ -2,11 +2,13 @@ import type { ProviderImportPreview } from '@marnu/maker-shared/channels'
 import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import type { ReactNode } from 'react'
 import { AGENT_NAMES } from '../../../common/agentNames'
+import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { Field } from '../../../ui/Field'
 import { Select } from '../../../ui/Select'
+import { problemText } from '../problems'
 import providerStyles from '../providers.module.css'
-import { ImportTest } from './ImportTest'
+import { TestButton } from '../TestButton'
 import styles from './import.module.css'
 
 interface ImportPreviewProps {
@@ -21,6 +23,12 @@ export function ImportPreview({ preview, onTarget }: ImportPreviewProps) {
   const { action, name, replacesKey, keyEnds, addresses, headerNames, agents, previewId } = preview
   const isExposed = addresses.some((address) => address.startsWith('http:') && !isLoopbackProviderUrl(address))
   const effect = action === 'create' ? 'creates' : replacesKey ? 'replaces' : 'adds'
+  /** Only this click sends the key, and only to the address that stands here. */
+  const test = async () => {
+    const result = await hostBridge.providerImport.test(previewId)
+    if (result.ok) return { ok: true, text: t('settings.providers.connection.works', { ms: result.latencyMs }) }
+    return { ok: false, text: problemText(t, { code: result.code, address: addresses[0] ?? '' }) }
+  }
   return (
     <div className={styles.preview}>
       <p role="status">{t(`settings.providers.import.${effect}`, { name })}</p>
@@ -34,7 +42,7 @@ export function ImportPreview({ preview, onTarget }: ImportPreviewProps) {
         </Fact>
         <Fact title={t('settings.providers.connect.key')}>
           {keyEnds.length
-            ? keyEnds.map((end) => <div key={end}>{`••••••••${end}`}</div>)
+            ? keyEnds.map((end) => <div key={end}>{`…${end}`}</div>)
             : t('settings.providers.import.noKey')}
         </Fact>
         {headerNames.length > 0 && <Fact title={t('settings.providers.agent.headers')}>{headerNames.join(', ')}</Fact>}
@@ -42,7 +50,7 @@ export function ImportPreview({ preview, onTarget }: ImportPreviewProps) {
           {agents.map((agent) => AGENT_NAMES[agent]).join(', ')}
         </Fact>
       </dl>
-      <ImportTest key={previewId} preview={preview} />
+      <TestButton key={previewId} onTest={test} />
     </div>
   )
 }
