@@ -101,6 +101,6 @@ it.each([
   const { asked, opened, answer } = answering(decision, { mode: 'bypassPermissions' })
   const params = { serverName: 'files', message: 'Log in', mode: 'url', url }
   expect(await answer('mcpServer/elicitation/request', params)).toEqual({ action, content: null, _meta: null })
-  expect(asked).toMatchObject([{ kind: 'permission', input: { url } }])
+  expect(asked).toMatchObject([{ kind: 'permission', input: { url }, description: 'Log in' }])
   expect(opened).toEqual(action === 'decline' ? [] : [url])
 })

@@ -144,6 +144,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
       toolName: `mcp:${serverName}`,
       input: { ...(address && { url: address }) },
       title: textOf(message) ?? textOf(title) ?? `${serverName} asks for a permission.`,
+      ...describe(message),
     }
     if (address) return { action: await openForUser(context, request, address), content: null, _meta: null }
     const isAllowed = (await askPermission(context, request)) !== 'decline'

@@ -28,6 +28,7 @@ export class ContentMarks {
       if (!stat) return true
       if (stat.isDirectory()) {
         const real = fs.realpathSync(file)
+        hash.update(JSON.stringify([file, real].map((folder) => path.relative(place, folder))))
         if (folders.has(real)) return true
         folders.add(real)
         return (
