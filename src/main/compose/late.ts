@@ -18,6 +18,7 @@ import type { Sessions } from './sessions'
 import { connectSkills } from './skills'
 import { connectSubagentRuns } from './subagentRuns'
 import { connectTeams } from './teams'
+import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
 export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void {
@@ -60,4 +61,5 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void 
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
+  serveLocalThemes(core)
 }

@@ -20,6 +20,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   const tools = createToolAccess(core)
   const agents = createAgents({
     connectTools: tools.connect,
+    openAddress: hostRequests.openExternal,
     userDataDir,
     appDir: shell.paths.app,
     network,

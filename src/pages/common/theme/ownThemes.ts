@@ -18,9 +18,10 @@ export const ownThemes = new LocalPreference<OwnThemes>('marnu.ownThemes', (stor
 
 /** The user's themes as their files are now. The chosen ones change with them. */
 export async function readLocalThemes(): Promise<LocalThemeList> {
-  const list = await hostBridge.localThemes.list()
-  if (!list.success) return list
   const chosen = ownThemes.getSnapshot()
+  const list = await hostBridge.localThemes.list()
+  // What was chosen meanwhile may be newer than this list.
+  if (!list.success || chosen !== ownThemes.getSnapshot()) return list
   const current = (type: ThemeType) => {
     const theme = list.themes.find((one) => one.id === chosen[type]?.id && one.type === type)
     if (theme) return { [type]: toPageTheme(theme) }
