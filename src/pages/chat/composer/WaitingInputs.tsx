@@ -1,5 +1,5 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type DragEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
@@ -117,15 +117,14 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
             onDragOver={(event) => {
               if (!event.dataTransfer.types.includes(DRAG_TYPE)) return
               event.preventDefault()
-              const { top, height } = event.currentTarget.getBoundingClientRect()
-              setDropPlace(event.clientY < top + height / 2 ? index : index + 1)
+              setDropPlace(placeUnder(event, index))
             }}
             onDrop={(event) => {
               const clientId = event.dataTransfer.getData(DRAG_TYPE)
-              if (!clientId || dropPlace === undefined) return
+              if (!clientId) return
               event.preventDefault()
               setDropPlace(undefined)
-              move(clientId, dropPlace)
+              move(clientId, placeUnder(event, index))
             }}
           >
             {editedId === input.clientId ? (
@@ -166,4 +165,10 @@ function useKeptFocus(waiting: readonly QueuedAgentInput[]): () => void {
   return () => {
     focused.current = document.activeElement instanceof HTMLElement ? document.activeElement : null
   }
+}
+
+/** Before or behind the row that the pointer is over. */
+function placeUnder({ currentTarget, clientY }: DragEvent<HTMLElement>, index: number): number {
+  const { top, height } = currentTarget.getBoundingClientRect()
+  return clientY < top + height / 2 ? index : index + 1
 }
