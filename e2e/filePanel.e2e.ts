@@ -232,12 +232,12 @@ test('a session keeps its tabs as the user has put them, and closes none with un
   await page.keyboard.type(' more')
   await tab('Files').first().click()
   await openInNewTab(page, 'b.txt')
-  expect(await tabNames(page)).toEqual(['Review', 'Files', 'Usage', 'a.txt', 'b.txt'])
+  expect(await tabNames(page)).toEqual(['Review', 'Files', 'Resources', 'a.txt', 'b.txt'])
 
-  await tab('Review').dragTo(tab('Usage'), { targetPosition: { x: 60, y: 10 } })
+  await tab('Review').dragTo(tab('Resources'), { targetPosition: { x: 60, y: 10 } })
   await until('the tab in its new place', async () => (await tabNames(page))[2] === 'Review')
   await tab('b.txt').press('Control+Shift+PageUp')
-  await tab('Usage').press('Delete')
+  await tab('Resources').press('Delete')
   await tab('Review').and(page.locator(':focus')).waitFor()
   expect(await tabNames(page)).toEqual(['Files', 'Review', 'b.txt', 'a.txt'])
 

@@ -46,6 +46,7 @@ test('what somebody pastes becomes a provider that works, and later its new key,
   await paste(variables(second))
   await dialog.getByText(/The key of .* will be replaced/).waitFor()
   await dialog.getByRole('button', { name: 'Save key' }).click()
+  await dialog.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Test now' }).click()
   await page.getByText(/^Works/).waitFor()
 
