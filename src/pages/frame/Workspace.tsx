@@ -130,7 +130,11 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false
       aria-label={t('rightSidebar.label')}
       className={classNames(styles.pane, styles.beside)}
       style={style}
-      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && onUncover?.()}
+      onKeyDown={(event) => {
+        if (!onUncover || event.key !== 'Escape' || event.defaultPrevented) return
+        event.currentTarget.parentElement?.querySelector<HTMLElement>('main [role="textbox"]')?.focus()
+        onUncover()
+      }}
     >
       {content}
     </aside>
