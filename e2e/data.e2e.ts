@@ -70,7 +70,7 @@ test('a damaged database comes back from its backup, and the message says so', a
 test('a full disk ends the start with one sentence, and room on it is all that the next start needs', async () => {
   const home = freshHome()
   const data = path.join(home, 'data')
-  fs.mkdirSync(data)
+  fs.mkdirSync(data, { recursive: true })
   try {
     execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'tmpfs', data], { stdio: 'ignore' })
   } catch {

@@ -33,7 +33,7 @@ test('what an agent does for a session stands in the log of that session, in ful
   const model = await modelServer([{ answer: { text: 'Hello.' } }])
   const app = await startApp()
   const { page, home } = app
-  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('button', { name: 'Menu', exact: true }).click()
   await page.getByRole('menuitem', { name: 'About' }).click()
   await page.getByRole('switch', { name: 'Detailed logs' }).click()
   await openSession(app, model)

@@ -50,7 +50,7 @@ test('a session in two windows stays in step, whichever of them is used', async 
   await idle(second)
   // It began with its session alone.
   await second.getByRole('button', { name: 'Show sidebar' }).click()
-  await second.getByRole('button', { name: 'Menu' }).click()
+  await second.getByRole('button', { name: 'Menu', exact: true }).click()
   await second.getByRole('menuitem', { name: 'Quit Marnu' }).click()
   expect(await app.ended).toBe(0)
   await model.close()
