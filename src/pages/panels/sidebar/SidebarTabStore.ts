@@ -109,8 +109,9 @@ export class SidebarTabStore extends Store<ReadonlyMap<string, SidebarTabs>> {
     if (!present?.tabs.some((tab) => tab.id === id)) return
     const next = { tabs: present.tabs.filter((tab) => tab.id !== id), activeTabId: activeAfter(present, id) }
     this.#change(sessionId, next, async ({ close, setActive }) => {
-      await close({ sessionId, id })
-      if (next.activeTabId !== present.activeTabId) await setActive({ sessionId, id: next.activeTabId })
+      // Both are on their way at once: the window may be closing, too.
+      const isOther = next.activeTabId !== present.activeTabId
+      await Promise.all([isOther && setActive({ sessionId, id: next.activeTabId }), close({ sessionId, id })])
     })
   }
 
