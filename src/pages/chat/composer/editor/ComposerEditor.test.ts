@@ -87,14 +87,13 @@ test('a typed list goes on with each new line and ends with an empty one', async
 test('a pasted path names its file once that is found, wherever it stands by then, unless it was changed', async () => {
   await paste('/w/a.ts')
   await page.keyboard.type('is new')
-  // For 50 ms after a letter the editor holds the caret where it is. Nobody types that fast.
-  await page.waitForTimeout(100)
+  // A moment after it got the focus the editor sets its caret anew. Nobody types that fast.
+  await page.waitForTimeout(300)
   await page.keyboard.press('Home')
   await page.keyboard.type('See ')
   await page.evaluate('seen.find()')
   await page.keyboard.type('that ')
   expect((await seen()).text).toBe('See that @a.ts is new')
-  await page.waitForTimeout(100)
   await page.keyboard.press('End')
   await page.keyboard.press('Shift+Enter')
   await paste('/w/b.ts')
