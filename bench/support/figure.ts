@@ -12,7 +12,7 @@ export interface Limit {
 
 /** Prints a figure as one JSON line, from which `npm run bench` makes its table. */
 export function printFigure(name: string, value: number, baseline: number | undefined, limit: Limit): void {
-  const ratio = baseline === undefined ? undefined : value / baseline
+  const ratio = baseline ? value / baseline : undefined
   const ok =
     value <= (limit.atMost ?? Number.POSITIVE_INFINITY) &&
     value <= (baseline ?? 0) + (limit.above ?? Number.POSITIVE_INFINITY) &&
