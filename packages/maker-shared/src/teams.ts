@@ -1,4 +1,5 @@
 import type { AgentKind } from './agentKinds'
+import { firstFreeName } from './slugs'
 
 /** How the last task of a worker ended, or "running". "idle": it has none. */
 export const WORKER_STATUSES = ['idle', 'running', 'done', 'error'] as const
@@ -62,8 +63,5 @@ export function makeWorkerLabel(text: string, taken: readonly string[] = []): st
       .replace(/^-+|-+$/g, '')
       .slice(0, 24)
       .replace(/-+$/, '') || 'worker'
-  for (let count = 1; ; count++) {
-    const label = count === 1 ? base : `${base}-${count}`
-    if (!taken.includes(label)) return label
-  }
+  return firstFreeName(base, taken)
 }

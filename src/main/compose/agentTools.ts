@@ -3,11 +3,11 @@ import { toolServerChannels } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, loadOnce } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** The servers of tools that the user has added. They load with the first look at them. */
-export function connectToolServers(core: Core, { captureOwner }: Data, { tools, sessionHost }: Sessions): void {
+export function connectToolServers(core: Core, { captureOwner }: Data, { tools, refreshAgents }: Sessions): void {
   const { router, accounts, network } = core
   const customServers = createOnDemand(core)('tool servers', toolServerChannels, async () => {
     const { createCustomServers } = await import('../tools/custom')
@@ -16,9 +16,7 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
       captureOwner,
       secrets: accounts.secrets,
       fetch: network.fetch,
-      onChanged() {
-        for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
-      },
+      onChanged: refreshAgents,
     })
   })
   tools.addSource(async () => {
@@ -38,9 +36,7 @@ export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void
 /** The tools by which agents find and reach other sessions. */
 export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): void {
   const { tools, sessionHost, coordinator, records } = sessions
-  let made: Promise<ReturnType<typeof import('../tools/helper').createHelperTools>> | undefined
-
-  async function make() {
+  const helperTools = loadOnce(async () => {
     const [{ createHelperTools, sessionInput }, { searchConversations }, { renameSession }, { readSaid }] =
       await Promise.all([
         import('../tools/helper'),
@@ -86,15 +82,8 @@ export function connectHelperTools({ captureOwner }: Data, sessions: Sessions): 
     })
     for (const add of tools.helperTools) await add(helper.registry)
     return helper
-  }
-
-  tools.addSource(async () => {
-    made ??= make().catch((error) => {
-      made = undefined
-      throw error
-    })
-    return [await made]
   })
+  tools.addSource(async () => [await helperTools()])
 }
 
 const refuse = (errorCode: string, message: string) => ({ ok: false, errorCode, message }) as const

@@ -9,17 +9,26 @@ export type OnDemand = <T extends { dispose(): unknown }>(
   load: () => Promise<T>,
 ) => () => Promise<T>
 
+/** Loads with the first call; what failed is tried again by the next. */
+export function loadOnce<T>(load: () => Promise<T>): () => Promise<T> {
+  let made: Promise<T> | undefined
+  return () => {
+    made ??= load().catch((error) => {
+      made = undefined
+      throw error
+    })
+    return made
+  }
+}
+
 /** For subsystems that the first window doesn't need. They cost the start nothing. */
 export function createOnDemand({ router, quit }: Pick<Core, 'router' | 'quit'>): OnDemand {
   return <T extends { dispose(): unknown }>(name: string, channels: ChannelTree, load: () => Promise<T>) => {
     let made: Promise<T> | undefined
-    const get = () => {
-      made ??= load().catch((error) => {
-        made = undefined
-        throw error
-      })
+    const get = loadOnce(() => {
+      made = load()
       return made
-    }
+    })
     router.serveLater(channels, get)
     quit.onQuit(name, async () => {
       // Who never loaded has nothing to end, and a load that failed left nothing behind.

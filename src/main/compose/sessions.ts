@@ -77,5 +77,9 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     agents.dispose()
   })
   readySteps.add('left-over agents', agents.reapOrphans)
-  return { agents, records, sessionHost, coordinator, tools }
+  /** What agents learn when their process starts is another one now. */
+  const refreshAgents = () => {
+    for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
+  }
+  return { agents, records, sessionHost, coordinator, tools, refreshAgents }
 }

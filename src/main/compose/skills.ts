@@ -6,7 +6,7 @@ import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** The skills that the app gives to all agents. They load with the first conversation. */
-export function connectSkills(core: Core, { agents, sessionHost }: Sessions): void {
+export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): void {
   const { shell, router, userDataDir } = core
   const skills = createOnDemand(core)('skills', skillChannels, async () => {
     const { createSkills } = await import('../skills')
@@ -21,9 +21,7 @@ export function connectSkills(core: Core, { agents, sessionHost }: Sessions): vo
         const homes = await agents.homes()
         return [path.join(homes['claude-code'], 'skills'), path.join(homes.user, '.agents/skills')]
       },
-      onChanged() {
-        for (const { id } of sessionHost.listActiveSessions()) void sessionHost.refreshWhenResting(id)
-      },
+      onChanged: refreshAgents,
       log: createLogger('skills'),
     })
   })

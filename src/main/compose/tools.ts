@@ -4,8 +4,6 @@ import type { Core } from './core'
 
 type AddHelperTools = (registry: HelperRegistry) => Promise<void>
 
-export type ToolAccess = ReturnType<typeof createToolAccess>
-
 /** The app's tools for agents. They load with the first conversation that gets any. */
 export function createToolAccess({ quit }: Pick<Core, 'quit'>) {
   const sources: ToolSource[] = []

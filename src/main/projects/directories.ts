@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 
 export type Refusal = { readonly ok: false; readonly errorCode: string; readonly message: string }
@@ -25,15 +26,10 @@ export async function validateExistingLocalProjectDirectory(
   dialogueRoot: string,
 ): Promise<CheckedDirectory> {
   const inDialogues = refuse('INVALID_ARGS', 'Managed dialogue workspaces cannot be registered as projects.')
-  if (isInside(directory, dialogueRoot)) return inDialogues
+  if (isWithin(dialogueRoot, directory)) return inDialogues
   if (!(await stat(directory)).isDirectory()) return refuse('NOT_A_DIRECTORY', 'working_dir is not a directory.')
   const [real, realRoot] = await Promise.all([realpath(directory), realpath(dialogueRoot).catch(() => dialogueRoot)])
-  return isInside(real, realRoot) ? inDialogues : validateLocalProjectDirectory(real)
+  return isWithin(realRoot, real) ? inDialogues : validateLocalProjectDirectory(real)
 }
 
 export const refuse = (errorCode: string, message: string): Refusal => ({ ok: false, errorCode, message })
-
-function isInside(directory: string, root: string): boolean {
-  const relative = path.relative(root, directory)
-  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
-}

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
+import { firstFreeName, toSlug } from '@marnu/maker-shared/slugs'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
@@ -118,14 +119,8 @@ export class ProjectAutomationLoader {
       return throwIpcError('INVALID_PARAMS', 'only an agent in a project folder can be shared through the project')
     }
     const read = await readProjectAutomations(workingDir)
-    const taken = new Set(read.kind === 'loaded' ? read.schedules.map(idOfEntry) : [])
-    const base =
-      name
-        .toLowerCase()
-        .replace(/[^a-z0-9]+/g, '-')
-        .replace(/^-+|-+$/g, '') || 'schedule'
-    let projectConfigId = base
-    for (let count = 2; taken.has(projectConfigId); count++) projectConfigId = `${base}-${count}`
+    const taken = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
+    const projectConfigId = firstFreeName(toSlug(name) || 'schedule', taken)
     await this.write({ ...schedule, projectConfigId })
     await this.#options.store.setProjectConfigId(id, projectConfigId)
   }

@@ -71,10 +71,11 @@ export function createGoals(options: GoalsOptions): Goals {
     const owner = captureOwner()
     const goal = await readGoal(owner.db, id)
     if (goal?.status !== 'active') return
-    if (outcome.kind === 'cancelled')
-      return void change(owner, goal, { status: 'paused', lastReason: 'stopped by user' })
-    if (outcome.kind === 'error') {
-      return void change(owner, goal, { status: 'blocked', lastReason: outcome.message ?? 'the turn failed' })
+    if (outcome.kind !== 'done') {
+      const isStopped = outcome.kind === 'cancelled'
+      const lastReason = isStopped ? 'stopped by user' : (outcome.message ?? 'the turn failed')
+      await change(owner, goal, { status: isStopped ? 'paused' : 'blocked', lastReason })
+      return
     }
     await whenStored()
     const [answer, tokens, createOpts] = await Promise.all([
