@@ -16,3 +16,6 @@ export function normalizeProjectKey(value: unknown): string | null {
 export function projectKeyComparisonKey(key: string): string {
   return /^local:(?:[A-Za-z]:\/|\/\/)/.test(key) ? key.toLowerCase() : key
 }
+
+/** Equal for all ways to write the folder of one project. */
+export const projectIdentityOf = (folder: string): string => projectKeyComparisonKey(normalizeProjectKey(folder) ?? '')

@@ -19,6 +19,10 @@ export function parseJsonRecord(text: string | null | undefined): JsonRecord | u
   return isRecord(value) ? value : undefined
 }
 
+/** The record in the answer of a model, which may say more around it. */
+export const findJsonRecord = (answer: string): JsonRecord | undefined =>
+  parseJsonRecord(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+
 /** A text that says something, or nothing. */
 export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' && value.trim() ? value : undefined

@@ -27,10 +27,11 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
 
 /** Tools for office documents. */
 export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void {
-  tools.addSource(async () => {
+  const documentTools = loadOnce(async () => {
     const { createDocumentTools } = await import('../tools/documents')
-    return [createDocumentTools({ shell, workersDir: path.join(shell.paths.app, 'dist/workers') })]
+    return createDocumentTools({ shell, workersDir: path.join(shell.paths.app, 'dist/workers') })
   })
+  tools.addSource(async () => [await documentTools()])
 }
 
 /** The tools by which agents find and reach other sessions. */

@@ -3,7 +3,7 @@ import { scheduleChannels } from '@marnu/maker-shared/channels'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
-import { createOnDemand } from './onDemand'
+import { createOnDemand, loadOnce } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Schedules load once the window is shown; who has none needs nothing of it. */
@@ -29,8 +29,9 @@ export function connectSchedules(
   readySteps.add('schedules', async () => {
     if (await captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')) await schedules()
   })
-  tools.addSource(async () => {
+  const schedulerTools = loadOnce(async () => {
     const { createSchedulerTools } = await import('../tools/scheduler')
-    return [createSchedulerTools({ captureOwner, schedules, questions: records.questions })]
+    return createSchedulerTools({ captureOwner, schedules, questions: records.questions })
   })
+  tools.addSource(async () => [await schedulerTools()])
 }

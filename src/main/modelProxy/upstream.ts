@@ -74,11 +74,13 @@ export function createSendUpstream(
       const { statusCode: status, headers: answered, body: stream } = answer
       // An aborted body reports that once more.
       stream.on('error', () => {})
-      const { hideIn: hideCredentials, hideInBody } = sentCredentials({ address, headers })
+      // Only refusals need it, and most requests are answered.
+      const credentials = () => sentCredentials({ address, headers })
+      const hideCredentials = (text: string) => credentials().hideIn(text)
       const shared = { status, hideCredentials, discard: () => stream.destroy() }
       if (status < 400) return { ...shared, headers: answered, body: stream }
       const { 'content-length': _, ...told } = answered
-      return { ...shared, headers: told, body: hideInBody(stream) }
+      return { ...shared, headers: told, body: credentials().hideInBody(stream) }
     } catch (error) {
       if (signal?.aborted) throw error
       const proxy = await network.resolveProxy(address).catch(() => null)

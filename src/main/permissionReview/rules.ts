@@ -2,7 +2,7 @@ import os from 'node:os'
 import type { ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './evidence'
 import { classifyShellCommand } from './shell'
-import { isCloudMetadataFetchTarget, isInternalFetchHostForm, isLoopbackFetchHostForm } from './shell/rules/fetchHosts'
+import { isWithinOwnNetwork } from './shell/rules/fetchHosts'
 import { isInside, locate, resolveDestructiveTargetPath } from './shell/rules/places'
 import { isSensitivePlace } from './shell/rules/reads'
 import { writeTargetNeedsConsent } from './shell/rules/writes'
@@ -69,10 +69,6 @@ function judgeWriting(given: string, { workingDir, writableDirs }: Workspace): R
 
 /** Agents know this one sign of shells also in the paths of their tools. */
 const withHome = (path: string) => path.replace(/^~(?=[\\/]|$)/, () => os.homedir())
-
-/** What answers there is meant for this computer alone, as the keys of a cloud machine are. */
-const isWithinOwnNetwork = (address: string) =>
-  isCloudMetadataFetchTarget(address) || (isInternalFetchHostForm(address) && !isLoopbackFetchHostForm(address))
 
 /** What lies in the folders may be reached. What only seems to lie there is reached through a link. */
 function judgePlace(path: string, real: string, scene: Scene, inside: RuleVerdict): RuleVerdict {

@@ -32,8 +32,13 @@ export class StandingPermissions {
     this.#write([{ id: randomUUID(), ...allowed }, ...others].slice(0, MAX_STANDING))
   }
 
-  takeBack(id: string): void {
-    this.#write(this.list().filter((one) => one.id !== id))
+  /** False when it is kept elsewhere. */
+  takeBack(id: string): boolean {
+    const all = this.list()
+    const others = all.filter((one) => one.id !== id)
+    if (others.length === all.length) return false
+    this.#write(others)
+    return true
   }
 
   #write(permissions: readonly StandingPermission[]): void {

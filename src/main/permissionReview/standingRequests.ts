@@ -27,8 +27,7 @@ export function serveStandingPermissions(
       async takeBack(_caller, id) {
         const known = (await list()).find((one) => one.id === id)
         if (!known) throwIpcError('NOT_FOUND', 'this is not allowed any more')
-        if (standing.has(known)) standing.takeBack(known.id)
-        else await removeClaudeRule(known)
+        if (!standing.takeBack(known.id)) await removeClaudeRule(known)
         return list()
       },
     },

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { sidebarOrderChannels } from '@marnu/maker-shared/channels'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { normalizeProjectKey, projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import { listProjectAliases, setProjectAlias } from './aliases'
 import {
@@ -35,7 +35,7 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
       const aliasOf = new Map(aliases.map(({ projectKey, alias }) => [projectKeyComparisonKey(projectKey), alias]))
       const all = directories
         .map(({ path: workingDir, lastUsedAt }) => {
-          const identity = identityOf(workingDir)
+          const identity = projectIdentityOf(workingDir)
           const directoryName = path.basename(workingDir) || workingDir
           return { workingDir, directoryName, alias: aliasOf.get(identity), hidden: hidden.has(identity), lastUsedAt }
         })
@@ -62,7 +62,7 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
       const key = normalizeProjectKey(workingDir)
       const isHidden = settings
         .read()
-        .hiddenProjectKeys.some((one) => projectKeyComparisonKey(one) === identityOf(workingDir))
+        .hiddenProjectKeys.some((one) => projectKeyComparisonKey(one) === projectIdentityOf(workingDir))
       if (key && isHidden) await settings.setHidden(key, false)
       owner.push(sidebarOrderChannels.localDb.recentWorkdirs.onChanged, { path: workingDir })
       return given
@@ -75,7 +75,9 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
       const owner = captureOwner()
       const given = validateLocalProjectDirectory(directory)
       if (!given.ok) return given
-      const known = (await readDirectories(owner)).find((one) => identityOf(one.path) === identityOf(given.workingDir))
+      const known = (await readDirectories(owner)).find(
+        (one) => projectIdentityOf(one.path) === projectIdentityOf(given.workingDir),
+      )
       const key = known && normalizeProjectKey(known.path)
       if (!key) {
         const hint = 'Use list_projects to find it or create_project to add it.'
@@ -88,8 +90,6 @@ export function createRegisteredProjects({ captureOwner, settings, dialogueRoot 
 }
 
 export type RegisteredProjects = ReturnType<typeof createRegisteredProjects>
-
-const identityOf = (directory: string) => projectKeyComparisonKey(normalizeProjectKey(directory) ?? '')
 
 const readDirectories = ({ db }: OwnerWork) =>
   db.query<{ path: string; lastUsedAt: number }>(

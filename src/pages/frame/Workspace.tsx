@@ -5,7 +5,8 @@ import {
   type LayoutNode,
   type SplitNode,
 } from '@marnu/maker-shared/workspaceLayout'
-import { Fragment, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
+import { areShortcutsBlocked } from '../common/shortcuts'
 import { useText } from '../texts'
 import { classNames } from '../ui/classNames'
 import { SplitHandle } from '../ui/SplitHandle'
@@ -59,6 +60,11 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
     workspaceLayout.preview(withChatMinimum(moved, CHAT_PANE_MIN_WIDTH))
   }
   const widthOf = (node: LayoutNode) => (node.type === 'pane' ? panelWidths[node.panelKind] : splitWidths[node.id])
+  const isOver = isTight && shares.some(({ child }) => widthOf(child.node))
+  useEscapeWhile(isOver, () => {
+    container.current?.querySelector<HTMLElement>('main [role="textbox"]')?.focus()
+    onUncover()
+  })
 
   return (
     <div
@@ -76,7 +82,7 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
           isPanelVisible={isPanelVisible}
           width={widthOf(node)}
           isCovered={isCovered && !widthOf(node)}
-          onUncover={isTight ? onUncover : undefined}
+          onUncover={isOver ? onUncover : undefined}
         >
           {index > 0 && (
             <SplitHandle
@@ -92,6 +98,22 @@ export function Workspace({ isPanelVisible, panels, chatMinWidthIn, onResize, is
       ))}
     </div>
   )
+}
+
+/** Wherever the focus is. What has a use of its own for the key comes first, but for the composer, where it stops the agent. */
+function useEscapeWhile(isOver: boolean, handler: () => void): void {
+  const latest = useRef(handler)
+  latest.current = handler
+  useEffect(() => {
+    if (!isOver) return
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || areShortcutsBlocked()) return
+      event.preventDefault()
+      latest.current()
+    }
+    document.addEventListener('keydown', onKeyDown)
+    return () => document.removeEventListener('keydown', onKeyDown)
+  }, [isOver])
 }
 
 interface PaneProps extends Pick<WorkspaceProps, 'isPanelVisible' | 'panels'> {
@@ -126,16 +148,7 @@ function Pane({ node, panels, isPanelVisible, width, grow = 1, isCovered = false
     )
   }
   return (
-    <aside
-      aria-label={t('rightSidebar.label')}
-      className={classNames(styles.pane, styles.beside)}
-      style={style}
-      onKeyDown={(event) => {
-        if (!onUncover || event.key !== 'Escape' || event.defaultPrevented) return
-        event.currentTarget.parentElement?.querySelector<HTMLElement>('main [role="textbox"]')?.focus()
-        onUncover()
-      }}
-    >
+    <aside aria-label={t('rightSidebar.label')} className={classNames(styles.pane, styles.beside)} style={style}>
       {content}
     </aside>
   )

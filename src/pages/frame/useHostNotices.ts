@@ -4,7 +4,7 @@ import { hostBridge } from '../host'
 import { GIGABYTE, sizeLabel } from '../sizeLabels'
 import { translate } from '../texts'
 import { notices } from '../ui/notices'
-import { resolveWindowEntry } from './boot/windowEntry'
+import { isMainWindow } from './boot/isMainWindow'
 
 /** Shows what the host has to tell about the network and the disk. */
 export function useHostNotices(openStorageSettings: () => void): void {
@@ -14,7 +14,7 @@ export function useHostNotices(openStorageSettings: () => void): void {
   )
   useEffect(() => {
     // Once, and in one window.
-    if (resolveWindowEntry(window.location.href).windowKind !== 'main') return
+    if (!isMainWindow) return
     const { getStatus, onChanged } = hostBridge.localDb.databaseSizeWarning
     let isJudged = false
     const judge = ({ databaseBytes, thresholdGiB, disabled }: DatabaseSizeWarningStatus) => {

@@ -11,6 +11,7 @@ import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { useDialogExit } from '../ui/useDialogExit'
 import styles from './FolderTrustSettings.module.css'
+import { focusNear } from './focusNear'
 
 /** What the user has said of the programs that projects bring along, and the way to take it back. */
 export function FolderTrustSettings() {
@@ -32,9 +33,7 @@ export function FolderTrustSettings() {
     } catch (failure) {
       notices.error(describeFailure(failure))
     }
-    const buttons = [...(rows.current?.querySelectorAll<HTMLElement>('[data-ask-again]') ?? [])]
-    const next = buttons[place] ?? buttons.at(-1) ?? document.querySelector<HTMLElement>('[role="tabpanel"]')
-    next?.focus()
+    focusNear(rows.current, '[data-ask-again]', place)
   }
   return (
     <div ref={rows}>

@@ -8,6 +8,7 @@ import { describeFailure, type Translate, useText } from '../texts'
 import { Button } from '../ui/Button'
 import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import { focusNear } from './focusNear'
 import styles from './StandingPermissionSettings.module.css'
 
 /** What agents may do for good, and the way to take it back. */
@@ -29,9 +30,7 @@ export function StandingPermissionSettings() {
     } catch (failure) {
       notices.error(describeFailure(failure))
     }
-    const buttons = [...(rows.current?.querySelectorAll<HTMLElement>('button') ?? [])]
-    const next = buttons[place] ?? buttons.at(-1) ?? document.querySelector<HTMLElement>('[role="tabpanel"]')
-    next?.focus()
+    focusNear(rows.current, 'button', place)
   }
   return (
     <div ref={rows}>

@@ -62,8 +62,15 @@ class PullRequestStore extends Store<PullRequestState> {
   async #readList(): Promise<void> {
     try {
       const all = await this.#bridge.pullRequests.list()
-      const bySession = Object.fromEntries(groupBy(all, ({ sessionId }) => sessionId))
-      this.replace({ ...this.getSnapshot(), bySession })
+      const before = this.getSnapshot()
+      // Only the rows of sessions that name other ones now are drawn again.
+      const bySession = Object.fromEntries(
+        [...groupBy(all, ({ sessionId }) => sessionId)].map(([sessionId, found]) => {
+          const known = before.bySession[sessionId]
+          return [sessionId, JSON.stringify(known) === JSON.stringify(found) ? (known ?? found) : found]
+        }),
+      )
+      this.replace({ ...before, bySession })
     } catch (failure) {
       log.warn('the pull requests of the sessions could not be read', failure)
     }

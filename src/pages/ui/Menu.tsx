@@ -30,8 +30,11 @@ export type MenuEntry =
       readonly entries: readonly MenuEntry[]
     }
 
+/** A function is asked while the menu is open, so that what it stands around is drawn without that work. */
+type GivenEntries = readonly MenuEntry[] | (() => readonly MenuEntry[])
+
 interface MenuProps {
-  readonly entries: readonly MenuEntry[]
+  readonly entries: GivenEntries
   /** One element that takes a ref. */
   readonly children: ReactElement
 }
@@ -100,11 +103,12 @@ type MenuParts = Pick<
 
 interface EntriesProps {
   readonly parts: MenuParts
-  readonly entries: readonly MenuEntry[]
+  readonly entries: GivenEntries
   readonly choose: (act: () => void) => void
 }
 
-function Entries({ parts, entries, choose }: EntriesProps) {
+function Entries({ parts, entries: given, choose }: EntriesProps) {
+  const entries = typeof given === 'function' ? given() : given
   const hasIcons = entries.some((entry) => 'icon' in entry && entry.icon)
   return entries.map((entry, index) => {
     // Entries have no identity of their own, and a menu is built anew each time it opens.

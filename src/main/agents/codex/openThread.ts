@@ -75,7 +75,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     tools?.release()
   }
   try {
-    lease = await deps.hosts.lease(key)
+    lease = await deps.hosts.lease(key, { withSkills: true })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
     const place = { access, lease, key }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {

@@ -29,7 +29,6 @@ export interface TurnEventsOptions {
   readonly onItem: (item: CodexItem, isComplete: boolean) => boolean
   /** The turn has done its work. True: it goes on with something else. */
   readonly continues: () => boolean
-  /** Codex' own reviewer could not judge a request, and so refused it. */
   readonly onLoginRefused: (reason: string) => void
   /** Of the subscription that the user's own login has used up. */
   readonly limitEnd: () => number | undefined

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomizationProblem } from '@marnu/maker-shared/channels'
 import { errorCode, errorText } from '../../foundation/errorCode'
@@ -18,11 +18,6 @@ export function realPathWithin(place: string, root: string | undefined): string 
   const real = fs.realpathSync(place)
   if (root !== undefined && !isWithin(root, real)) throw new OutsideError(`${place} leads to ${real}`)
   return real
-}
-
-export function isWithin(folder: string, place: string): boolean {
-  const relative = path.relative(folder, place)
-  return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }
 
 export interface ReadLimits {

@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { CustomizationProblem } from '@marnu/maker-shared/channels'
 import { foldersUpTo } from '../claude/outsideImports'
 import { realPath } from '../shared/folderRoots'
-import { isWithin, listFolder, problemOf, realPathWithin } from './files'
+import { listFolder, problemOf, realPathWithin } from './files'
 import { foldersUpToRoot, projectRoot } from './sources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
 

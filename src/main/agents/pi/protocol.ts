@@ -77,6 +77,9 @@ export interface PiEvent {
   readonly error?: string
 }
 
+/** The methods that wait for an answer. */
+export const DIALOGS: readonly string[] = ['select', 'confirm', 'input', 'editor']
+
 /** What an extension wants of the user. Only dialogs wait for an answer. */
 export interface PiUiRequest {
   readonly type: 'extension_ui_request'

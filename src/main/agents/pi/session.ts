@@ -31,7 +31,7 @@ import type { PiFolder } from './folder'
 import { PiModes } from './modes'
 import { PiPermissions } from './permissions'
 import { toPiPrompt } from './prompt'
-import type { PiEvent, PiPrompt, PiUiRequest } from './protocol'
+import { DIALOGS, type PiEvent, type PiPrompt, type PiUiRequest } from './protocol'
 import type { ProcessEnd } from './rpc/localTransport'
 import type { PiRpcProcess } from './rpc/rpcProcess'
 import type { PiSessionFiles } from './sessionFiles'
@@ -499,6 +499,3 @@ export class PiSession implements AgentSessionHandle {
     return data
   }
 }
-
-/** The others wait for no answer. */
-const DIALOGS: readonly string[] = ['select', 'confirm', 'input', 'editor']

@@ -1,4 +1,4 @@
-import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { findJsonRecord } from '@marnu/maker-shared/records'
 import type { RequestText, SessionModel } from '../../providers'
 import { describeEvidence, type ToolLoopEvidence } from './evidence'
 
@@ -36,6 +36,6 @@ export async function reviewToolLoop(
 }
 
 function parseToolLoopReviewDecision(text: string): 'continue' | 'stop' | undefined {
-  const { decision } = parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)) ?? {}
+  const { decision } = findJsonRecord(text) ?? {}
   return decision === 'continue' || decision === 'stop' ? decision : undefined
 }

@@ -1,4 +1,4 @@
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { findJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 
 export interface ModelDecision {
@@ -13,7 +13,7 @@ const MAX_REASON_CHARS = 300
 export function parseAutoPermissionReviewDecision(answer: string): ModelDecision | null {
   const text = answer.trim()
   if (text.length > MAX_REVIEW_OUTPUT_CHARS) return null
-  const record = parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const record = findJsonRecord(text)
   const { verdict } = record ?? {}
   if (verdict !== 'allow' && verdict !== 'block' && verdict !== 'ask') return null
   const reason = redactSensitiveText(textOf(record?.reason) ?? '')

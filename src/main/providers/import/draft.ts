@@ -2,6 +2,7 @@ import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig } from '@marnu/maker-shared/channels/providers'
 import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import type { JsonRecord } from '@marnu/maker-shared/records'
+import { toSlug } from '@marnu/maker-shared/slugs'
 import { requireEnum, requireObject } from '../../foundation/arguments'
 import { parseCustomProviderConfig } from '../customProviderConfig'
 import { checkAddress, checkHeaders, invalid, readKey } from './fields'
@@ -51,7 +52,7 @@ function parseConfig({ id, name, auth, runtimes }: JsonRecord): CustomProviderCo
     return [agent, own]
   })
   const config = parseCustomProviderConfig({
-    id: id ?? idOf(name),
+    id: id ?? (toSlug(String(name)) || 'provider'),
     name,
     auth: auth ?? { method: 'apiKey' },
     runtimes: Object.fromEntries(entries),
@@ -59,13 +60,6 @@ function parseConfig({ id, name, auth, runtimes }: JsonRecord): CustomProviderCo
   // Such a provider is given a login of the user, who has never signed in to it.
   return config.auth?.method === 'oauth' ? invalid('auth method must be apiKey or none') : config
 }
-
-const idOf = (name: unknown) =>
-  String(name)
-    .replace(/[^a-z\d]+/gi, '-')
-    .replace(/^-+|-+$/g, '')
-    .toLowerCase()
-    .slice(0, 64) || 'provider'
 
 function parseKeys(value: unknown, { runtimes, auth }: CustomProviderConfig): AgentKeys {
   const given = Object.entries(requireObject(value, 'keys'))

@@ -1,5 +1,5 @@
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { invalid } from './fields'
 import { MAX_JSON_LENGTH } from './limits'
 import { readVariables } from './variables'
 
@@ -33,5 +33,3 @@ function decodeUtf8(bytes: Uint8Array): string {
     return invalid('data is not valid UTF-8')
   }
 }
-
-const invalid = (detail: string): never => throwIpcError('INVALID_PARAMS', detail)

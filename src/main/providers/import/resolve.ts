@@ -1,6 +1,7 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { firstFreeName } from '@marnu/maker-shared/slugs'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import type { ImportDraft } from './draft'
@@ -49,9 +50,11 @@ export function placeDraft(draft: ImportDraft, providers: readonly CatalogProvid
   if (!sameId) return { draft, target: undefined }
   if (wanted === undefined && !findUpdateFault(draft, sameId)) return { draft, target: sameId.id }
   if (!isIdFree) return { draft, target: undefined }
-  let number = 2
-  while (providers.some(({ id }) => id === `${config.id}-${number}`)) number++
-  return { draft: { ...draft, config: { ...config, id: `${config.id}-${number}` } }, target: undefined }
+  const id = firstFreeName(
+    config.id,
+    providers.map((provider) => provider.id),
+  )
+  return { draft: { ...draft, config: { ...config, id } }, target: undefined }
 }
 
 /** Why the draft's keys can't become those of the provider: they may only go where the draft says. */

@@ -1,4 +1,4 @@
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { findJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { RequestText, SessionModel } from '../../providers'
 
 const VERDICTS = ['complete', 'continue', 'no_progress', 'blocked'] as const
@@ -18,8 +18,7 @@ Answer with one JSON object and nothing else: {"goal_status": "complete" | "cont
 "complete": the goal is reached, and the agent says how it has checked that. "continue": work is left, and this turn got closer. "no_progress": this turn got no closer. "blocked": only the user can go on, for example because a decision or an access is missing.`
 
 export function tryParseVerdict(text: string): Verdict | null {
-  const { goal_status: status, reason } =
-    parseJsonRecord(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)) ?? {}
+  const { goal_status: status, reason } = findJsonRecord(text) ?? {}
   const known = VERDICTS.find((verdict) => verdict === status)
   return known ? { status: known, reason: textOf(reason)?.trim() ?? '' } : null
 }

@@ -2,6 +2,7 @@ import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { projectPersistedAgentFacingUserText } from '@marnu/maker-shared/references/agentReferences'
 import type { AgentInputReference } from '@marnu/maker-shared/userContent'
 import type { DbClient } from '../../localDb'
+import { IS_OWN } from '../rows/messageQueries'
 import { MAX_RECENT_MESSAGES, MESSAGES_AFTER_ANCHOR, MESSAGES_BEFORE_ANCHOR } from './limits'
 import type { ReferenceContext, ReferenceMessage } from './types'
 
@@ -74,7 +75,7 @@ function selectSaid(db: DbClient, sessionId: string, { order, limit, createdAt, 
     `SELECT client_id AS clientId, role, content, agent_meta AS agentMeta, created_at AS createdAt FROM messages
      WHERE session_id = ? AND role IN ('user', 'assistant') AND rewind_at IS NULL
        AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
-       AND (CASE WHEN json_valid(agent_meta) THEN coalesce(agent_meta ->> 'parentToolUseId', agent_meta ->> 'parentUuid') END) IS NULL
+       AND ${IS_OWN}
        ${isPlaced ? `AND (created_at, messages.rowid) ${order === 'ASC' ? '>' : '<='} (?, ?)` : ''}
      ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ?`,
     [sessionId, ...(isPlaced ? [createdAt, rowid] : []), limit],

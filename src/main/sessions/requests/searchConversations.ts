@@ -9,7 +9,7 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectIdentityOf } from '@marnu/maker-shared/projectKeys'
 import type { SessionStatus } from '@marnu/maker-shared/sessionRecords'
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import { foldCase, fuzzyTitleMatch, isWordBoundary } from '@marnu/maker-shared/textMatches'
@@ -120,12 +120,11 @@ async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, now: num
 
 /** Where sessions of these projects work: in their folders, and in worktrees of them. */
 async function foldersOfProjects(owner: OwnerWork, projects: readonly string[]): Promise<readonly string[]> {
-  const identityOf = (folder: string) => projectKeyComparisonKey(normalizeProjectKey(folder) ?? '')
-  const wanted = new Set(projects.map(identityOf))
+  const wanted = new Set(projects.map(projectIdentityOf))
   const rows = await owner.db.query<{ folder: string }>(
     "SELECT DISTINCT working_dir AS folder FROM sessions WHERE workspace_kind = 'project' AND working_dir <> ''",
   )
-  return rows.map(({ folder }) => folder).filter((folder) => wanted.has(identityOf(projectFolderOf(folder))))
+  return rows.map(({ folder }) => folder).filter((folder) => wanted.has(projectIdentityOf(projectFolderOf(folder))))
 }
 
 async function findTitles(owner: OwnerWork, query: string, scope: Scope): Promise<readonly TitleHit[]> {

@@ -1,6 +1,6 @@
 import type { DbClient } from '../../localDb'
 import { extractPlainText } from '../agentSwitch/handoff/plainText'
-import { selectMessagePage } from './messageQueries'
+import { IS_OWN, selectMessagePage, VISIBLE } from './messageQueries'
 
 const MAX_SAID = 400
 
@@ -20,5 +20,12 @@ export async function readSaid(db: DbClient, sessionId: string): Promise<readonl
 }
 
 export async function readLastAnswer(db: DbClient, sessionId: string): Promise<string | null> {
-  return (await readSaid(db, sessionId)).findLast(({ role }) => role === 'assistant')?.text ?? null
+  const last = await db.queryOne<{ content: string }>(
+    `SELECT content FROM messages
+     WHERE session_id = ? AND role = 'assistant' AND content <> '' AND ${VISIBLE} AND ${IS_OWN}
+       AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
+     ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
+    [sessionId],
+  )
+  return (last && extractPlainText(last.content)) || null
 }

@@ -83,7 +83,8 @@ export class RunRecorder {
     if (known && !known.isVisible) return
     // An end is no beginning: whatever was resumed only to be closed is left as it was.
     if (!known && news.every(({ update }) => update.subagentObservation?.phase === 'terminal')) return
-    const run = news.reduce<StoredRun>(withNews, known ?? newRun(first.update, logicalAgentId, first.occurredAt))
+    const before = known ?? newRun(first.update, logicalAgentId, first.occurredAt)
+    const run = { ...news.reduce<StoredRun>(withNews, before), activity: activityAfter(before, news) }
     const prompt = news.map(({ update }) => textOf(update.subagentObservation?.prompt)).find(Boolean)
     const { firstForSession } = await repeatAfterLoss(() =>
       owner.db.tx<{ firstForSession: boolean }>('subagentRun.store', {
@@ -122,7 +123,6 @@ function withNews(run: StoredRun, { update, occurredAt }: Gathered['news'][numbe
   const names = [run.logicalAgentId, taskId, parentToolUseId, runId].filter(
     (name) => name !== null && name !== undefined,
   )
-  const status = normalizeAgentTaskTerminalStatus(update.status) ?? 'running'
   return {
     ...run,
     parentToolUseId,
@@ -130,9 +130,17 @@ function withNews(run: StoredRun, { update, occurredAt }: Gathered['news'][numbe
     aliases: JSON.stringify(merge(readList(run.aliases), names)),
     providerRunIds: JSON.stringify(merge(readList(run.providerRunIds), runId ? [runId] : [])),
     capabilities: JSON.stringify(capabilitiesForUpdate(update, run.capabilities || undefined)),
-    activity: JSON.stringify(appendActivity(parseActivity(run.activity), { update, status, occurredAt })),
     updatedAt: Math.max(run.updatedAt, occurredAt),
   }
+}
+
+/** The log is long: it is read and written once for all news. */
+function activityAfter({ activity }: StoredRun, news: Gathered['news']): string {
+  const log = news.reduce((known, { update, occurredAt }) => {
+    const status = normalizeAgentTaskTerminalStatus(update.status) ?? 'running'
+    return appendActivity(known, { update, status, occurredAt })
+  }, parseActivity(activity))
+  return JSON.stringify(log)
 }
 
 const merge = (known: readonly string[], more: readonly string[]): readonly string[] =>

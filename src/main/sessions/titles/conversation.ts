@@ -1,7 +1,7 @@
 import { parseJsonRecord } from '@marnu/maker-shared/records'
-import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import type { DbClient } from '../../localDb'
 import { extractPlainText } from '../agentSwitch/handoff/plainText'
+import { IS_OWN } from '../rows/messageQueries'
 import {
   PREDICTION_ASSISTANT_MSG_MAX,
   PREDICTION_CONTEXT_MAX_CHARS,
@@ -32,25 +32,32 @@ interface MessageRow {
 
 /** What user and agent have said to each other, without their work. */
 export async function readConversation(db: DbClient, sessionId: string): Promise<Conversation> {
-  const read = (roles: string, order: 'ASC' | 'DESC', limit: number) =>
-    db.query<MessageRow>(
-      `SELECT role, content, agent_meta AS agentMeta FROM messages
-       WHERE session_id = ? AND role IN (${roles}) AND rewind_at IS NULL
-         AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE id = session_id), -1)
-       ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ${limit}`,
-      [sessionId],
-    )
-  const [first, last] = await Promise.all([
-    read(`'user'`, 'ASC', 5),
-    read(`'user', 'assistant'`, 'DESC', READ_MESSAGES),
+  const [opening, last] = await Promise.all([
+    readOpening(db, sessionId),
+    readMessages(db, sessionId, `'user', 'assistant'`, 'DESC', READ_MESSAGES),
   ])
-  return { opening: first.flatMap(saidIn)[0], recent: last.flatMap(saidIn).reverse() }
+  return { opening, recent: last.reverse() }
+}
+
+export async function readOpening(db: DbClient, sessionId: string): Promise<SaidMessage | undefined> {
+  return (await readMessages(db, sessionId, `'user'`, 'ASC', 5))[0]
+}
+
+async function readMessages(db: DbClient, sessionId: string, roles: string, order: 'ASC' | 'DESC', limit: number) {
+  const rows = await db.query<MessageRow>(
+    `SELECT role, content, agent_meta AS agentMeta FROM messages
+     WHERE session_id = ? AND role IN (${roles}) AND rewind_at IS NULL AND ${IS_OWN}
+       AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE id = session_id), -1)
+     ORDER BY created_at ${order}, messages.rowid ${order} LIMIT ${limit}`,
+    [sessionId],
+  )
+  return rows.flatMap(saidIn)
 }
 
 function saidIn({ role, content, agentMeta }: MessageRow): SaidMessage[] {
   const meta = parseJsonRecord(agentMeta) ?? {}
-  // Subagents report to the agent. Some messages the app or another session has sent.
-  const isForeign = parentToolUseIdOf(meta) || meta.autoResume || parseOrigin(meta.origin) === 'session'
+  // Some messages the app or another session has sent.
+  const isForeign = meta.autoResume || parseOrigin(meta.origin) === 'session'
   const text = isForeign ? '' : extractPlainText(content).trim()
   return text ? [{ role, text, content, meta }] : []
 }

@@ -11,7 +11,7 @@ import { runAsBackgroundDbWork } from '../../localDb'
 import type { RequestText, TextFailure } from '../../providers'
 import { titleFromMessage } from '../rows/previewText'
 import type { SessionRecords } from '../types'
-import { type Conversation, readConversation, withoutMiddle } from './conversation'
+import { type Conversation, readConversation, readOpening, withoutMiddle } from './conversation'
 import {
   AUTO_TITLED_TURNS,
   MAX_ACCEPTED_TITLE_CHARS,
@@ -81,8 +81,10 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
     await records.whenStored()
     const facts = await readSessionFacts(owner.db, sessionId)
     if (!facts) return
+    // Most sessions have their name by now: that costs no look at what was said since.
+    const opening = await runAsBackgroundDbWork(() => readOpening(owner.db, sessionId))
+    if (!opening || facts.title !== titleFromMessage(opening.content)) return
     const conversation = await runAsBackgroundDbWork(() => readConversation(owner.db, sessionId))
-    if (!conversation.opening || facts.title !== titleFromMessage(conversation.opening.content)) return
     if (conversation.recent.filter(({ role }) => role === 'user').length > AUTO_TITLED_TURNS) return
     // The next turn needs the provider, or the one model of this computer, for itself.
     const turn = new AbortController()

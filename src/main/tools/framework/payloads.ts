@@ -1,3 +1,4 @@
+import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { ToolResult } from './types'
@@ -29,14 +30,7 @@ export const errorPayload = (
 /** The code of a failure that has an `errorCode`; null for all else. */
 export function extractToolResultErrorCode({ content }: Pick<ToolResult, 'content'>): string | null {
   const first = content?.find((item) => item.type === 'text')
-  try {
-    const value: unknown = JSON.parse(first?.text ?? '')
-    if (typeof value !== 'object' || value === null || Array.isArray(value)) return null
-    const { errorCode } = value as { errorCode?: unknown }
-    return typeof errorCode === 'string' && errorCode ? errorCode : null
-  } catch {
-    return null
-  }
+  return textOf(parseJsonRecord(first?.text)?.errorCode) ?? null
 }
 
 export function logToolResultErrorCode(call: {
@@ -47,6 +41,8 @@ export function logToolResultErrorCode(call: {
   readonly sessionId: string | undefined
 }): void {
   const { logger, server, tool, result, sessionId } = call
+  // Answers can be long, and only a failure has a code.
+  if (!result.isError) return
   const errorCode = extractToolResultErrorCode(result)
   if (errorCode !== null) logger.info('a tool refused', { server, tool, errorCode, sessionId })
 }

@@ -35,9 +35,11 @@ export function createGitThread(workersDir: string): { readonly run: RunGit; dis
 
   function open(): Worker {
     const opened = new Worker(path.join(workersDir, 'git.js'), { env: SHARE_ENV })
+    // A thread that fails tells of its error first and of its end later, when the next one may be at work.
+    const endOpened = (cause: Error) => worker === opened && end(cause)
     opened.on('message', take)
-    opened.on('error', end)
-    opened.on('exit', () => end(new Error('the thread that starts git has ended')))
+    opened.on('error', endOpened)
+    opened.on('exit', () => endOpened(new Error('the thread that starts git has ended')))
     opened.unref()
     worker = opened
     return opened

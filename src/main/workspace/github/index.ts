@@ -68,7 +68,7 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
   })
   const refs = createPullRequestRefs({
     captureOwner,
-    onRefsChanged: (sessionId) => captureOwner().push(githubChannels.pullRequests.onChanged, { sessionId }),
+    onRefsChanged: (sessionId, owner) => owner.push(githubChannels.pullRequests.onChanged, { sessionId }),
   })
 
   const stop = router.serve(githubChannels, {

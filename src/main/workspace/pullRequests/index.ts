@@ -1,6 +1,6 @@
 import type { SessionPullRequest } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
-import type { CaptureOwner } from '../../foundation/ownerWork'
+import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, runAsBackgroundDbWork } from '../../localDb'
 import { extractPrRefs, type PullRequestRef } from './extractPrRefs'
 
@@ -9,7 +9,7 @@ export { extractPrRefs, type PullRequestRef } from './extractPrRefs'
 export interface PullRequestRefsOptions {
   readonly captureOwner: CaptureOwner
   /** A session names a pull request that it had not named before. */
-  readonly onRefsChanged: (sessionId: string) => void
+  readonly onRefsChanged: (sessionId: string, owner: OwnerWork) => void
 }
 
 /** Where people and agents name the pull requests that a session is about. */
@@ -28,7 +28,8 @@ export function createPullRequestRefs({ captureOwner, onRefsChanged }: PullReque
   return {
     /** What was said before the user cleared the session doesn't count. */
     async scan(sessionId: string): Promise<void> {
-      const { db } = captureOwner()
+      const owner = captureOwner()
+      const { db } = owner
       const from = seenUntil.get(sessionId) ?? 0
       const [mentions, lastTurn] = await runAsBackgroundDbWork(() =>
         Promise.all([
@@ -47,7 +48,7 @@ export function createPullRequestRefs({ captureOwner, onRefsChanged }: PullReque
       )
       const isNew = await storeRefs(db, sessionId, mentions)
       seenUntil.set(sessionId, lastTurn?.createdAt ?? from)
-      if (isNew) onRefsChanged(sessionId)
+      if (isNew) onRefsChanged(sessionId, owner)
     },
 
     /** Those of all sessions that are still there, the last named first. */

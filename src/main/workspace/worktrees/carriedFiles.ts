@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import { gitExecBytes } from '../git'
 import { toBytes } from './archive/tree'
 import { listFilesInGit } from './filesInGit'
-import { exists, joinBytes, splitNames } from './localFiles'
+import { exists, joinBytes, splitByteNames } from './localFiles'
 import { findReproducibleFolders } from './reproducibleFolders'
 import type { ManagedWorktree } from './types'
 import { hasEquivalentFileAtBase, PLAIN_LOOK } from './unsavedWork'
@@ -72,5 +72,5 @@ const isFile = (file: Buffer) =>
 
 async function list(worktree: string, ...options: readonly string[]): Promise<string[]> {
   const { stdout } = await gitExecBytes([...PLAIN_LOOK, 'ls-files', '-z', ...options], worktree)
-  return splitNames(stdout).map((name) => name.toString('latin1'))
+  return splitByteNames(stdout)
 }

@@ -1,5 +1,5 @@
 import { gitExec, gitExecBytes } from '../git'
-import { splitNames } from './localFiles'
+import { splitByteNames } from './localFiles'
 import { PLAIN_LOOK } from './unsavedWork'
 
 /** Git reads every file. */
@@ -32,7 +32,7 @@ export async function listFilesInGit(worktree: string): Promise<string[]> {
 
 async function listUnchanged(worktree: string): Promise<TrackedFile[]> {
   const list = async (...args: string[]) =>
-    splitNames((await gitExecBytes([...PLAIN_LOOK, ...args], worktree)).stdout).map((name) => name.toString('latin1'))
+    splitByteNames((await gitExecBytes([...PLAIN_LOOK, ...args], worktree)).stdout)
   const [tracked, changed] = await Promise.all([
     list('ls-files', '-z', '-v', '--stage'),
     list('diff-files', '-z', '--name-only', '--ignore-submodules=none'),
@@ -51,9 +51,9 @@ async function withoutConversion(worktree: string, files: readonly TrackedFile[]
   const input = Buffer.from(files.map(({ name }) => `${name}\0`).join(''), 'latin1')
   const asked = await gitExecBytes(['check-attr', '-z', '--stdin', ...CONVERSIONS], worktree, { ...LARGE, input })
   const converted = new Set<string>()
-  const answers = splitNames(asked.stdout)
+  const answers = splitByteNames(asked.stdout)
   for (let at = 0; at < answers.length; at += 3) {
-    const [name, , value] = answers.slice(at, at + 3).map((part) => part.toString('latin1'))
+    const [name, , value] = answers.slice(at, at + 3)
     if (name && value && !WITHOUT_CHANGE.has(value)) converted.add(name)
   }
   return files.filter(({ name }) => !converted.has(name))

@@ -48,6 +48,9 @@ export function splitNames(output: Buffer): Buffer[] {
   return names
 }
 
+/** The same as text that keeps every byte, one character each. */
+export const splitByteNames = (output: Buffer): string[] => splitNames(output).map((name) => name.toString('latin1'))
+
 export const joinBytes = (folder: string | Buffer, name: string | Buffer): Buffer =>
   Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])
 

@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { gitExec, gitExecBytes } from '../git'
 import { toBytes } from './archive/tree'
-import { exists, joinBytes, splitNames } from './localFiles'
+import { exists, joinBytes, splitByteNames } from './localFiles'
 import { unlessRefused } from './snapshot'
 import type { HandOver, ManagedWorktree } from './types'
 import { PLAIN_LOOK } from './unsavedWork'
@@ -41,7 +41,7 @@ export async function listChangedFiles(
   ...options: string[]
 ): Promise<string[]> {
   const diff = ['diff-tree', '-r', '-z', '--no-renames', '--name-only', ...options, from, to]
-  return splitNames((await gitExecBytes(diff, repo)).stdout).map((name) => name.toString('latin1'))
+  return splitByteNames((await gitExecBytes(diff, repo)).stdout)
 }
 
 /** False when the user has gone on there by himself since: he has committed, staged or checked out something. */
@@ -62,10 +62,7 @@ async function listWritten(baseRepo: string, baseHead: string, commit: string): 
     const run = (...args: string[]) => gitExecBytes([...PLAIN_LOOK, ...args], baseRepo, options)
     await run('read-tree', commit)
     await run('update-index', '-q', '--refresh').catch(() => undefined) // it only says that there are changes
-    const others = splitNames((await run('diff-files', '-z', '--name-only')).stdout).map((name) =>
-      name.toString('latin1'),
-    )
-    const isOther = new Set(others)
+    const isOther = new Set(splitByteNames((await run('diff-files', '-z', '--name-only')).stdout))
     const changed = await listChangedFiles(baseRepo, baseHead, commit, '--diff-filter=d')
     return changed.filter((file) => !isOther.has(file))
   } finally {

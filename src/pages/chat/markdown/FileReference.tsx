@@ -1,5 +1,6 @@
 import { canBrowserShow } from '@marnu/maker-shared/browserFiles'
 import type { PathResolution } from '@marnu/maker-shared/channels'
+import { baseName } from '@marnu/maker-shared/paths'
 import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Translate, useText } from '../../texts'
@@ -58,7 +59,7 @@ function NamedPath({
   return (
     <FileLink path={found} location={{ href: path }} className={chips.mention}>
       {path.endsWith('/') ? <Folder size={12} /> : <File size={12} />}
-      <span>{path.split(/[\\/]/).findLast(Boolean) ?? path}</span>
+      <span>{baseName(path)}</span>
     </FileLink>
   )
 }

@@ -7,7 +7,7 @@ type Tasks = Readonly<Record<string, AgentTaskUpdate>>
 
 /** What a call has begun and what still works. */
 export function taskOfCall(tasks: Tasks, toolUseId: string | undefined): ObservedTask | undefined {
-  return Object.values(tasks).find((task) => (task.toolUseId ?? task.parentToolUseId) === toolUseId)
+  return Object.values(tasks).findLast((task) => (task.toolUseId ?? task.parentToolUseId) === toolUseId)
 }
 
 /** What works for the conversation of a session, or for that of one of its subagents. */

@@ -13,7 +13,7 @@ import { tasksWithin } from '../taskFocus/tasks'
 import { TurnChanges } from '../turnChanges'
 import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
-import { currentPlan } from './model/currentPlan'
+import { createPlanMemo } from './model/currentPlan'
 import { lastFailure, readFailure } from './model/failures'
 import { containsMessage } from './model/items'
 import { collectTimelineGalleryImages } from './model/pictures'
@@ -39,7 +39,6 @@ import { useLoadMore } from './useLoadMore'
 import { useFoundMessage, useLastPlace, useReadingPlace } from './useReadingPlace'
 import { useUnfolded } from './useUnfolded'
 import { useWholePlan } from './useWholePlan'
-import { WorkingCallsContext, workingCallsOf } from './workingCalls'
 
 /** The conversation of one session, or of one of its subagents, as the user reads it. */
 export function SessionTimeline({ sessionId }: { readonly sessionId: string }) {
@@ -66,9 +65,8 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
   useUnfolded(lastPlace, items)
-  const tasks = useSession(addressOf(sessionId).sessionId, (state) => state.tasks)
-  const workingCalls = useMemo(() => workingCallsOf(tasks), [tasks])
-  const hasBackgroundWork = tasksWithin(tasks, sessionId).length > 0 && !isExcerpt
+  const hasTasks = useSession(addressOf(sessionId).sessionId, ({ tasks }) => tasksWithin(tasks, sessionId).length > 0)
+  const hasBackgroundWork = hasTasks && !isExcerpt
   const rows = useMemo(
     () => timelineRows(items, isRunning, hasError, hasBackgroundWork),
     [items, isRunning, hasError, hasBackgroundWork],
@@ -118,76 +116,74 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   return (
     <MarkdownPlaceProvider value={place}>
       <OpenStateContext value={lastPlace.openStates}>
-        <WorkingCallsContext value={workingCalls}>
-          <div className={styles.frame}>
-            <div
-              ref={viewport}
-              role="log"
-              // It changes with every word, second and turn of the wheel. What is new is told beside it.
-              aria-live="off"
-              aria-label={t('chat.conversation')}
-              // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
-              tabIndex={0}
-              className={styles.viewport}
-              onKeyDown={({ key, target, currentTarget }) => {
-                if (key === 'End' && target === currentTarget && isExcerpt) goToEnd()
-              }}
-              onClickCapture={({ target }) => {
-                if (!(target instanceof Element) || !target.closest('[aria-expanded]')) return
-                // The list may still owe a correction from rows that folded up, and would make up for it as this one opens.
-                virtualizer.scrollToOffset(viewport.current?.scrollTop ?? 0)
-              }}
-            >
-              {!historyLoaded && isEmpty && (
-                <div className={styles.loading}>
-                  <Spinner size={16} />
-                </div>
-              )}
-              <div className={styles.rows} style={{ height: virtualizer.getTotalSize() }}>
-                {virtualizer.getVirtualItems().map(({ key, index, start }) => {
-                  const row = rows[index]
-                  return (
-                    row && (
-                      <div
-                        key={key}
-                        ref={virtualizer.measureElement}
-                        data-index={index}
-                        className={styles.row}
-                        data-found={(row.type === 'item' && foundId && containsMessage(row.item, foundId)) || undefined}
-                        style={{ transform: `translateY(${Math.round(start)}px)` }}
-                      >
-                        <div className={styles.column}>
-                          <ContentBoundary
-                            name="a message"
-                            content={row}
-                            fallback={() => <UndrawnMessage text={wordsOf(row)} />}
-                          >
-                            <RowContent row={row} sessionId={sessionId} />
-                          </ContentBoundary>
-                        </div>
-                      </div>
-                    )
-                  )
-                })}
+        <div className={styles.frame}>
+          <div
+            ref={viewport}
+            role="log"
+            // It changes with every word, second and turn of the wheel. What is new is told beside it.
+            aria-live="off"
+            aria-label={t('chat.conversation')}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+            tabIndex={0}
+            className={styles.viewport}
+            onKeyDown={({ key, target, currentTarget }) => {
+              if (key === 'End' && target === currentTarget && isExcerpt) goToEnd()
+            }}
+            onClickCapture={({ target }) => {
+              if (!(target instanceof Element) || !target.closest('[aria-expanded]')) return
+              // The list may still owe a correction from rows that folded up, and would make up for it as this one opens.
+              virtualizer.scrollToOffset(viewport.current?.scrollTop ?? 0)
+            }}
+          >
+            {!historyLoaded && isEmpty && (
+              <div className={styles.loading}>
+                <Spinner size={16} />
               </div>
-            </div>
-            {!following.isFollowing && (
-              <>
-                {previous && (
-                  <PrevMessageJumpButton
-                    preview={previous.preview}
-                    onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
-                  />
-                )}
-                <LatestJumpButton sessionId={sessionId} onClick={goToEnd} />
-              </>
             )}
+            <div className={styles.rows} style={{ height: virtualizer.getTotalSize() }}>
+              {virtualizer.getVirtualItems().map(({ key, index, start }) => {
+                const row = rows[index]
+                return (
+                  row && (
+                    <div
+                      key={key}
+                      ref={virtualizer.measureElement}
+                      data-index={index}
+                      className={styles.row}
+                      data-found={(row.type === 'item' && foundId && containsMessage(row.item, foundId)) || undefined}
+                      style={{ transform: `translateY(${Math.round(start)}px)` }}
+                    >
+                      <div className={styles.column}>
+                        <ContentBoundary
+                          name="a message"
+                          content={row}
+                          fallback={() => <UndrawnMessage text={wordsOf(row)} />}
+                        >
+                          <RowContent row={row} sessionId={sessionId} />
+                        </ContentBoundary>
+                      </div>
+                    </div>
+                  )
+                )
+              })}
+            </div>
           </div>
-          <Announcements sessionId={sessionId} />
-          <Pane name="the file viewer">
-            <FileViewer />
-          </Pane>
-        </WorkingCallsContext>
+          {!following.isFollowing && (
+            <>
+              {previous && (
+                <PrevMessageJumpButton
+                  preview={previous.preview}
+                  onClick={() => virtualizer.scrollToIndex(previous.index, { align: 'start' })}
+                />
+              )}
+              <LatestJumpButton sessionId={sessionId} onClick={goToEnd} />
+            </>
+          )}
+        </div>
+        <Announcements sessionId={sessionId} />
+        <Pane name="the file viewer">
+          <FileViewer />
+        </Pane>
       </OpenStateContext>
     </MarkdownPlaceProvider>
   )
@@ -227,7 +223,8 @@ function Working({ sessionId }: { readonly sessionId: string }) {
   const messages = useSession(sessionId, (state) => state.messages)
   const interactions = useSession(sessionId, (state) => state.interactions)
   useWholePlan(sessionId)
-  const plan = currentPlan(messages)
+  const [planOf] = useState(createPlanMemo)
+  const plan = planOf(messages)
   const last = messages.at(-1)
   return (
     <>

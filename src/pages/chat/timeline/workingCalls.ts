@@ -1,6 +1,9 @@
-import type { AgentTaskUpdate } from '@marnu/maker-shared/agentEvents'
 import { deriveAgentTaskStatus, type ObservedTask } from '@marnu/maker-shared/subagents'
-import { createContext, useContext } from 'react'
+import { useContext } from 'react'
+import { useSession } from '../../stores/sessions'
+import { addressOf } from '../../stores/sessions/subagents'
+import { RecordContext } from '../taskFocus/recordContext'
+import { taskOfCall } from '../taskFocus/tasks'
 import {
   type CallFault,
   endedByUser,
@@ -11,20 +14,21 @@ import {
   type ToolCall,
 } from './model/toolCalls'
 
-type WorkingCalls = ReadonlyMap<string, ObservedTask>
-
-/** The tool calls whose subagent or command still works, whatever they have answered. */
-export const WorkingCallsContext = createContext<WorkingCalls>(new Map())
-
-export function workingCallsOf(tasks: Readonly<Record<string, AgentTaskUpdate>>): WorkingCalls {
-  return new Map(Object.values(tasks).map((task) => [task.toolUseId ?? task.parentToolUseId ?? '', task]))
+/** The subagent or command of a tool call while it still works, whatever the call has answered. */
+export function useWorkingTask(call: ToolCall): ObservedTask | undefined {
+  const { sessionId } = addressOf(useContext(RecordContext))
+  const { toolUseId } = readToolCall(call.message)
+  return useSession(sessionId, ({ tasks }) => taskOfCall(tasks, toolUseId))
 }
 
 /** What has become of a call that works on by itself; nothing for one that is over. */
-export function useCallStatus(call: ToolCall, isTurnRunning: boolean): 'running' | CallFault | undefined {
-  const working = useContext(WorkingCallsContext)
+export function callStatus(
+  call: ToolCall,
+  task: ObservedTask | undefined,
+  isTurnRunning: boolean,
+): 'running' | CallFault | undefined {
   const { message, result } = call
-  if (working.has(readToolCall(message).toolUseId ?? '')) return 'running'
+  if (task) return 'running'
   const status = deriveAgentTaskStatus(undefined, result?.content, {
     persistedStatus: message.agentMeta?.agentTaskStatus,
     resultIsLaunchReceipt: isLaunchReceipt(call),

@@ -190,7 +190,7 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
     </div>
   )
   if (!menu) return content
-  const entries = cursor && !(isMenuOfAll && menuOfAll) ? menu(cursor) : (menuOfAll ?? [])
+  const entries = () => (cursor && !(isMenuOfAll && menuOfAll) ? menu(cursor) : (menuOfAll ?? []))
   return <ContextMenu entries={entries}>{content}</ContextMenu>
 }
 

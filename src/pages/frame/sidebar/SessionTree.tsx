@@ -1,6 +1,6 @@
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { baseName } from '@marnu/maker-shared/paths'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { Archive, ChevronsDownUp, ChevronsUpDown } from 'lucide-react'
 import { type RefObject, useMemo, useRef, useState } from 'react'
@@ -270,13 +270,11 @@ function holdsOpen(item: TreeItem, openId: string | null): boolean {
 }
 
 function isIn({ key }: SessionGroup, { workspaceKind, workingDir }: SessionRow): boolean {
-  const own = workspaceKind === 'project' ? normalizeProjectKey(projectFolderOf(workingDir)) : null
-  return own !== null && projectKeyComparisonKey(own) === projectKeyComparisonKey(key)
+  return workspaceKind === 'project' && projectIdentityOf(projectFolderOf(workingDir)) === projectKeyComparisonKey(key)
 }
 
 function folderName({ workspaceKind, workingDir }: SessionRow): string | undefined {
   if (workspaceKind !== 'project') return undefined
   const folder = projectFolderOf(workingDir)
-  const alias = arrangement.getSnapshot().aliases.get(projectKeyComparisonKey(normalizeProjectKey(folder) ?? ''))
-  return alias ?? baseName(folder)
+  return arrangement.getSnapshot().aliases.get(projectIdentityOf(folder)) ?? baseName(folder)
 }

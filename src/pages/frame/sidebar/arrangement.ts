@@ -6,7 +6,7 @@ import type {
   TaskTagResult,
 } from '@marnu/maker-shared/channels'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
-import { normalizeProjectKey, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
+import { projectIdentityOf, projectKeyComparisonKey } from '@marnu/maker-shared/projectKeys'
 import type { TaskTag } from '@marnu/maker-shared/taskTags'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
@@ -55,11 +55,10 @@ class Arrangement extends Store<ArrangementState> {
       localDb.taskTags.onChanged((result, stamp) => isCurrentOwner(stamp) && this.#takeTags(result)),
       // Who starts something in a project wants to see it.
       localDb.sessionsPush.onCreated(({ session }, stamp) => {
-        const key =
-          session.workspaceKind === 'project' ? normalizeProjectKey(projectFolderOf(session.workingDir)) : null
-        if (key && isCurrentOwner(stamp) && this.getSnapshot().hiddenProjectKeys.includes(key)) {
-          this.hideProject(key, false).catch(() => {}) // the menu of the sidebar has it, too
-        }
+        if (session.workspaceKind !== 'project' || !isCurrentOwner(stamp)) return
+        const identity = projectIdentityOf(projectFolderOf(session.workingDir))
+        const hidden = this.getSnapshot().hiddenProjectKeys.find((key) => projectKeyComparisonKey(key) === identity)
+        if (hidden) this.hideProject(hidden, false).catch(() => {}) // the menu of the sidebar has it, too
       }),
     ]
     let isOver = false

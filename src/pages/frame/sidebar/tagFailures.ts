@@ -1,3 +1,4 @@
+import { extractIpcError } from '../../ipcError'
 import { describeFailure, translate } from '../../texts'
 
 const KNOWN = [
@@ -7,7 +8,7 @@ const KNOWN = [
 
 /** What to do after a change of the tags was refused. */
 export function describeTagFailure(failure: unknown): string {
-  const text = failure instanceof Error ? failure.message : String(failure)
-  const known = KNOWN.find(([code]) => text.includes(`[${code}]`))
+  const code = extractIpcError(failure)?.code
+  const known = KNOWN.find(([one]) => one === code)
   return known ? translate(known[1]) : describeFailure(failure)
 }

@@ -31,10 +31,12 @@ export function GithubSettings() {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the page opens.
   useEffect(() => void ask(hostBridge.github.connection), [])
-  const removeToken = async () => {
-    await ask(hostBridge.github.removeToken)
-    notices.info(t('github.tokenRemoved'))
-  }
+  const removeToken = () =>
+    ask(async () => {
+      const found = await hostBridge.github.removeToken()
+      notices.info(t('github.tokenRemoved'))
+      return found
+    })
   const status = connection?.status
   const source = connection && 'source' in connection ? connection.source : null
   const isConnected = connection?.status === 'connected'

@@ -57,8 +57,10 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
       destructive: true,
     })
     if (!isConfirmed) return
-    await attempt(() => hostBridge.piPackages.remove(id))
-    onRemoved()
+    await attempt(async () => {
+      await hostBridge.piPackages.remove(id)
+      onRemoved()
+    })
   }
   const entries: MenuEntry[] = [
     { label: t('settings.piPackages.contents'), disabled: Boolean(problem), onSelect: onShow },

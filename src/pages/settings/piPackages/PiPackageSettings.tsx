@@ -1,21 +1,23 @@
 import type { PiPackage } from '@marnu/maker-shared/channels'
 import { Package } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
+import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { notices } from '../../ui/notices'
 import { SettingGroup } from '../../ui/SettingRow'
+import { focusNear } from '../focusNear'
 import { AddPackage } from './AddPackage'
 import { PackageDialog } from './PackageDialog'
 import { PackageRow } from './PackageRow'
 import styles from './piPackages.module.css'
-import { usePiPackages } from './usePiPackages'
 
 /** The packages that the user adds to pi. What one brings along is shown before it may run. */
 export function PiPackageSettings() {
   const t = useText()
-  const { packages, failure, read } = usePiPackages()
+  const { answer: packages, failure, read } = useHostAnswer(hostBridge.piPackages.list, hostBridge.piPackages.onChanged)
   const [shown, setShown] = useState<PiPackage | null>(null)
   const list = useRef<HTMLDivElement>(null)
   const lastShown = useRef<string>(undefined)
@@ -33,11 +35,6 @@ export function PiPackageSettings() {
   const onFetched = (found: PiPackage, done: string) => {
     if (found.approval === 'needed' || found.approval === 'changed') setShown(found)
     else notices.success(done)
-  }
-  const focusNear = (place: number) => {
-    const switches = [...(list.current?.querySelectorAll<HTMLElement>('[data-package-menu]') ?? [])]
-    const next = switches[place] ?? switches.at(-1) ?? document.querySelector<HTMLElement>('[role="tabpanel"]')
-    next?.focus()
   }
   return (
     <>
@@ -69,7 +66,7 @@ export function PiPackageSettings() {
                 found={found}
                 onShow={() => setShown(found)}
                 onFetched={onFetched}
-                onRemoved={() => focusNear(place)}
+                onRemoved={() => focusNear(list.current, '[data-package-menu]', place)}
               />
             ))}
           </SettingGroup>

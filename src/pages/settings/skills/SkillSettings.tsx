@@ -1,6 +1,7 @@
 import type { Skill, SkillPreview } from '@marnu/maker-shared/channels'
 import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,9 +15,11 @@ import { describeRefusal } from './refusals'
 import { SkillDialog } from './SkillDialog'
 import { SkillRow } from './SkillRow'
 import styles from './skills.module.css'
-import { useSkills } from './useSkills'
 
 const FOUND = ['built-in', 'user', 'project'] as const
+
+/** The user's, and those of the projects of late. */
+const listSkills = async () => hostBridge.skills.list(await hostBridge.localDb.recentWorkdirs.list())
 
 type Opened =
   | { readonly kind: 'skill'; readonly skill?: Skill }
@@ -25,7 +28,7 @@ type Opened =
 /** All skills of this computer. Those that the app keeps serve every agent. */
 export function SkillSettings() {
   const t = useText()
-  const { skills, failure, read } = useSkills()
+  const { answer: skills, failure, read } = useHostAnswer(listSkills, hostBridge.skills.onChanged)
   const [opened, setOpened] = useState<Opened>()
   const add = useRef<HTMLButtonElement>(null)
 

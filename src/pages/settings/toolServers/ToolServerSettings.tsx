@@ -1,8 +1,9 @@
 import type { CustomToolServer } from '@marnu/maker-shared/channels'
 import { Wrench } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { SettingGroup } from '../../ui/SettingRow'
@@ -13,20 +14,9 @@ import styles from './toolServers.module.css'
 /** The servers of tools that the user adds for all agents. */
 export function ToolServerSettings() {
   const t = useText()
-  const [servers, setServers] = useState<readonly CustomToolServer[]>()
-  const [failure, setFailure] = useState<string>()
+  const { answer: servers, failure, read } = useHostAnswer(hostBridge.toolServers.list)
   const [edited, setEdited] = useState<CustomToolServer | 'new'>()
   const add = useRef<HTMLButtonElement>(null)
-
-  const read = useCallback(async () => {
-    try {
-      setServers(await hostBridge.toolServers.list())
-      setFailure(undefined)
-    } catch (error) {
-      setFailure(describeFailure(error))
-    }
-  }, [])
-  useEffect(() => void read(), [read])
 
   const addButton = (
     <Button ref={add} onClick={() => setEdited('new')}>

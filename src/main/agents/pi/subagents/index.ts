@@ -77,7 +77,7 @@ export class PiSubagents {
     const definition = name ? definitions().find((one) => one.name === name) : undefined
     if (name && !definition) return `There is no agent "${name}".`
     const model = textOf(request.model)
-    const route = chooseModel(model) ?? (model ? undefined : chooseModel())
+    const route = chooseModel(model)
     if (!route) return `There is no model "${model}".`
     return {
       id: randomUUID(),

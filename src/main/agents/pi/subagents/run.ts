@@ -8,7 +8,14 @@ import type { Emit } from '../../shared/emit'
 import type { OpenPi } from '../connection'
 import { PiDecoder } from '../decoder'
 import { piAssistantErrorOf } from '../errors'
-import { type PiDialogAnswer, type PiEvent, type PiMessage, type PiUiRequest, textOfContent } from '../protocol'
+import {
+  DIALOGS,
+  type PiDialogAnswer,
+  type PiEvent,
+  type PiMessage,
+  type PiUiRequest,
+  textOfContent,
+} from '../protocol'
 import type { PiProcessEvents } from '../startProcess'
 import { contextTokensOf, toTurnUsage } from '../usage'
 import type { SubagentRecord } from './records'
@@ -31,8 +38,6 @@ export interface SubagentEnd {
   /** What it has said last, or what went wrong. */
   readonly text: string
 }
-
-const DIALOGS: readonly string[] = ['select', 'confirm', 'input', 'editor']
 
 /** One stretch of work of a subagent, in a pi of its own. It ends once, however that comes. */
 export class SubagentRun {

@@ -60,7 +60,7 @@ export const isCloudMetadataFetchTarget = (address: string): boolean =>
   })
 
 /** Whether an address leads to this computer or its network, by what is written alone. */
-export function isInternalFetchHostForm(address: string): boolean {
+function isInternalFetchHostForm(address: string): boolean {
   const host = fetchHostOf(address).replace(/\.$/, '')
   if (/^(?:localhost|.*\.localhost|.*\.internal|::1|\[.*\])$/.test(host)) return true
   const prefix = fetchHostIpv4Prefix(host)
@@ -71,7 +71,7 @@ export function isInternalFetchHostForm(address: string): boolean {
 }
 
 /** Whether it leads to this very computer, where servers under development run. */
-export function isLoopbackFetchHostForm(address: string): boolean {
+function isLoopbackFetchHostForm(address: string): boolean {
   const host = fetchHostOf(address)
   const prefix = fetchHostIpv4Prefix(host)
   return (
@@ -79,3 +79,7 @@ export function isLoopbackFetchHostForm(address: string): boolean {
     (!!prefix && 'a' in prefix && (prefix.a === 127 || prefix.a === 0))
   )
 }
+
+/** What answers there is meant for this computer alone, as the keys of a cloud machine are. */
+export const isWithinOwnNetwork = (address: string): boolean =>
+  isCloudMetadataFetchTarget(address) || (isInternalFetchHostForm(address) && !isLoopbackFetchHostForm(address))

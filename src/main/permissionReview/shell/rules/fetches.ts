@@ -1,7 +1,7 @@
 import { executableName } from '../programs/names'
 import type { ShellWord } from '../reading/types'
 import type { ShellVerdict } from '../types'
-import { isCloudMetadataFetchTarget, isInternalFetchHostForm, isLoopbackFetchHostForm } from './fetchHosts'
+import { isCloudMetadataFetchTarget, isWithinOwnNetwork } from './fetchHosts'
 
 const FETCHES = new Set([
   'curl',
@@ -26,8 +26,5 @@ export function judgeFetch(words: readonly ShellWord[]): ShellVerdict {
     const isOperand = isFetch && index > 0 && !text.startsWith('-') && !SENDS.test(words[index - 1]?.text ?? '')
     return named.length || !isOperand ? named : [text]
   })
-  const isRefused = (address: string) =>
-    isCloudMetadataFetchTarget(address) ||
-    (isFetch && isInternalFetchHostForm(address) && !isLoopbackFetchHostForm(address))
-  return addresses.some(isRefused) ? 'ask' : 'review'
+  return addresses.some(isFetch ? isWithinOwnNetwork : isCloudMetadataFetchTarget) ? 'ask' : 'review'
 }

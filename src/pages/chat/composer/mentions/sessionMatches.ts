@@ -1,4 +1,5 @@
 import type { ConversationMatch } from '@marnu/maker-shared/channels'
+import { baseName } from '@marnu/maker-shared/paths'
 import { sessionHref } from '@marnu/maker-shared/references/hrefs'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { fuzzyTitleMatch } from '@marnu/maker-shared/textMatches'
@@ -27,7 +28,7 @@ export function createSessionFinder({ rows, ownId, untitled }: OtherSessions): (
     kind: 'session',
     path: sessionHref({ sessionId: id }),
     label: title || untitled,
-    detail: workingDir.split(/[\\/]/).findLast(Boolean) ?? '',
+    detail: baseName(workingDir),
     score,
   })
   return (query) => {

@@ -14,6 +14,20 @@ export function currentPlan(messages: Messages): readonly PlanTodo[] | null {
   return todos?.some(({ status }) => status !== 'completed') ? todos : null
 }
 
+/** The same for one view, which asks with each piece of a text that streams: no text has a part in the plan. */
+export function createPlanMemo(): typeof currentPlan {
+  let last: { readonly messages: Messages; readonly plan: ReturnType<typeof currentPlan> } | undefined
+  const isText = (message: SessionMessage | undefined) => message?.role === 'assistant' || message?.role === 'thinking'
+  return (messages) => {
+    const before = last?.messages
+    const isSame =
+      before?.length === messages.length &&
+      messages.every((message, index) => message === before[index] || (isText(message) && isText(before[index])))
+    last = { messages, plan: last && isSame ? last.plan : currentPlan(messages) }
+    return last.plan
+  }
+}
+
 /**
  * What the plan needs beside these messages: the whole of a result, by the client id, or messages that came before. Nothing
  * when it is known.

@@ -8,7 +8,7 @@ import { toolCallActivities } from '../model/activities'
 import { describeActivity } from '../model/phrases'
 import { faultOf, readToolCall, type ToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
-import { useCallStatus, WorkingCallsContext } from '../workingCalls'
+import { callStatus, useWorkingTask } from '../workingCalls'
 import { ToolDetails } from './ToolDetails'
 import { CALL_STATUS, Disclosure, Phrases } from './WorkLine'
 import styles from './work.module.css'
@@ -23,8 +23,8 @@ export function AgentTask({ call, running }: AgentTaskProps) {
   const t = useText()
   const recordId = useContext(RecordContext)
   const { toolUseId } = readToolCall(call.message)
-  const task = useContext(WorkingCallsContext).get(toolUseId ?? '')
-  const status = useCallStatus(call, running)
+  const task = useWorkingTask(call)
+  const status = callStatus(call, task, running)
   const steps = useSteps(task)
   const line = useRef<HTMLButtonElement>(null)
   useEffect(() => {

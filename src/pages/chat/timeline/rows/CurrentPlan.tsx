@@ -1,5 +1,6 @@
 import type { PlanTodo } from '@marnu/maker-shared/plans'
 import { ListChecks } from 'lucide-react'
+import { memo } from 'react'
 import { useText } from '../../../texts'
 import { useOpenState } from '../openState'
 import { PlanList } from './PlanList'
@@ -7,7 +8,7 @@ import { Disclosure } from './WorkLine'
 import styles from './work.module.css'
 
 /** How far the agent is with its plan, open to all of its steps. */
-export function CurrentPlan({ todos }: { readonly todos: readonly PlanTodo[] }) {
+export const CurrentPlan = memo(function CurrentPlan({ todos }: { readonly todos: readonly PlanTodo[] }) {
   const t = useText()
   const [isOpen, toggle] = useOpenState('plan')
   const done = todos.filter(({ status }) => status === 'completed').length
@@ -30,4 +31,4 @@ export function CurrentPlan({ todos }: { readonly todos: readonly PlanTodo[] }) 
       )}
     </div>
   )
-}
+})

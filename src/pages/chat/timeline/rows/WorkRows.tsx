@@ -13,7 +13,7 @@ import {
   Users,
   Wrench,
 } from 'lucide-react'
-import { memo, type ReactNode, useContext, useMemo } from 'react'
+import { memo, type ReactNode, useMemo } from 'react'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Markdown } from '../../markdown'
@@ -24,7 +24,7 @@ import { itemId } from '../model/items'
 import { categoryOf, describeActivity, mainCategory, summarizeWork } from '../model/phrases'
 import { faultOf, isFailedCall, readToolCall } from '../model/toolCalls'
 import { useOpenState } from '../openState'
-import { WorkingCallsContext } from '../workingCalls'
+import { useWorkingTask } from '../workingCalls'
 import { AgentTask } from './AgentTask'
 import { CallWork } from './CallWork'
 import { FoldedReviewNotes, ReviewNote } from './ReviewNote'
@@ -154,8 +154,8 @@ const ActivityLine = memo(function ActivityLine({ activity }: { readonly activit
   const t = useText()
   const [isOpen, toggle] = useOpenState(`step-${activity.key}`)
   const isFailed = isFailedCall(activity.call)
-  const { toolUseId = '', toolName } = readToolCall(activity.call.message)
-  const task = useContext(WorkingCallsContext).get(toolUseId)
+  const { toolName } = readToolCall(activity.call.message)
+  const task = useWorkingTask(activity.call)
   // While the agent waits for the step, its own words say that it runs.
   const isInBackground = task !== undefined && activity.status === 'done'
   const Icon = isFailed ? CircleAlert : ICONS[categoryOf(activity)]
