@@ -1,3 +1,4 @@
+import { accountUsageChannels } from './accountUsage'
 import { agentLoginChannels } from './agentLogins'
 import { agentSwitchChannels } from './agentSwitch'
 import { conversationSearchChannels } from './conversationSearch'
@@ -11,6 +12,9 @@ import { fileChannels } from './files'
 import { githubChannels } from './github'
 import { goalChannels } from './goals'
 import { historyChannels } from './history'
+import { learningChannels } from './learning'
+import { localModelChannels } from './localModels'
+import { mediaChannels } from './media'
 import { pastSessionChannels } from './pastSessions'
 import { permissionReviewChannels } from './permissionReview'
 import { piPackageChannels } from './piPackages'
@@ -26,7 +30,9 @@ import { sidebarOrderChannels } from './sidebarOrder'
 import { sidebarWindowChannels } from './sidebarWindow'
 import { skillChannels } from './skills'
 import { spendingChannels } from './spending'
+import { storageChannels } from './storage'
 import { subagentChannels } from './subagents'
+import { systemIntegrationChannels } from './systemIntegration'
 import { teamChannels } from './teams'
 import { themeChannels } from './themes'
 import { toolServerChannels } from './toolServers'
@@ -35,6 +41,7 @@ import { utilityModelChannels } from './utilityModel'
 import { windowChannels } from './window'
 import { worktreeChannels } from './worktrees'
 
+export * from './accountUsage'
 export * from './agentLogins'
 export * from './agentSwitch'
 export * from './conversationSearch'
@@ -48,6 +55,9 @@ export * from './files'
 export * from './github'
 export * from './goals'
 export * from './history'
+export * from './learning'
+export * from './localModels'
+export * from './media'
 export * from './pastSessions'
 export * from './permissionReview'
 export * from './piPackages'
@@ -63,7 +73,9 @@ export * from './sidebarOrder'
 export * from './sidebarWindow'
 export * from './skills'
 export * from './spending'
+export * from './storage'
 export * from './subagents'
+export * from './systemIntegration'
 export * from './teams'
 export * from './themes'
 export * from './toolServers'
@@ -109,6 +121,12 @@ const families = [
   teamChannels,
   sidebarWindowChannels,
   sidebarOrderChannels,
+  mediaChannels,
+  accountUsageChannels,
+  learningChannels,
+  localModelChannels,
+  storageChannels,
+  systemIntegrationChannels,
 ] as const
 
 type Intersection<T extends readonly unknown[]> = T extends readonly [infer First, ...infer Rest]

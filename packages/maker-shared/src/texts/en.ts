@@ -1,3 +1,4 @@
+import accountUsage from '../../../../resources/texts/en/accountUsage.json'
 import arrangement from '../../../../resources/texts/en/arrangement.json'
 import chat from '../../../../resources/texts/en/chat.json'
 import commands from '../../../../resources/texts/en/commands.json'
@@ -8,6 +9,9 @@ import errors from '../../../../resources/texts/en/errors.json'
 import frame from '../../../../resources/texts/en/frame.json'
 import github from '../../../../resources/texts/en/github.json'
 import goals from '../../../../resources/texts/en/goals.json'
+import learning from '../../../../resources/texts/en/learning.json'
+import localModels from '../../../../resources/texts/en/localModels.json'
+import media from '../../../../resources/texts/en/media.json'
 import panels from '../../../../resources/texts/en/panels.json'
 import permissionReview from '../../../../resources/texts/en/permissionReview.json'
 import piPackages from '../../../../resources/texts/en/piPackages.json'
@@ -18,7 +22,9 @@ import sessions from '../../../../resources/texts/en/sessions.json'
 import settings from '../../../../resources/texts/en/settings.json'
 import skills from '../../../../resources/texts/en/skills.json'
 import spending from '../../../../resources/texts/en/spending.json'
+import storage from '../../../../resources/texts/en/storage.json'
 import subagents from '../../../../resources/texts/en/subagents.json'
+import systemIntegration from '../../../../resources/texts/en/systemIntegration.json'
 
 import teams from '../../../../resources/texts/en/teams.json'
 import window from '../../../../resources/texts/en/window.json'
@@ -48,4 +54,10 @@ export default mergeTexts(
   arrangement,
   panels,
   database,
+  media,
+  accountUsage,
+  learning,
+  localModels,
+  storage,
+  systemIntegration,
 )

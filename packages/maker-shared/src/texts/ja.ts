@@ -1,3 +1,4 @@
+import accountUsage from '../../../../resources/texts/ja/accountUsage.json'
 import arrangement from '../../../../resources/texts/ja/arrangement.json'
 import chat from '../../../../resources/texts/ja/chat.json'
 import commands from '../../../../resources/texts/ja/commands.json'
@@ -8,6 +9,9 @@ import errors from '../../../../resources/texts/ja/errors.json'
 import frame from '../../../../resources/texts/ja/frame.json'
 import github from '../../../../resources/texts/ja/github.json'
 import goals from '../../../../resources/texts/ja/goals.json'
+import learning from '../../../../resources/texts/ja/learning.json'
+import localModels from '../../../../resources/texts/ja/localModels.json'
+import media from '../../../../resources/texts/ja/media.json'
 import panels from '../../../../resources/texts/ja/panels.json'
 import permissionReview from '../../../../resources/texts/ja/permissionReview.json'
 import piPackages from '../../../../resources/texts/ja/piPackages.json'
@@ -18,7 +22,9 @@ import sessions from '../../../../resources/texts/ja/sessions.json'
 import settings from '../../../../resources/texts/ja/settings.json'
 import skills from '../../../../resources/texts/ja/skills.json'
 import spending from '../../../../resources/texts/ja/spending.json'
+import storage from '../../../../resources/texts/ja/storage.json'
 import subagents from '../../../../resources/texts/ja/subagents.json'
+import systemIntegration from '../../../../resources/texts/ja/systemIntegration.json'
 
 import teams from '../../../../resources/texts/ja/teams.json'
 import window from '../../../../resources/texts/ja/window.json'
@@ -48,4 +54,10 @@ export default [
   arrangement,
   panels,
   database,
+  media,
+  accountUsage,
+  learning,
+  localModels,
+  storage,
+  systemIntegration,
 ]

@@ -1,3 +1,4 @@
+import accountUsage from '../../../../resources/texts/ko/accountUsage.json'
 import arrangement from '../../../../resources/texts/ko/arrangement.json'
 import chat from '../../../../resources/texts/ko/chat.json'
 import commands from '../../../../resources/texts/ko/commands.json'
@@ -8,6 +9,9 @@ import errors from '../../../../resources/texts/ko/errors.json'
 import frame from '../../../../resources/texts/ko/frame.json'
 import github from '../../../../resources/texts/ko/github.json'
 import goals from '../../../../resources/texts/ko/goals.json'
+import learning from '../../../../resources/texts/ko/learning.json'
+import localModels from '../../../../resources/texts/ko/localModels.json'
+import media from '../../../../resources/texts/ko/media.json'
 import panels from '../../../../resources/texts/ko/panels.json'
 import permissionReview from '../../../../resources/texts/ko/permissionReview.json'
 import piPackages from '../../../../resources/texts/ko/piPackages.json'
@@ -18,7 +22,9 @@ import sessions from '../../../../resources/texts/ko/sessions.json'
 import settings from '../../../../resources/texts/ko/settings.json'
 import skills from '../../../../resources/texts/ko/skills.json'
 import spending from '../../../../resources/texts/ko/spending.json'
+import storage from '../../../../resources/texts/ko/storage.json'
 import subagents from '../../../../resources/texts/ko/subagents.json'
+import systemIntegration from '../../../../resources/texts/ko/systemIntegration.json'
 
 import teams from '../../../../resources/texts/ko/teams.json'
 import window from '../../../../resources/texts/ko/window.json'
@@ -48,4 +54,10 @@ export default [
   arrangement,
   panels,
   database,
+  media,
+  accountUsage,
+  learning,
+  localModels,
+  storage,
+  systemIntegration,
 ]

@@ -1,3 +1,4 @@
+import accountUsage from '../../../../resources/texts/zh-CN/accountUsage.json'
 import arrangement from '../../../../resources/texts/zh-CN/arrangement.json'
 import chat from '../../../../resources/texts/zh-CN/chat.json'
 import commands from '../../../../resources/texts/zh-CN/commands.json'
@@ -8,6 +9,9 @@ import errors from '../../../../resources/texts/zh-CN/errors.json'
 import frame from '../../../../resources/texts/zh-CN/frame.json'
 import github from '../../../../resources/texts/zh-CN/github.json'
 import goals from '../../../../resources/texts/zh-CN/goals.json'
+import learning from '../../../../resources/texts/zh-CN/learning.json'
+import localModels from '../../../../resources/texts/zh-CN/localModels.json'
+import media from '../../../../resources/texts/zh-CN/media.json'
 import panels from '../../../../resources/texts/zh-CN/panels.json'
 import permissionReview from '../../../../resources/texts/zh-CN/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-CN/piPackages.json'
@@ -18,7 +22,9 @@ import sessions from '../../../../resources/texts/zh-CN/sessions.json'
 import settings from '../../../../resources/texts/zh-CN/settings.json'
 import skills from '../../../../resources/texts/zh-CN/skills.json'
 import spending from '../../../../resources/texts/zh-CN/spending.json'
+import storage from '../../../../resources/texts/zh-CN/storage.json'
 import subagents from '../../../../resources/texts/zh-CN/subagents.json'
+import systemIntegration from '../../../../resources/texts/zh-CN/systemIntegration.json'
 
 import teams from '../../../../resources/texts/zh-CN/teams.json'
 import window from '../../../../resources/texts/zh-CN/window.json'
@@ -48,4 +54,10 @@ export default [
   arrangement,
   panels,
   database,
+  media,
+  accountUsage,
+  learning,
+  localModels,
+  storage,
+  systemIntegration,
 ]

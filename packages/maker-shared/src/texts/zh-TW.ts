@@ -1,3 +1,4 @@
+import accountUsage from '../../../../resources/texts/zh-TW/accountUsage.json'
 import arrangement from '../../../../resources/texts/zh-TW/arrangement.json'
 import chat from '../../../../resources/texts/zh-TW/chat.json'
 import commands from '../../../../resources/texts/zh-TW/commands.json'
@@ -8,6 +9,9 @@ import errors from '../../../../resources/texts/zh-TW/errors.json'
 import frame from '../../../../resources/texts/zh-TW/frame.json'
 import github from '../../../../resources/texts/zh-TW/github.json'
 import goals from '../../../../resources/texts/zh-TW/goals.json'
+import learning from '../../../../resources/texts/zh-TW/learning.json'
+import localModels from '../../../../resources/texts/zh-TW/localModels.json'
+import media from '../../../../resources/texts/zh-TW/media.json'
 import panels from '../../../../resources/texts/zh-TW/panels.json'
 import permissionReview from '../../../../resources/texts/zh-TW/permissionReview.json'
 import piPackages from '../../../../resources/texts/zh-TW/piPackages.json'
@@ -18,7 +22,9 @@ import sessions from '../../../../resources/texts/zh-TW/sessions.json'
 import settings from '../../../../resources/texts/zh-TW/settings.json'
 import skills from '../../../../resources/texts/zh-TW/skills.json'
 import spending from '../../../../resources/texts/zh-TW/spending.json'
+import storage from '../../../../resources/texts/zh-TW/storage.json'
 import subagents from '../../../../resources/texts/zh-TW/subagents.json'
+import systemIntegration from '../../../../resources/texts/zh-TW/systemIntegration.json'
 
 import teams from '../../../../resources/texts/zh-TW/teams.json'
 import window from '../../../../resources/texts/zh-TW/window.json'
@@ -48,4 +54,10 @@ export default [
   arrangement,
   panels,
   database,
+  media,
+  accountUsage,
+  learning,
+  localModels,
+  storage,
+  systemIntegration,
 ]

@@ -1,0 +1,2 @@
+/** How much of a subscription is used. */
+export const accountUsageChannels = {}

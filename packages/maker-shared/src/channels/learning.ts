@@ -1,0 +1,2 @@
+/** Skills that the app learns, and those that others share. */
+export const learningChannels = {}

@@ -1,0 +1,2 @@
+/** Models that run on this computer. */
+export const localModelChannels = {}

@@ -1,0 +1,2 @@
+/** Pictures, sound and video that the app keeps. */
+export const mediaChannels = {}

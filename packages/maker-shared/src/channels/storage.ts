@@ -1,0 +1,2 @@
+/** What takes space, and how it is freed. */
+export const storageChannels = {}

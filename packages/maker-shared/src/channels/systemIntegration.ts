@@ -1,0 +1,2 @@
+/** How the operating system opens the app. */
+export const systemIntegrationChannels = {}
