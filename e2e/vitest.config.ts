@@ -8,7 +8,5 @@ export default defineConfig({
     pool: 'forks',
     // Each test starts a whole app with its own browser.
     maxWorkers: 3,
-    // A starved machine must not hold up a change. The report names each test that needed its second try.
-    retry: process.env.CI ? 1 : 0,
   },
 })

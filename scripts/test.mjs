@@ -13,6 +13,7 @@ import {
   requireNode,
 } from './lib/prepare.mjs'
 import { root, run, tool } from './lib/run.mjs'
+import { readTestReport } from './lib/testReport.mjs'
 
 requireNode()
 await installPackages()
@@ -20,23 +21,38 @@ await installTestAgents()
 
 /** Each starts whole apps with their browsers. */
 const E2E_WORKERS = 3
+/** More than these fail for a reason that a second run doesn't mend. */
+const MOST_FILES_TO_REPEAT = 12
+
 const results = []
 const reports = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-test-'))
 
 async function step(name, work) {
   const started = Date.now()
   process.stdout.write(`\n== ${name}\n`)
-  const { code, passed = 0, failed = 0 } = await work()
-  results.push({ name, ok: code === 0, passed, failed, seconds: Math.round((Date.now() - started) / 1000) })
-  return code === 0
+  const { code, passed = 0, failures = [], repeated = [] } = await work()
+  results.push({ name, ok: code === 0, passed, failures, repeated, seconds: Math.round((Date.now() - started) / 1000) })
 }
 
-async function vitest(name, args, env = process.env) {
+async function runVitest(name, args, env) {
   const report = path.join(reports, `${name}.json`)
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   const { code } = await run(tool('vitest'), ['run', ...args, ...reporters], { show: true, env })
-  const counts = fs.existsSync(report) ? JSON.parse(fs.readFileSync(report, 'utf8')) : {}
-  return { code, passed: counts.numPassedTests, failed: counts.numFailedTests }
+  return { code, ...readTestReport(report, root) }
+}
+
+/**
+ * Files with a failure run a second time, by themselves and afresh: what only a starved machine breaks must not hold
+ * up a change. The summary names them.
+ */
+async function vitest(name, args, env) {
+  const first = await runVitest(name, args, env)
+  const files = [...new Set(first.failures.map((failure) => failure.file))]
+  if (first.code === 0 || !files.length || files.length > MOST_FILES_TO_REPEAT) return first
+  process.stdout.write(`\n== ${name} once more: ${files.join(', ')}\n`)
+  const second = await runVitest(`${name}-again`, [...args, '--maxWorkers=1', ...files], env)
+  const passed = first.passed - first.passedIn(files) + second.passed
+  return { code: second.code, passed, failures: second.failures, repeated: first.failures }
 }
 
 await step('types and lint', () =>
@@ -57,12 +73,15 @@ await withDisplay(
   { fail, installDebianPackages, count: E2E_WORKERS },
 )
 
+const list = (failures) =>
+  failures.map(({ file, test, reason }) => `       ${file}: ${test}\n         ${reason}\n`).join('')
+
 process.stdout.write('\n== summary\n')
-for (const { name, ok, passed, failed, seconds } of results) {
-  const counts = passed || failed ? `, ${passed} passed, ${failed} failed` : ''
+for (const { name, ok, passed, failures, repeated, seconds } of results) {
+  const counts = passed || failures.length ? `, ${passed} passed, ${failures.length} failed` : ''
   process.stdout.write(`${ok ? 'ok    ' : 'FAILED'} ${name} (${seconds} s${counts})\n`)
+  if (repeated.length) process.stdout.write(`       needed a second run:\n${list(repeated)}`)
+  if (failures.length) process.stdout.write(`       failed:\n${list(failures)}`)
 }
-const sum = (key) => results.reduce((total, result) => total + result[key], 0)
-process.stdout.write(`\n${sum('passed')} passed, ${sum('failed')} failed\n`)
 fs.rmSync(reports, { recursive: true, force: true })
 process.exit(results.every((result) => result.ok) ? 0 : 1)
