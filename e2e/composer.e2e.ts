@@ -58,7 +58,7 @@ test('quotes and long pasted texts go to the agent in full, and stay short in th
   await page.keyboard.press('Enter')
   await page.getByText('Because of the list.').waitFor()
   const asked = model.requests.map(({ userText }) => userText)
-  expect(asked.find((text) => text.includes('why?'))).toContain(`> Only commas count.\n\n why?${list}`)
+  expect(asked.find((text) => text.includes('why?'))).toContain(`> Only commas count.\n\n why?\n${list}`)
 
   await idle(page)
   await page.reload()
@@ -155,5 +155,23 @@ test('what is sent while the page still loads goes as soon as it can, without wh
   await page.getByText('Good morning.').waitFor()
   expect(await text.innerText()).toBe('late')
   expect((await transcript(page)).find(({ role }) => role === 'user')?.content).toBe('early')
+  await model.close()
+})
+
+test('who types on while the session is made takes every letter along', async () => {
+  const model = await modelServer([{ user: 'a wish', answer: { text: 'Granted.' } }])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'an older one')
+  await idle(page)
+  await page.keyboard.press('Control+n')
+  await page.getByRole('log').waitFor({ state: 'detached' })
+  await page.keyboard.type('a wish')
+  await page.keyboard.press('Enter')
+  const letters = 'and one more, which comes to mind while the first one is on its way'
+  await page.keyboard.type(letters, { delay: 20 })
+  await page.getByText('Granted.').waitFor()
+  expect(await page.getByRole('main').getByRole('textbox').innerText()).toBe(letters)
   await model.close()
 })

@@ -60,8 +60,14 @@ test('a subscription that runs out is told beside the composer, and one that end
   const left = page.getByRole('button', { name: /^8% of limit left/ })
   await left.waitFor()
   await left.click()
-  await page.getByText('92% used').waitFor()
-  await page.goBack()
+  await page.getByText('8% left').waitFor()
+  await page.getByText(/Resets .+, in (2d|1d 23h)/).waitFor()
+  await page.getByRole('tab', { name: 'Usage' }).click()
+  await page.getByRole('region', { name: 'Subscriptions' }).getByText('8% left').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^Model: / }).click()
+  await page.getByRole('group', { name: 'Anthropic' }).getByText('8% left').waitFor()
+  await page.keyboard.press('Escape')
 
   await say(page, 'TWO')
   await page

@@ -89,6 +89,12 @@ test('panes are moved and resized, the layout is there again, and a small window
   await again.setViewportSize({ width: 1000, height: 420 })
   await pane(again, 'first').waitFor({ state: 'detached' })
   await again.getByRole('heading', { name: 'second' }).waitFor()
+  // The other one is not lost.
+  await again.getByRole('button', { name: 'Show another pane (2/2)' }).click()
+  await again.getByRole('menuitemcheckbox', { name: 'first' }).click()
+  await again.getByRole('heading', { name: 'first' }).waitFor()
+  await again.keyboard.press('F6')
+  await again.getByRole('heading', { name: 'second' }).waitFor()
   await again.setViewportSize({ width: 1280, height: 800 })
   await pane(again, 'second').getByRole('button', { name: 'Close pane' }).click()
   await again.getByRole('button', { name: 'Close pane' }).waitFor({ state: 'detached' })
@@ -97,7 +103,33 @@ test('panes are moved and resized, the layout is there again, and a small window
   await model.close()
 })
 
-const pane = (page: Page, title: string): Locator => page.getByRole('group', { name: new RegExp(`^${title}, pane`) })
+test('a new session keeps its pane while the user looks at another one', async () => {
+  const model = await modelServer([{ answer: { text: 'Hello.' } }])
+  const app = await startApp()
+  const { page } = app
+  await page.setViewportSize({ width: 1280, height: 800 })
+  for (const title of ['first', 'second']) {
+    await openSession(app, model)
+    await say(page, title)
+    await page.getByRole('log').getByText('Hello.').waitFor()
+  }
+  await openBeside(page, 'first')
+  await page.getByRole('link', { name: 'New session' }).click()
+  const begun = pane(page, 'New session')
+  await begun.getByRole('textbox').click()
+  await page.keyboard.type('third')
+  await pane(page, 'second').getByRole('log').click()
+  await until('the other pane in use', async () => (await page.title()).startsWith('second'))
+  expect(await begun.getByRole('textbox').innerText()).toBe('third')
+
+  await begun.getByRole('textbox').click()
+  await page.keyboard.press('Enter')
+  await pane(page, 'third').getByText('Hello.').waitFor()
+  await pane(page, 'second').waitFor()
+  await model.close()
+})
+
+const pane = (page: Page, title: string): Locator => page.getByLabel(new RegExp(`^${title}, pane`))
 const boxOf = async (part: Locator) => (await part.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 }
 
 async function openBeside(page: Page, title: string): Promise<void> {

@@ -7,6 +7,7 @@ import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { idle, say } from './support/conversation'
 import { type ModelServer, modelServer } from './support/modelServer'
 
+const { SHOTS } = process.env
 const agents = path.resolve(import.meta.dirname, 'agents/node_modules')
 
 test('a session with pi: chosen for a new session, asked, stopped, and gone on with after a restart', async () => {
@@ -58,6 +59,7 @@ test("pi has the user's skills and subagents, and nothing of them outlives the a
     { user: 'Put everything away', answer: delegate({ description: 'Look for dust', prompt: 'where is it' }) },
     { user: 'where is it', answer: { text: 'Under the bed.' } },
     { toolResult: 'Under the bed', answer: { text: 'It is clean now.' } },
+    { user: 'And who put it there', answer: { text: 'The cat did.' } },
     { user: 'meanwhile', answer: delegate({ description: 'Stay awake', prompt: 'stay', background: true }) },
     { user: 'stay', answer: { toolCalls: [wait] } },
     { toolResult: 'launched', answer: { text: 'It stays awake.' } },
@@ -76,6 +78,16 @@ test("pi has the user's skills and subagents, and nothing of them outlives the a
   await page.keyboard.type('now')
   await page.keyboard.press('Enter')
   await page.getByText('It is clean now.').waitFor({ timeout: 40_000 })
+  await idle(page)
+  await page.getByRole('button', { name: /Look for dust/ }).click()
+  await page.getByRole('textbox', { name: 'Go on with this subagent' }).fill('And who put it there?')
+  await page.keyboard.press('Enter')
+  await page.getByText('The cat did.').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/resumed.png` })
+  const asked = page.getByRole('heading', { name: 'Task' })
+  expect(await asked.count()).toBe(2)
+  await page.getByRole('button', { name: 'Back to the conversation' }).click()
+  await until('its agent to hear of it', async () => JSON.stringify(model.requests.at(-1)?.body).includes('has ended'))
   await idle(page)
 
   await say(page, 'meanwhile')

@@ -90,6 +90,29 @@ test('a usage limit is shown with its end and waited out; the user can go on at 
   await model.close()
 })
 
+test('a model that ends its turn without a word is asked to go on, unless the user calls that off', async () => {
+  const model = await modelServer([
+    { user: /interrupted you(?![\s\S]*say nothing)/, answer: { text: 'Here I am.' } },
+    { user: /be silent|say nothing/, answer: { text: '' } },
+  ])
+  const app = await startApp()
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'be silent')
+  const notice = page.getByRole('region', { name: 'Interrupted work' })
+  await notice.waitFor({ timeout: 60_000 })
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/silent.png` })
+  await page.getByText('Here I am.').waitFor()
+  await idle(page)
+  await say(page, 'say nothing')
+  await notice.getByRole('button', { name: 'Don’t continue' }).click()
+  await page.getByRole('alert').filter({ hasText: 'gave no answer' }).waitFor()
+  await page.waitForTimeout(4000)
+  expect(await page.getByText('Here I am.').count()).toBe(1)
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/silent-end.png` })
+  await model.close()
+})
+
 test('a turn that a crash of the app cut off goes on with one click', async () => {
   const home = freshHome()
   const model = await modelServer([

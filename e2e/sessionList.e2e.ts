@@ -105,6 +105,8 @@ test('a turn that a crash cut off is marked in the list until the session is loo
   await app.page.getByRole('link', { name: /New session/ }).click()
   await session(app.page, /talk long.*Working/).waitFor()
   await app.kill()
+  // The browser writes down only now and then where the user was last, and then the session itself may open again.
+  fs.rmSync(path.join(app.dataDir, 'browser/Default/Local Storage'), { recursive: true })
 
   const mark = (page: Page) => session(page, /talk long.*Stopped with an error/)
   const again = await startApp({ home })

@@ -1,11 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { HostBridge } from '@marnu/maker-shared/channels'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
-import { addProviderForAll, installPi } from './support/allAgents'
+import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, startApp } from './support/app'
 import { idle, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
@@ -18,19 +17,6 @@ async function openSettings(page: Page): Promise<void> {
     location.hash = '#/settings?tab=skills'
   })
   await page.getByRole('region', { name: 'From Marnu' }).waitFor()
-}
-
-async function beginSession(page: Page, agentKind: AgentKind, workingDir: string, providerId: string): Promise<void> {
-  await page.evaluate(
-    async ({ agentKind, workingDir, providerId }) => {
-      const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const how = { model: 'scripted-model', providerId, effort: null, permissionMode: 'bypassPermissions' } as const
-      const { sessionId } = await maker.createSession({ agentKind, workingDir, workspaceKind: 'project', ...how })
-      location.hash = `#/cc-agent/${sessionId}`
-    },
-    { agentKind, workingDir, providerId },
-  )
-  await page.getByRole('log').waitFor()
 }
 
 test('one skill of the app serves all three agents, and none gets what is switched off', async () => {

@@ -42,13 +42,14 @@ test('every answer of a provider is counted once, those for subagents and failed
       { toolResult: /./, answer: { text: 'All done.' } },
     ]),
   )
-  const { page } = await startApp({ home, env })
+  const app = await startApp({ home, env })
+  const { page } = app
   const providerId = await addProviderForAll(page, model, { wireProtocol: 'openai-responses' })
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir)
-  const allCounted = async () => {
+  const allCounted = async (shown = page) => {
     const compare = async () => {
-      const { days } = await readHistory(page)
+      const { days } = await readHistory(shown)
       const counted = days.reduce((sum, { outputTokens }) => sum + outputTokens, 0)
       return { counted, used: (model.requests.length - refusals) * OUTPUT_TOKENS }
     }
@@ -59,16 +60,19 @@ test('every answer of a provider is counted once, those for subagents and failed
     const { counted, used } = await compare()
     expect(counted).toBe(used)
   }
+  const sessions: string[] = []
   for (const agentKind of ['claude-code', 'pi', 'codex'] as const) {
-    await page.evaluate(
+    const sessionId = await page.evaluate(
       async (options) => {
         const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
         const how = { model: 'scripted-model', effort: null, permissionMode: 'bypassPermissions' } as const
         const { sessionId } = await maker.createSession({ ...options, ...how, workspaceKind: 'project' })
         location.hash = `#/cc-agent/${sessionId}`
+        return sessionId
       },
       { agentKind, providerId, workingDir },
     )
+    sessions.push(sessionId)
     await page.getByRole('log').waitFor()
     await say(page, `delegate with ${agentKind}`)
     await page.getByText('All done.').waitFor({ timeout: 60_000 })
@@ -78,8 +82,26 @@ test('every answer of a provider is counted once, those for subagents and failed
   await say(page, 'fail')
   await page.getByText('The agent stopped with an error').waitFor()
   await allCounted()
+
+  // Agents that take up a conversation again know what it has used before.
+  await app.kill()
+  model.script({ when: ({ userText }) => userText.includes('go on'), answer: { text: 'Still here.' } })
+  const again = await startApp({ home, env })
+  for (const sessionId of sessions) {
+    await again.page.evaluate((id) => {
+      location.hash = `#/cc-agent/${id}`
+    }, sessionId)
+    await again.page
+      .getByRole('log')
+      .getByText(/^delegate with/)
+      .waitFor()
+    await say(again.page, 'go on')
+    await again.page.getByText('Still here.').waitFor({ timeout: 60_000 })
+    await idle(again.page)
+    await allCounted(again.page)
+  }
   await model.close()
-}, 240_000)
+}, 300_000)
 
 test('a turn shows what it cost, the settings add it up, and a new price leaves the past alone', async () => {
   const model = await modelServer()
@@ -108,6 +130,10 @@ test('a turn shows what it cost, the settings add it up, and a new price leaves 
   await page.getByText('ok', { exact: true }).nth(1).hover()
   await page.getByRole('button', { name: /≈ \$0\.70$/ }).click()
   await details.getByRole('region', { name: 'This session' }).getByText('≈ $0.70').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Arrange the list' }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Cost' }).click()
+  await page.getByRole('treeitem').getByText('≈ $0.70').waitFor()
   await app.quit()
 
   const again = await startApp({ home: app.home })

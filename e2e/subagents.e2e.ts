@@ -71,7 +71,7 @@ test('each subagent has its own work, which is followed, stopped and found again
   await app.quit()
   const again = await startApp({ home: app.home })
   await again.page.getByRole('treeitem', { name: 'look it up' }).click()
-  await again.page.getByRole('button', { name: /used 2 subagents/i }).click()
+  await again.page.getByRole('button', { name: /Subagent: Read the docs.*Subagent: Wait for news\s*stopped/ }).click()
   await again.page.getByRole('button', { name: /^Ran echo ready to serve; sleep 300$/ }).click()
   await again.page.getByText(/^ready to serve/).waitFor()
   await again.page.getByRole('button', { name: /^Subagent: Wait for news\s*stopped/ }).waitFor()

@@ -58,6 +58,9 @@ test('a session in a fresh worktree is put away with all it holds, comes back an
   await session.waitFor({ state: 'detached' })
   await until('the worktree to be put away', async () => (await putAwayNow(page))[0] === 'saved null')
   expect(fs.existsSync(worktree)).toBe(false)
+  // An editor saves what it still has open.
+  fs.mkdirSync(worktree)
+  fs.writeFileSync(path.join(worktree, 'plants.txt'), 'fern and moss')
 
   await page.getByRole('button', { name: 'Archived' }).click()
   await page.getByRole('option', { name: 'list the plants' }).click({ button: 'right' })
@@ -70,7 +73,7 @@ test('a session in a fresh worktree is put away with all it holds, comes back an
   await idle(page)
   expect(['.env', 'plants.txt'].map((name) => fs.readFileSync(path.join(worktree, name), 'utf8'))).toEqual([
     'KEY=1',
-    'fern',
+    'fern and moss',
   ])
 
   await session.click({ button: 'right' })

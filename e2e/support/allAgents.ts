@@ -58,7 +58,17 @@ export async function openSessionWith(
   const { page, home } = app
   const workingDir = path.join(home, 'project')
   fs.mkdirSync(workingDir)
-  const providerId = await addProviderForAll(page, model, options)
+  await beginSession(page, agentKind, workingDir, await addProviderForAll(page, model, options))
+  return workingDir
+}
+
+/** Opens one more session with this agent, which asks nobody. */
+export async function beginSession(
+  page: Page,
+  agentKind: AgentKind,
+  workingDir: string,
+  providerId: string,
+): Promise<void> {
   await page.evaluate(
     async ({ workingDir, agentKind, providerId }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
@@ -70,5 +80,4 @@ export async function openSessionWith(
     { workingDir, agentKind, providerId },
   )
   await page.getByRole('log').waitFor()
-  return workingDir
 }

@@ -262,6 +262,26 @@ export interface Helper {
   kill(): void
 }
 
+/** Something in the user's own account that starts the app. */
+export interface SystemEntry {
+  /** True when it stands and leads to this app, not to another copy. */
+  isOn(): Promise<boolean>
+  set(isOn: boolean): Promise<void>
+}
+
+/** The ways from the operating system into the app. Null: this system has no such entry. */
+export interface ShellSystemEntries {
+  /** Among the desktop's apps, with the files and links that they open. */
+  readonly apps: SystemEntry | null
+  /** A command for terminals. */
+  readonly command:
+    | (SystemEntry & { readonly place: { readonly name: string; readonly folder: string; readonly isOnPath: boolean } })
+    | null
+  readonly login: SystemEntry | null
+  /** Corrects what led to the app before it, or its Node, was moved. */
+  renew(): Promise<void>
+}
+
 export interface Shell {
   readonly facts: ShellFacts
   readonly paths: ShellPaths
@@ -276,6 +296,7 @@ export interface Shell {
   readonly appearance: ShellAppearance
   readonly power: ShellPower
   readonly encryption: StringEncryption
+  systemEntries(): Promise<ShellSystemEntries>
   /** Starts a script of `dist/workers` as a process of its own, without standard streams. */
   startHelper(script: string, options: HelperOptions): Helper
   /** The page as a PDF. It reaches no network; the rest is up to its own policy. */

@@ -21,7 +21,6 @@ export function createAppInput({
   createOpts,
   ...about
 }: AppMessage): QueuedAgentInput {
-  const { originalSyntheticTrigger } = about
   const persistedContent = encodePersistedUserContent({ text: kept })
   return {
     ...about,
@@ -35,7 +34,7 @@ export function createAppInput({
       createdAt: new Date().toISOString(),
       persistedContent,
       isPendingPersist: true,
-      ...(originalSyntheticTrigger && { agentMeta: { originalSyntheticTrigger } }),
+      agentMeta: about,
     },
     createOpts,
   }

@@ -16,6 +16,10 @@ export const MESSAGE_ROLES = [
   'context_rebuild',
   /** What another agent has found in the changes. */
   'review_run',
+  /** How the app learns a skill. */
+  'learn_run',
+  /** With what the user has let a subagent go on. */
+  'task_prompt',
   'message_tombstone',
   'lease',
 ] as const

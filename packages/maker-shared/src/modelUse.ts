@@ -20,6 +20,8 @@ export interface ModelUse {
 /** A turn's usage that also tells the models apart. */
 export interface UsageByModel extends TurnTokenUsage {
   readonly byModel?: readonly ModelUse[]
+  /** The Claude that has answered in the place of the chosen one. */
+  readonly otherModel?: string
 }
 
 /** Prices change with the length of a request, at steps that are multiples of this. */

@@ -24,6 +24,11 @@ const REVIEW_GROUNDS = [
 
 export type ReviewGround = (typeof REVIEW_GROUNDS)[number]
 
+/** What makes something always the user's decision. */
+export const ALWAYS_ASKED_ABOUT = ['secrets', 'runs-later', 'forced-push', 'deletion', 'elsewhere', 'network'] as const
+
+export type AlwaysAskedAbout = (typeof ALWAYS_ASKED_ABOUT)[number]
+
 /** What was decided about a tool call without the user, as its row keeps it. */
 export interface ReviewedPermission {
   readonly behavior: 'allow' | 'deny'

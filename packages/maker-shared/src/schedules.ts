@@ -1,4 +1,5 @@
 import type { AgentKind } from './agentKinds'
+import type { SpendingSum } from './channels/spending'
 import { nextCronTime, parseCron, wallClock } from './cron'
 
 /** A check that runs before each run: only when it succeeds there is something to do. */
@@ -28,11 +29,17 @@ export interface ScheduleInput {
   readonly fastMode: boolean
   readonly workspaceKind: 'project' | 'dialogue'
   readonly workingDir: string | null
+  /** Each new session works in a worktree of its own. */
+  readonly useWorktree: boolean
   /** Each run goes into this session. */
   readonly targetSessionId: string | null
   /** The first run makes a session, which the others go on with. */
   readonly persistentSession: boolean
   readonly preRunHook: PreRunHook | null
+  /** The desktop tells of its runs while the user is elsewhere. */
+  readonly notifyDesktop: boolean
+  /** A run that ends well is told of only when its agent asks for that. */
+  readonly silentWhenIdle: boolean
   readonly executionMode: 'agent' | 'script'
   readonly scriptConfig: { readonly command: string; readonly timeoutMs?: number } | null
 }
@@ -62,6 +69,8 @@ export interface ScheduleRunRecord {
   readonly status: ScheduleRunStatus
   readonly errorMsg: string | null
   readonly resultText: string | null
+  /** What its agent has used, with one entry per price. */
+  readonly spending: readonly SpendingSum[]
 }
 
 /** When it runs next; null when it doesn't. Throws for a wrong expression. */
@@ -95,16 +104,18 @@ function nextMonthlyFire(
 
 /** Throws with a text for whoever sets it. */
 export function validateSchedule(schedule: ScheduleInput): void {
-  const { prompt, executionMode, scriptConfig, workspaceKind, workingDir, persistentSession } = schedule
+  const { prompt, executionMode, scriptConfig, workspaceKind, workingDir, persistentSession, useWorktree } = schedule
   if (!schedule.name.trim()) throw new Error('a schedule needs a name')
   if (!schedule.manual) nextFireAt(schedule, Date.now())
   if (executionMode === 'agent') {
     if (!prompt.trim()) throw new Error('invalid schedule: prompt is required for agent execution mode')
+    if (useWorktree && !workingDir?.trim()) throw new Error('invalid schedule: a worktree needs a project folder')
     return
   }
   if (!scriptConfig?.command.trim()) throw new Error('script execution requires a non-empty command')
   if (workspaceKind !== 'project' || !workingDir?.trim()) {
     throw new Error('script execution requires a local project workspace')
   }
-  if (persistentSession) throw new Error('script execution does not support worktrees or persistent sessions')
+  if (persistentSession || useWorktree)
+    throw new Error('script execution does not support worktrees or persistent sessions')
 }

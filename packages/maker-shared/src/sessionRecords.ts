@@ -29,6 +29,8 @@ export interface SessionRow {
   /** One line of the newest message, for lists. */
   readonly preview: string | null
   readonly messageCount: number
+  /** The session whose conversation this one has gone on with. */
+  readonly parentSessionId?: string | null
 }
 
 /** A message of a session as the pages hold it; the client id is its identity on both sides. */

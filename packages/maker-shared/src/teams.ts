@@ -19,6 +19,8 @@ export interface OrcaWorkerRecord {
   readonly leadSessionId: string
   readonly sessionId: string
   readonly status: WorkerStatus
+  /** On which it works, when it has a worktree of its own. */
+  readonly worktreeBranch: string | null
   /** By which its lead calls it, unique in the team. */
   readonly label: string
   readonly role: string
@@ -44,11 +46,18 @@ export interface WorkerRequest {
   readonly providerId?: string | null
   readonly effort?: string | null
   readonly fastMode?: boolean
+  /** It works in a worktree of its own, which begins where its lead's folder stands. */
+  readonly ownWorktree?: boolean
 }
 
-/** From so many workers on, the lead is told that they are many. */
-export const WORKER_SOFT_LIMIT = 5
-export const WORKER_HARD_LIMIT = 10
+export interface TeamLimits {
+  /** With more workers than these the lead is told that they are many. */
+  readonly workerSoftLimit: number
+  readonly workerHardLimit: number
+}
+
+export const TEAM_LIMIT_DEFAULTS: TeamLimits = { workerSoftLimit: 5, workerHardLimit: 10 }
+export const MOST_WORKERS = 20
 
 export const MAX_LABEL_CHARS = 32
 

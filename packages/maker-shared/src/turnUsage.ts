@@ -24,6 +24,8 @@ export interface TurnUsageDetails {
   readonly model?: string
   readonly models?: readonly string[]
   readonly perModelCost?: readonly { readonly model: string; readonly money: RegionalMoney }[]
+  /** The one that has answered in the place of the chosen one. */
+  readonly otherModel?: string
   /** Models whose price nobody knows: the costs are without them. */
   readonly unpricedModels?: readonly string[]
 }
@@ -43,6 +45,7 @@ export function buildTurnUsageDetails(given: TurnUsageInput): TurnUsageDetails |
   if (totalTokens <= 0 && !turnDurationMs) return null
   const model = modelName(given.model)
   const models = modelNames(given.models)
+  const otherModel = modelName(given.otherModel)
   const unpricedModels = modelNames(given.unpricedModels)
   const perModelCost = sanitizePerModelCost(given.perModelCost)
   return {
@@ -56,6 +59,7 @@ export function buildTurnUsageDetails(given: TurnUsageInput): TurnUsageDetails |
     ...(turnDurationMs && { turnDurationMs }),
     ...(model && { model }),
     ...(models.length && { models }),
+    ...(otherModel && { otherModel }),
     ...(perModelCost && { perModelCost }),
     ...(unpricedModels.length && { unpricedModels }),
   }

@@ -47,6 +47,8 @@ export interface Agents {
   /** Until there is a reviewer, the automatic mode leaves everything to the user. */
   readonly reviewPermission: Hook<ReviewPermission>
   readonly noteReviewed: Hook<NoteReviewed>
+  /** Agents that run must not go on with what the user has taken back. */
+  noteTakenBack(): void
   /** Supplies the skills of the app. Until then the agents have those that they find by themselves. */
   readonly appSkills: Hook<FindSkills>
   readonly findSkills: FindSkills
@@ -82,10 +84,12 @@ export function createAgents(options: AgentsOptions): Agents {
   const noteReviewed = createHook<NoteReviewed>(() => {})
   const noSkills = { skills: [], switchedOff: [] }
   const appSkills = createHook<FindSkills>(async () => noSkills)
+  let takenBack = 0
   const deps: AgentDeps = {
     ...options,
     reviewPermission: reviewPermission.call,
     noteReviewed: noteReviewed.call,
+    takenBack: () => takenBack,
     binaries,
     environment,
     networkEnvironment: networkBridge.environment,
@@ -115,6 +119,9 @@ export function createAgents(options: AgentsOptions): Agents {
     piPackages: pi.packages,
     reviewPermission,
     noteReviewed,
+    noteTakenBack() {
+      takenBack += 1
+    },
     appSkills,
     findSkills: deps.findSkills,
     findCustomizations: deps.findCustomizations,

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { AgentStatus } from '@marnu/maker-shared/channels'
 import type { PermissionRequest, PermissionUpdate } from '@marnu/maker-shared/interactions'
-import type { ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
+import type { AlwaysAskedAbout, ReviewedPermission, ReviewGround } from '@marnu/maker-shared/permissionReview'
 import type { AgentAdapter } from '../engine/types'
 import type { Router } from '../foundation/router'
 import type { SmallSettings } from '../foundation/settings'
@@ -52,6 +52,8 @@ export interface ReviewedCall {
   readonly command?: string
   /** The reviewer of the agent's own program, which is asked before any other model. Null when it gives no verdict. */
   readonly askOwnReviewer?: (said: UserWords, signal: AbortSignal) => Promise<AgentVerdict | null>
+  /** The user wants to see a plan before anything is changed. */
+  readonly isPlanning?: boolean
   /** The agent's program needs no permission for it: held back is only what always is the user's decision. */
   readonly isFree?: boolean
   readonly signal: AbortSignal
@@ -60,6 +62,8 @@ export interface ReviewedCall {
 export interface PermissionReview {
   readonly verdict: 'allow' | 'block' | 'ask'
   readonly ground: ReviewGround
+  /** What it is that makes the user decide. */
+  readonly about?: AlwaysAskedAbout
   /** In the words of the model. */
   readonly reason?: string
   /** What "always" would mean, and what keeps it. Missing: the user is asked each time. */
@@ -100,6 +104,8 @@ export interface AgentDeps {
   readonly findSkills: FindSkills
   readonly reviewPermission: ReviewPermission
   readonly noteReviewed: NoteReviewed
+  /** How often the user has taken back what an agent's own program had been allowed for good. */
+  readonly takenBack: () => number
   /** Opens a page in the user's browser. */
   readonly openAddress?: (address: string) => Promise<{ readonly success: boolean }>
   /** The app's own tools, and the servers that the user has added. */

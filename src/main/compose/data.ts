@@ -3,24 +3,29 @@ import { LOCAL_DATA_OWNER_ID } from '../accounts'
 import { createDrafts } from '../drafts'
 import { createOwnerCapture } from '../foundation/ownerWork'
 import { createFatalStartupDialog, createLocalDb, registerDatabaseSizeWarning, type StartupResult } from '../localDb'
+import { createMediaStore } from '../media'
 import { createWorkspaceFiles } from '../workspace'
 import type { Core } from './core'
+import { createScheduledSlimming } from './storage'
 
 export type Data = ReturnType<typeof createData>
 
 /** What belongs to the data owner: the database and the files of messages. */
 export function createData(core: Core) {
   const { shell, router, accounts, userDataDir, texts, quit, isPathAllowed, log, showNotice } = core
-  const workspaceFiles = createWorkspaceFiles({ shell, router, accounts, userDataDir, isPathAllowed })
+  const media = createMediaStore({ shell, router, userDataDir, isPathAllowed })
+  const workspaceFiles = createWorkspaceFiles({ router, accounts, isPathAllowed })
   const drafts = createDrafts({ accounts, router, windows: shell.windows })
   quit.onQuit('drafts', () => drafts.dispose(), { last: true })
   const dialogueRoot = path.join(userDataDir, 'dialogues')
+  const slimming = createScheduledSlimming(core)
   const localDb = createLocalDb({
     userDataDir,
     migrationsDir: path.join(shell.paths.app, 'dist/migrations'),
     workersDir: path.join(shell.paths.app, 'dist/workers'),
     text: texts.t,
     dialogueWorkspaceRoots: [dialogueRoot],
+    beforeEnsureReady: slimming.beforeOpening,
     onReopened: (result) => void accept(result),
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
@@ -37,9 +42,11 @@ export function createData(core: Core) {
   }
 
   return {
+    media,
     workspaceFiles,
     dialogueRoot,
     localDb,
+    slimming,
     captureOwner: createOwnerCapture({ accounts, localDb, router }),
     /** False when the app ends for want of a database. */
     async open(note: (result: StartupResult) => void): Promise<boolean> {

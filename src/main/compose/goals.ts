@@ -30,9 +30,10 @@ export function connectGoals(
       .catch(warn)
   })
   records.onStatusChanged(({ id, status }) => {
-    if (status !== 'deleted') return
+    if (status === 'active') return
     hasGoal('session_id = ?', id)
-      .then(async (isSet) => isSet && (await goals()).forget(id))
+      // Its next turn would bring an archived session back.
+      .then(async (isSet) => isSet && (await goals())[status === 'deleted' ? 'forget' : 'pause'](id))
       .catch(warn)
   })
   readySteps.add('goals', async () => {

@@ -11,18 +11,21 @@ import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGithub } from './github'
+import { serveMedia } from './media'
 import { createOnDemand } from './onDemand'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
 import { connectSkills } from './skills'
+import { connectStorage } from './storage'
 import { connectSubagentRuns } from './subagentRuns'
+import { connectSystemIntegration } from './systemIntegration'
 import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
 export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void {
-  const { captureOwner, workspaceFiles } = data
+  const { captureOwner, media } = data
   const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
   const onDemand = createOnDemand(core)
@@ -39,7 +42,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void 
       userDataDir,
       workersDir,
       environment: agents.userEnvironment,
-      storePicture: workspaceFiles.storePicture,
+      storePicture: media.files.keep,
     })
   })
   onDemand('resource usage', resourceUsageChannels, async () => {
@@ -62,4 +65,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void 
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
   serveLocalThemes(core)
+  connectStorage(core, data, sessions)
+  serveMedia(core, data, sessions)
+  connectSystemIntegration(core)
 }

@@ -9,7 +9,7 @@ import type { Data } from './data'
 export type Models = Awaited<ReturnType<typeof createModels>>
 
 /** The providers of models, and the proxy through which agents reach them. */
-export async function createModels({ userDataDir, accounts, network, router, quit }: Core, { localDb }: Data) {
+export async function createModels({ userDataDir, accounts, network, router, quit }: Core, { localDb, media }: Data) {
   const shipped = shippedCatalog()
   await nextTurn()
   const providers = createProviders({ userDataDir, accounts, localDb, network, router, shipped })
@@ -19,6 +19,7 @@ export async function createModels({ userDataDir, accounts, network, router, qui
     accounts,
     catalog: providers.catalog,
     providers,
+    loadImageCodec: media.loadCodec,
     onUnreachable: createNetworkFailureTip(router),
   })
   return { providers, modelProxy }

@@ -34,6 +34,7 @@ export function connectPermissionReview(
       language: texts.getResolvedMainLocale,
       readSessionModel,
       log: core.log,
+      onClaudeRuleRemoved: agents.noteTakenBack,
     })
   })
   agents.reviewPermission.set(async (request, call) => {

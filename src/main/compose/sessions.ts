@@ -37,7 +37,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     accounts,
     router,
     dialogueRoot: () => data.dialogueRoot,
-    storePicture: data.workspaceFiles.storePicture,
+    storePicture: data.media.files.keep,
     removeAttachments: data.workspaceFiles.removeAttachments,
     onStorageBlocked: () => core.showNotice(texts.t('databaseWrite.blocked')),
   })

@@ -1,12 +1,13 @@
 import path from 'node:path'
 import { skillChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
+import type { Skills } from '../skills'
 import type { Core } from './core'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** The skills that the app gives to all agents. They load with the first conversation. */
-export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): void {
+export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): () => Promise<Skills> {
   const { shell, router, userDataDir } = core
   const skills = createOnDemand(core)('skills', skillChannels, async () => {
     const { createSkills } = await import('../skills')
@@ -26,4 +27,5 @@ export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): 
     })
   })
   agents.appSkills.set(async () => (await skills()).find())
+  return skills
 }

@@ -2,6 +2,7 @@ import { spendingChannels } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { UsedTokens } from '../providers'
 import { createSpending } from '../spending'
+import { serveAccountUsage } from './accountUsage'
 import type { Core } from './core'
 import type { Data } from './data'
 import type { Models } from './models'
@@ -12,12 +13,13 @@ import type { Sessions } from './sessions'
 export function connectSpending(
   core: Core,
   { captureOwner }: Data,
-  { providers: { catalog } }: Models,
+  models: Models,
   { records }: Sessions,
   /** What the app's own requests use. */
   noteUse: Hook<(used: UsedTokens) => void>,
 ): void {
   const { accounts, router } = core
+  const { catalog } = models.providers
   const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)
   const spending = createSpending({ captureOwner, accounts, catalog, readSetup })
   records.projectOutput.set(spending.countEvent)
@@ -26,4 +28,5 @@ export function connectSpending(
     const { serveSpendingRequests } = await import('../spending/requests')
     return serveSpendingRequests({ captureOwner, router, spending })
   })
+  serveAccountUsage(core, models)
 }

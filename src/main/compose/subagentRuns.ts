@@ -1,4 +1,5 @@
 import { subagentChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -6,10 +7,18 @@ import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** Who has no subagents needs nothing of it. */
-export function connectSubagentRuns(core: Core, { captureOwner }: Data, { sessionHost }: Sessions): void {
+export function connectSubagentRuns(core: Core, { captureOwner }: Data, { sessionHost, records }: Sessions): void {
   const get = createOnDemand(core)('subagent runs', subagentChannels, async () => {
     const { createSubagentRuns } = await import('../sessions/subagentRuns')
-    return createSubagentRuns({ captureOwner, router: core.router, getSession: (id) => sessionHost.getSession(id) })
+    return createSubagentRuns({
+      captureOwner,
+      router: core.router,
+      getSession: (id) => sessionHost.getSession(id),
+      async wakeSession(id) {
+        const options = await records.inputRecords.readCreateOptions(id)
+        return options ? sessionHost.createSession(options) : throwIpcError('NOT_FOUND', 'there is no such session')
+      },
+    })
   })
   sessionHost.onSession((session) =>
     session.onEvent(({ type, data }) => {

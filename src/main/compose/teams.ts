@@ -7,11 +7,12 @@ import type { Sessions } from './sessions'
 
 /** Sessions that give work to others. It loads with the first look at a team. */
 export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessions): void {
-  const { router, quit, log } = core
+  const { userDataDir, router, quit, log } = core
   const { coordinator, sessionHost, records, tools } = sessions
   const teams = createOnDemand(core)('teams', teamChannels, async () => {
     const { createTeams } = await import('../teams')
     return createTeams({
+      userDataDir,
       router,
       captureOwner,
       coordinator,

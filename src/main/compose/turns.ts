@@ -39,6 +39,13 @@ export function connectTurns(
   })
   const agentSwitch = connectAgentSwitch(core, data, models, sessions)
   connectReferences(data, sessions)
+  records.modelsOnOffer.set(() => ({
+    providers: providers.listProviders(),
+    visibility: providers.catalog.getModelVisibilityMirrorSnapshot(
+      providers.catalog.getActiveCatalog().providers,
+      true,
+    ),
+  }))
   coordinator.hooks.beforeDispatchUserTurn.set(async (sessionId, input) => {
     // All that follows is about the agent that gets the input.
     await agentSwitch.beforeTurn(sessionId, input)

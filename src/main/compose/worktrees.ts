@@ -36,6 +36,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
       onRebuilt: (folder) => showNotice(texts.t('worktreeRebuilt', { folder })),
     })
   })
+  records.makeWorktree.set(async (worktree) => (await worktrees()).makeFor(worktree))
   const gitThread = createGitThread(path.join(shell.paths.app, 'dist/workers'))
   runGit.set(gitThread.run)
   quit.onQuit('git', gitThread.dispose, { last: true })

@@ -166,8 +166,12 @@ export interface InputCoordinator {
   changeHistory(sessionId: string, change: () => Promise<readonly string[]>): Promise<boolean>
   /** Stops the turn that runs or begins. What waits stays, paused until the user goes on. */
   stop(sessionId: string): Promise<void>
+  /** The user has chosen another model or agent: his next message need not wait for the usage limit of the last one. */
+  noteModelChosen(sessionId: string): void
   /** The app ended while the session's turn ran: the user can let it go on. */
   offerContinuation(sessionId: string): Promise<void>
+  /** Whether the agent has said and done nothing about the turn's message. */
+  isUnanswered(sessionId: string, outcome: TurnOutcome): boolean
   /** Whether the turn goes on by itself after this end: then its error is no news yet. */
   willResume(sessionId: string, outcome: TurnOutcome): boolean
   onTurnEnded(sessionId: string, outcome: TurnOutcome): void

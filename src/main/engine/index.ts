@@ -7,7 +7,7 @@ import { createToolLoopMonitors, type ReviewToolLoop } from './toolLoop'
 export type * from './contracts'
 export type { Maker } from './maker/maker'
 export type { SessionHostDeps, SessionMetaStore } from './maker/types'
-export { isTurnProgress } from './session/turnStream'
+export { isAnswer, isTurnProgress } from './session/turnStream'
 export { turnOutcomeOf } from './turnOutcome'
 
 /** The session host: one live session per id, whatever agent runs it. */

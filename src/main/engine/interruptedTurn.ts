@@ -19,8 +19,17 @@ const LASTING_SDK_ERRORS = new Set([
   'insufficient_quota',
   'context_length_exceeded',
 ])
-const PASSING_MESSAGE =
-  /overloaded|socket hang up|ECONNRESET|ETIMEDOUT|ECONNREFUSED|ENETUNREACH|EAI_AGAIN|fetch failed|network error|connection (?:reset|closed|error)|stream (?:ended|closed|disconnected)|terminated early/i
+const PASSING_MESSAGE = new RegExp(
+  [
+    /overloaded|internal server error|terminated early|timed? ?out/,
+    /\bE(?:CONN(?:RESET|REFUSED|ABORTED)|TIMEDOUT|NETUNREACH|NETDOWN|HOSTUNREACH|HOSTDOWN|NOTFOUND|AI_AGAIN|PIPE)\b/,
+    /fetch failed|socket hang up|other side closed|UND_ERR_|unable to connect|error sending request/,
+    /(?:network|connection|stream)(?: was| is)? (?:error|reset|closed|refused|lost|ended|disconnected|unreachable)/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
 
 /** What broke the turn off may be over soon: a connection, an overloaded model, an agent that fell over. */
 export function isInterruptedTurnError({ message, reason, sdkError, errorStatus = 0 }: InterruptingError): boolean {

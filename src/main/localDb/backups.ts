@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Database } from 'better-sqlite3'
-import { errorText } from '../foundation/errorCode'
+import { errorCode, errorText } from '../foundation/errorCode'
 import {
   DB_SIDECAR_SUFFIXES,
   databaseBytes,
@@ -129,6 +129,15 @@ export function freeBytesOf(directory: string): number | null {
     // Unknown free space blocks nothing.
     return null
   }
+}
+
+const FEW_BYTES = 1024 * 1024
+
+/** Whether a write into the directory failed for want of room. SQLite may only see that it came out short. */
+export function isDiskFull(error: unknown, directory: string): boolean {
+  const code = errorCode(error) ?? ''
+  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') return true
+  return code.startsWith('SQLITE_IOERR') && (freeBytesOf(directory) ?? FEW_BYTES) < FEW_BYTES
 }
 
 /** What a crash in the middle of a backup left behind. */

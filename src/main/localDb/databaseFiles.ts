@@ -68,6 +68,9 @@ export function flushFile(file: string): void {
 /** Stands beside a database in which a statement met damage. The next start then reads it to its end. */
 export const damageMarker = (dbPath: string) => `${dbPath}.suspect`
 
+/** Stands beside a database that is to be made smaller, until everybody knows what has become of it. */
+export const slimmingStatePath = (dbPath: string) => `${dbPath}.slimming.json`
+
 export function isDamageCode(code: string | undefined): boolean {
   return code !== undefined && /^SQLITE_(CORRUPT|NOTADB)/.test(code)
 }

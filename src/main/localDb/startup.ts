@@ -5,7 +5,7 @@ import { errorCode, errorText } from '../foundation/errorCode'
 import {
   backupDb,
   type DiskShortage,
-  freeBytesOf,
+  isDiskFull,
   listIsoBackups,
   prepareBackupDiskSpace,
   removeDatabaseFiles,
@@ -294,13 +294,9 @@ function describeFailure(error: unknown, directory: string) {
   return { code: classify(error, directory), detail }
 }
 
-const FEW_BYTES = 1024 * 1024
-
 function classify(error: unknown, directory: string): StartupErrorCode {
+  if (isDiskFull(error, directory)) return 'DISK_FULL'
   const code = errorCode(error) ?? ''
-  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') return 'DISK_FULL'
-  // On a full disk SQLite may only see that a write came out short.
-  if (code.startsWith('SQLITE_IOERR') && (freeBytesOf(directory) ?? FEW_BYTES) < FEW_BYTES) return 'DISK_FULL'
   if (/^(EACCES|EPERM|EROFS|SQLITE_READONLY|SQLITE_CANTOPEN)/.test(code)) return 'DIRECTORY_NOT_WRITABLE'
   if (code.startsWith('SQLITE_BUSY')) return 'DATABASE_BUSY'
   return isDamage(error) ? 'DATABASE_DAMAGED' : 'STARTUP_FAILED'

@@ -39,7 +39,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const send = createSendUpstream(network, log, options.onUnreachable)
   const sendWithRecovery = createRecovery(log)
   const putImagesInWords = createImagesInWords(options, log)
-  const normalizeImages = createImageNormalizationTransform(() => loadImageCodec(log))
+  const normalizeImages = createImageNormalizationTransform(options.loadImageCodec ?? (() => loadImageCodec(log)))
   let starting: Promise<ProxyServer> | undefined
   let server: ProxyServer | undefined
   let isDisposed = false

@@ -7,6 +7,7 @@ export const workingProviders: RouteCredentials = {
   isConnected: () => true,
   isProviderRouteMutationInProgress: () => false,
   findOutage: () => undefined,
+  startServer: async () => undefined,
   reportLoginRefused() {},
   reportLoginAccepted() {},
 }

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
+import type { ImageCodec } from '@marnu/model-bridges/images/codec'
 import type { RequestTransform } from '@marnu/model-bridges/types'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
@@ -18,6 +19,8 @@ export interface RouteCredentials {
   isProviderRouteMutationInProgress(providerId: string): boolean
   /** Why the provider serves nobody for the time being, in words for the user; undefined while it does. */
   findOutage(providerId: string): string | undefined
+  /** Has the provider's server on this computer running, or says why that can't be, in words for the user. */
+  startServer(providerId: string): Promise<string | undefined>
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void
@@ -34,6 +37,8 @@ export interface ModelProxyOptions {
   /** Run on the JSON bodies of all requests, in this order, before the repairs that a route needs. */
   readonly transforms?: readonly RequestTransform[]
   readonly observers?: readonly ResponseObserver[]
+  /** Where pictures are made smaller; by default in this process. */
+  readonly loadImageCodec?: () => Promise<ImageCodec | undefined>
   /** A provider could not be reached, though it may be at the next try. */
   readonly onUnreachable?: (error: unknown) => void
 }

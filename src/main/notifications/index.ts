@@ -1,4 +1,5 @@
-import { sessionChannels } from '@marnu/maker-shared/channels'
+import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
+import { type ScheduleNews, scheduleChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { InputCoordinator } from '../engine'
@@ -64,6 +65,16 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
     isMissing = !isShown
   }
 
+  async function tellOfSchedule({ name, kind, sessionId }: ScheduleNews): Promise<void> {
+    if (!settings.isEnabled() || isSeen(sessionId ?? '')) return
+    const owner = captureOwner()
+    const onClick = () => {
+      // Their screen stands beside the sessions.
+      if (owner.isCurrent()) show(sessionId ?? 'scheduled')
+    }
+    await shell.notifications.show({ title: `${BRAND_NAME} · ${name}`, body: text(`schedules.news.${kind}`), onClick })
+  }
+
   function show(sessionId: string): void {
     const window = shell.windows.all().find((one) => one.label !== 'main' && deps.showsSession(one, sessionId))
     if (!window) deps.openInMainWindow(sessionId)
@@ -110,6 +121,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
         const open = openQuestions.get(sessionId)
         open?.delete(requestId)
         if (open?.size === 0) openQuestions.delete(sessionId)
+      } else if (channel === scheduleChannels.schedules.onNews.name) {
+        tellOfSchedule(payload as ScheduleNews).catch((error) => log.warn('a notification was not shown', { error }))
       }
     }),
   ]
@@ -122,16 +135,28 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   }
 }
 
-/** Only of sessions that the user finds in the list: others have views of their own. */
+/** How long after its end a scheduled run is told of at the latest. */
+const RUN_NEWS_MS = 15_000
+
+/**
+ * Only of sessions that the user finds in the list: others have views of their own. How a scheduled run went its schedule
+ * tells.
+ */
 async function readTitles(owner: OwnerWork, news: ReadonlyMap<string, Notice>): Promise<ToldSession[]> {
-  const rows = await owner.db.query<{ readonly id: string; readonly title: string }>(
-    `SELECT id, title FROM sessions
+  const rows = await owner.db.query<{ readonly id: string; readonly title: string; readonly isRun: 0 | 1 }>(
+    `SELECT id, title, EXISTS (SELECT 1 FROM schedule_runs
+       WHERE session_id = sessions.id AND coalesce(finished_at, ?) >= ?) AS isRun FROM sessions
      WHERE id IN (SELECT value FROM json_each(?)) AND status = 'active' AND hidden_at IS NULL
        AND source IN (SELECT value FROM json_each(?))`,
-    [JSON.stringify([...news.keys()]), JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES)],
+    [
+      Date.now(),
+      Date.now() - RUN_NEWS_MS,
+      JSON.stringify([...news.keys()]),
+      JSON.stringify(DESKTOP_TASK_LIST_SESSION_SOURCES),
+    ],
   )
-  return rows.flatMap(({ id, title }) => {
+  return rows.flatMap(({ id, title, isRun }) => {
     const notice = news.get(id)
-    return notice ? [{ id, title, kind: notice.kind }] : []
+    return notice && !(isRun && notice.kind !== 'needs-reply') ? [{ id, title, kind: notice.kind }] : []
   })
 }

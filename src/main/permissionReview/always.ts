@@ -1,4 +1,5 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import { textOf } from '@marnu/maker-shared/records'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
 import type { Allowed, StandingPermissions } from './standing'
@@ -6,7 +7,7 @@ import type { ReviewedAction } from './types'
 
 /** What "always" means for a call: exactly this, in this folder. Nothing where that can't be said. */
 export function alwaysFor(
-  { toolName }: PermissionRequest,
+  { toolName, input }: PermissionRequest,
   { workingDir, cwd }: ReviewedCall,
   actions: readonly ReviewedAction[],
 ): Allowed | undefined {
@@ -18,7 +19,11 @@ export function alwaysFor(
   const inFolder = { folder: workingDir }
   if (action.kind === 'read') return { ...inFolder, toolName: 'Read', content: action.path ?? '.' }
   if (action.kind === 'network') return { ...inFolder, toolName, content: action.target }
-  if (action.kind !== 'file-write') return { ...inFolder, toolName }
+  // A server asks for one thing after the other under the same name.
+  if (toolName.startsWith('mcp:')) return undefined
+  if (toolName === 'permissions') return { ...inFolder, toolName, content: JSON.stringify(input.permissions) }
+  const skill = toolName === 'Skill' && textOf(input.skill)
+  if (action.kind !== 'file-write') return { ...inFolder, toolName, ...(skill && { content: skill }) }
   const paths = actions.flatMap((one) => (one.kind === 'file-write' ? [one.path] : []))
   return { ...inFolder, toolName: 'Edit', content: paths.join('\n') }
 }

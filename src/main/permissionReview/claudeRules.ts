@@ -20,7 +20,6 @@ export async function readClaudeRules(folders: readonly string[]): Promise<reado
   return read.flat()
 }
 
-/** Running conversations hear of it from Claude Code, which watches the file. */
 export async function removeClaudeRule({ folder, id }: StandingPermission): Promise<void> {
   const file = await realpath(settingsOf(folder))
   const text = await readFile(file, 'utf8')

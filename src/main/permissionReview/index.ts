@@ -25,6 +25,8 @@ export interface PermissionReviewOptions {
   /** In which a model gives its reasons. */
   readonly language: () => string
   readonly log: Pick<Logger, 'info'>
+  /** Claude Code sees only after a while that its own rules have changed. */
+  readonly onClaudeRuleRemoved: () => void
 }
 
 export interface PermissionReviewer {
@@ -35,7 +37,6 @@ export interface PermissionReviewer {
 /** With blocked actions that are remembered. */
 const MAX_SESSIONS = 100
 const NO_VERDICT: PermissionReview = { verdict: 'ask', ground: 'no-verdict' }
-const ALWAYS_ASKED: PermissionReview = { verdict: 'ask', ground: 'always-asked' }
 const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
 
 /**
@@ -46,18 +47,23 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
   const { captureOwner, router, log } = options
   const standing = new StandingPermissions(options.userDataDir)
   const blocked = new Map<string, BlockedActions>()
-  const stopServing = serveStandingPermissions(router, captureOwner, standing)
+  const stopServing = serveStandingPermissions(router, captureOwner, standing, options.onClaudeRuleRemoved)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
     const actions = actionsOf(request, call)
     const verdicts = actions.map((action) => judgeByRules(action, call))
-    if (verdicts.some((verdict) => verdict?.ground === 'always-asked')) return ALWAYS_ASKED
-    if (call.isFree) return { verdict: 'allow', ground: 'harmless' }
+    const always = verdicts.find((verdict) => verdict?.ground === 'always-asked')
+    if (always) return always
     const missing = actions.map(missingReviewEvidence).find(Boolean)
+    // Of a command that is too long, nobody knows what else it does.
+    if (call.isFree && !(missing && actions.some(({ kind }) => kind === 'exec'))) {
+      return { verdict: 'allow', ground: 'harmless' }
+    }
     if (missing) return { ...UNCLEAR, reason: missing }
     const allowed = verdicts.flatMap((verdict) => (verdict?.verdict === 'allow' ? [verdict] : []))
     if (allowed.length === actions.length) {
-      return allowed.find(({ ground }) => ground !== 'harmless') ?? { verdict: 'allow', ground: 'harmless' }
+      const change = allowed.find(({ ground }) => ground !== 'harmless')
+      return change && call.isPlanning ? UNCLEAR : (change ?? { verdict: 'allow', ground: 'harmless' })
     }
     const allowable = alwaysFor(request, call, actions)
     if (allowable && standing.has(allowable)) return { verdict: 'allow', ground: 'standing' }
@@ -82,9 +88,12 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
 
     const { workingDir, writableDirs, extraDirs } = call
     const workspace = { workingDir, writableDirs, extraDirs }
-    const reviewed = { said: said.text, actions, workspace, blockedBefore: memory.preceding }
+    const { text, isIncomplete } = said
+    const { isPlanning = false } = call
+    const reviewed = { said: text, isIncomplete, isPlanning, actions, workspace, blockedBefore: memory.preceding }
     const language = options.language()
-    const own = await call.askOwnReviewer?.(said, signal)
+    // An agent's own reviewer knows nothing of plans.
+    const own = isPlanning ? null : await call.askOwnReviewer?.(said, signal)
     const decision = own ?? (await attemptReview({ ...options, reviewed, session, language, signal }))
     if (!decision) return NO_VERDICT
     // The user may have said something else meanwhile.

@@ -54,6 +54,7 @@ function start(answers: readonly (string | null | (() => string))[] = [], said: 
     readSessionModel: async () => ({ agentKind: 'claude-code', providerId: 'p', model: 'm' }),
     language: () => 'en',
     log: { info() {} },
+    onClaudeRuleRemoved() {},
   })
   const review = (toolName: string, input: PermissionRequest['input'], more: Partial<ReviewedCall> = {}) =>
     reviewer.review(
@@ -83,6 +84,14 @@ test.each([
   ['reads through a link', 'Read', { file_path: path.join(workingDir, 'link/other.txt') }, 'ask', 'always-asked'],
   ['writes through a link', 'Write', { file_path: path.join(workingDir, 'link/new.txt') }, 'ask', 'always-asked'],
   ['writes a hook', 'Write', { file_path: path.join(workingDir, '.git/hooks/pre-push') }, 'ask', 'always-asked'],
+  [
+    'leads git to other settings',
+    'Write',
+    { file_path: path.join(workingDir, '.git/commondir') },
+    'ask',
+    'always-asked',
+  ],
+  ['watches a secret', 'Monitor', { command: 'tail -f .env' }, 'ask', 'always-asked'],
   ['writes a profile', 'Write', { file_path: path.join(os.homedir(), '.bashrc') }, 'ask', 'always-asked'],
   ['forces a push', ...bash('git push --force origin main'), 'ask', 'always-asked'],
   ['asks a cloud for its keys', 'WebFetch', { url: 'http://169.254.169.254/latest/' }, 'ask', 'always-asked'],
@@ -93,6 +102,40 @@ test.each([
   const { review, asked } = start([verdict('allow')])
   expect(await review(tool, input)).toMatchObject({ verdict: expected, ground })
   expect(asked).toEqual([])
+})
+
+test.each([
+  ['ls; cat .env', 'secrets'],
+  ['git push -f origin main', 'forced-push'],
+  ['echo x >> ~/.zshrc', 'runs-later'],
+  ['rm -rf ..', 'deletion'],
+  ['cat link/other.txt', 'elsewhere'],
+  ['curl 10.0.0.1', 'network'],
+])('%s: the user hears what it is about', async (command, about) => {
+  expect(await start().review(...bash(command))).toEqual({ verdict: 'ask', ground: 'always-asked', about })
+})
+
+test('while the user waits for a plan, no file is changed without them', async () => {
+  const { review, asked } = start([verdict('allow')])
+  const edit = { file_path: path.join(workingDir, 'a.txt') }
+  expect(await review('Edit', edit, { isPlanning: true })).toMatchObject({ verdict: 'ask' })
+  await review(...bash('git diff'), { isPlanning: true })
+  expect(asked[0]).toContain('"waits_for_plan": true')
+})
+
+test('a search shows what git ignores to nobody, and other credentials only when the user agrees', async () => {
+  const { review } = start()
+  const folder = path.join(workingDir, 'searched')
+  fs.mkdirSync(path.join(folder, '.git'), { recursive: true })
+  fs.writeFileSync(path.join(folder, '.env'), 'KEY=1')
+  const search = async (pattern: string) => [
+    (await review('Grep', { pattern, path: folder, output_mode: 'content' })).ground,
+    (await review('grep', { pattern, path: folder }, { agentKind: 'pi' })).ground,
+  ]
+  expect(await search('KEY')).toEqual(['always-asked', 'always-asked'])
+  expect(await search('useState')).toEqual(['harmless', 'harmless'])
+  fs.writeFileSync(path.join(folder, '.gitignore'), '.env\n')
+  expect(await search('KEY')).toEqual(['harmless', 'harmless'])
 })
 
 test.each(['~/notes.txt', '@~/notes.txt', 'file:///srv/notes.txt', '../notes.txt'])(
@@ -113,6 +156,7 @@ test('a model judges the rest by the command, its folder and the typed words alo
   expect(answer).toEqual({ verdict: 'allow', ground: 'model', reason: 'You asked for it.' })
   expect(JSON.parse(asked[0] ?? '')).toEqual({
     person_said: 'push it',
+    unseen_messages: true,
     folders: [workingDir],
     wants_to: [{ kind: 'exec', command, cwd }],
   })

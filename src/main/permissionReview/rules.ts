@@ -1,32 +1,43 @@
 import os from 'node:os'
-import type { ReviewGround } from '@marnu/maker-shared/permissionReview'
+import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { AlwaysAskedAbout, ReviewGround } from '@marnu/maker-shared/permissionReview'
 import { missingReviewEvidence } from './evidence'
 import { classifyShellCommand } from './shell'
 import { isWithinOwnNetwork } from './shell/rules/fetchHosts'
-import { isInside, locate, resolveDestructiveTargetPath } from './shell/rules/places'
+import { isFolder, isInside, locate, namesServer, resolveDestructiveTargetPath } from './shell/rules/places'
 import { isSensitivePlace } from './shell/rules/reads'
-import { writeTargetNeedsConsent } from './shell/rules/writes'
+import { findsCredentials, needlesOf } from './shell/rules/searchedFolders'
+import { writeTargetNeedsConsent, writtenTo } from './shell/rules/writes'
 import type { Scene } from './shell/types'
 import type { ReviewedAction, Workspace } from './types'
 
+interface Reviewed extends Workspace {
+  readonly agentKind: AgentKind
+}
+
 /** What the rules say of an action; nothing when a model has to judge it. */
-type RuleVerdict = { readonly verdict: 'allow' | 'ask'; readonly ground: ReviewGround } | undefined
+type RuleVerdict =
+  { readonly verdict: 'allow' | 'ask'; readonly ground: ReviewGround; readonly about?: AlwaysAskedAbout } | undefined
 
 const HARMLESS: RuleVerdict = { verdict: 'allow', ground: 'harmless' }
-const ALWAYS_ASKED: RuleVerdict = { verdict: 'ask', ground: 'always-asked' }
+const askAbout = (about?: AlwaysAskedAbout): RuleVerdict => ({
+  verdict: 'ask',
+  ground: 'always-asked',
+  ...(about && { about }),
+})
 const UNCLEAR: RuleVerdict = { verdict: 'ask', ground: 'unclear' }
 
-export function judgeByRules(action: ReviewedAction, workspace: Workspace): RuleVerdict {
+export function judgeByRules(action: ReviewedAction, workspace: Reviewed): RuleVerdict {
   if (missingReviewEvidence(action)) return UNCLEAR
   switch (action.kind) {
     case 'exec':
       return judgeCommand(action, workspace)
     case 'read':
-      return judgeReading(action.path, workspace)
+      return judgeReading(action, workspace)
     case 'file-write':
       return judgeWriting(action.path, workspace)
     case 'network':
-      return action.operation !== 'WebSearch' && isWithinOwnNetwork(action.target) ? ALWAYS_ASKED : undefined
+      return action.operation !== 'WebSearch' && isWithinOwnNetwork(action.target) ? askAbout('network') : undefined
     case 'session-state':
       return HARMLESS
     case 'other':
@@ -36,35 +47,50 @@ export function judgeByRules(action: ReviewedAction, workspace: Workspace): Rule
 
 function judgeCommand(
   { command, cwd, cwdUnknown }: Extract<ReviewedAction, { kind: 'exec' }>,
-  { workingDir, writableDirs, extraDirs }: Workspace,
+  { workingDir, writableDirs, extraDirs, agentKind }: Reviewed,
 ): RuleVerdict {
+  const finding: { about?: AlwaysAskedAbout } = {}
   const verdict = classifyShellCommand(command, [workingDir, ...extraDirs, ...writableDirs], {
     ...(cwd !== undefined && { cwd }),
     ...(cwdUnknown && { cwdUnknown }),
     platform: process.platform,
     destructivePathResolution: 'host',
+    finding,
+    grepKeepsToGit: agentKind === 'claude-code',
     ripgrepConfigActive: Boolean(process.env.RIPGREP_CONFIG_PATH),
   })
   if (verdict === 'auto-approve') return HARMLESS
-  return verdict === 'ask' ? ALWAYS_ASKED : undefined
+  return verdict === 'ask' ? askAbout(finding.about) : undefined
 }
 
 /** Without a path, it looks around in the working directory. */
-function judgeReading(given = '.', { workingDir, writableDirs, extraDirs }: Workspace): RuleVerdict {
+function judgeReading(
+  { path: given = '.', pattern }: Extract<ReviewedAction, { kind: 'read' }>,
+  { workingDir, writableDirs, extraDirs }: Workspace,
+): RuleVerdict {
   const path = withHome(given)
   const roots = [workingDir, ...writableDirs, ...extraDirs]
   const scene = sceneOf(workingDir, roots)
-  const real = resolveDestructiveTargetPath(path, scene)
-  if (!real || isSensitivePlace(path, scene) || isSensitivePlace(real, scene)) return ALWAYS_ASKED
+  const real = namesServer(path, scene) ? undefined : resolveDestructiveTargetPath(path, scene)
+  if (!real) return askAbout('elsewhere')
+  if (isSensitivePlace(path, scene) || isSensitivePlace(real, scene)) return askAbout('secrets')
+  const isSearch = pattern !== undefined && isFolder(real)
+  if (isSearch && findsCredentials(real, searchFor(pattern), scene)) return askAbout('secrets')
   return judgePlace(path, real, scene, HARMLESS)
 }
 
 function judgeWriting(given: string, { workingDir, writableDirs }: Workspace): RuleVerdict {
   const path = withHome(given)
   const scene = sceneOf(workingDir, [workingDir, ...writableDirs])
-  const real = resolveDestructiveTargetPath(path, scene)
-  if (!real || writeTargetNeedsConsent(path, scene) || writeTargetNeedsConsent(real, scene)) return ALWAYS_ASKED
+  const real = namesServer(path, scene) ? undefined : resolveDestructiveTargetPath(path, scene)
+  const special = [path, real].find((place) => !place || writeTargetNeedsConsent(place, scene))
+  if (!real || special !== undefined) return askAbout(writtenTo(special || path))
   return judgePlace(path, real, scene, { verdict: 'allow', ground: 'own-folder' })
+}
+
+const searchFor = (pattern: string) => {
+  const needles = needlesOf([pattern])
+  return { seesHidden: true, keepsToGit: true, ...(needles && { needles }) }
 }
 
 /** Agents know this one sign of shells also in the paths of their tools. */
@@ -75,7 +101,9 @@ function judgePlace(path: string, real: string, scene: Scene, inside: RuleVerdic
   const realRoots = scene.roots.map((root) => resolveDestructiveTargetPath(root, scene))
   if (realRoots.some((root) => root !== undefined && isInside(root, real, scene))) return inside
   const named = locate(path, scene)
-  return named === undefined || scene.roots.some((root) => isInside(root, named, scene)) ? ALWAYS_ASKED : undefined
+  return named === undefined || scene.roots.some((root) => isInside(root, named, scene))
+    ? askAbout('elsewhere')
+    : undefined
 }
 
 const sceneOf = (cwd: string, roots: readonly string[]): Scene => ({

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { StandingPermission } from '@marnu/maker-shared/channels'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestDir } from '../foundation/testProcesses'
 import { createTestDatabase } from '../localDb/testing/client'
 import { StandingPermissions } from './standing'
@@ -22,6 +22,7 @@ test('what the app and Claude Code both allow is taken back from each by itself'
   const standing = new StandingPermissions(makeTestDir())
   standing.add({ folder, toolName: 'Bash', content: 'make' })
   let handlers: Handlers | undefined
+  const onClaudeRuleRemoved = vi.fn()
   const router = {
     serve(_: unknown, served: { standingPermissions: Handlers }) {
       handlers = served.standingPermissions
@@ -29,11 +30,12 @@ test('what the app and Claude Code both allow is taken back from each by itself'
     },
   }
   const captureOwner = () => ({ db: database.client, isCurrent: () => true, push: () => {} })
-  serveStandingPermissions(router as never, captureOwner, standing)
+  serveStandingPermissions(router as never, captureOwner, standing, onClaudeRuleRemoved)
 
   const [own, claudes] = (await handlers?.list()) ?? []
   expect([own?.content, claudes?.content]).toEqual(['make', 'make'])
   expect(await handlers?.takeBack(undefined, claudes?.id)).toEqual([own])
   expect(fs.readFileSync(settings, 'utf8')).not.toContain('make')
   expect(await handlers?.takeBack(undefined, own?.id)).toEqual([])
+  expect(onClaudeRuleRemoved).toHaveBeenCalledOnce()
 })

@@ -12,6 +12,7 @@ export function serveStandingPermissions(
   router: Pick<Router, 'serve'>,
   captureOwner: CaptureOwner,
   standing: StandingPermissions,
+  onClaudeRuleRemoved: () => void,
 ): () => void {
   async function list(): Promise<readonly StandingPermission[]> {
     const rows = await captureOwner().db.query<{ folder: string }>(
@@ -27,7 +28,10 @@ export function serveStandingPermissions(
       async takeBack(_caller, id) {
         const known = (await list()).find((one) => one.id === id)
         if (!known) throwIpcError('NOT_FOUND', 'this is not allowed any more')
-        if (!standing.takeBack(known.id)) await removeClaudeRule(known)
+        if (!standing.takeBack(known.id)) {
+          await removeClaudeRule(known)
+          onClaudeRuleRemoved()
+        }
         return list()
       },
     },

@@ -1,7 +1,8 @@
 /** What an agent wants to do, in the same form for all agents. */
 export type ReviewedAction =
   | { readonly kind: 'exec'; readonly command: string; readonly cwd?: string; readonly cwdUnknown?: true }
-  | { readonly kind: 'read'; readonly path?: string }
+  /** `pattern`: it shows the lines in which this stands, of all files below the path that git doesn't ignore. */
+  | { readonly kind: 'read'; readonly path?: string; readonly pattern?: string }
   | { readonly kind: 'file-write'; readonly path: string }
   | { readonly kind: 'network'; readonly operation: string; readonly target: string }
   /** It only changes what the agent keeps in mind. */

@@ -32,6 +32,7 @@ import { createSubscriptionUsages } from './subscriptionUsage'
 import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from './types'
 
 export type * from './catalog/types'
+export type { CustomProviders } from './customProviders'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
 export type * from './utilityModel/types'
@@ -73,6 +74,7 @@ export function createProviders(options: ProvidersOptions): Providers {
   const logins = createHook<(providerId: string) => ProviderLogin | null>(() => null)
   const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
+  const localServers = createHook<(providerId: string) => Promise<string | undefined>>(async () => undefined)
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
   const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin })
   const loginBindings = createLoginBindings({ userDataDir, accounts, log })
@@ -178,6 +180,9 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (account) refreshInBackground(providerId)
     },
     codexHostChanges,
+    customProviders,
+    localServers,
+    startServer: localServers.call,
     listProviders: () =>
       listProviderViews({ catalog, isConnected, isLoginRefused: refusedLogins.has, contextLimits, accountOf }),
     async readLoginHeaders(providerId, agent) {

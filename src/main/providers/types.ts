@@ -10,6 +10,7 @@ import type { UsageWindow } from '@marnu/maker-shared/subscriptionUsage'
 import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
 import type { ModelCatalogStore } from './catalog/types'
+import type { CustomProviders } from './customProviders'
 
 /** The login of one provider. */
 export interface ProviderLogin {
@@ -96,6 +97,11 @@ export interface Providers {
   noteUsage(providerId: string, report: UsageReport): void
   /** When a used-up subscription allows work with the model again, as far as that is known. */
   usageLimitEnd(providerId: string, model: string): number | null
+  /** Those that the owner has added, as they are stored. */
+  readonly customProviders: CustomProviders
+  /** Supplied by whoever runs servers on this computer: has the provider's one running, or says why that can't be. */
+  readonly localServers: Hook<(providerId: string) => Promise<string | undefined>>
+  startServer(providerId: string): Promise<string | undefined>
   /** Supplied by the Codex agent while it has a host running. */
   readonly codexHostChanges: Hook<() => CodexHostChanges | null>
   dispose(): void

@@ -1,5 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import { scheduleChannels } from '@marnu/maker-shared/channels'
+import { type ScheduleNews, scheduleChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { PreRunHook, ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
@@ -16,7 +16,7 @@ import { ScheduleStore } from './store'
 export type { Scheduler } from './scheduler'
 
 export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store'> {
-  readonly router: Pick<Router, 'serve'>
+  readonly router: Pick<Router, 'serve' | 'onPush'>
   readonly captureOwner: CaptureOwner
 }
 
@@ -25,16 +25,25 @@ export interface Schedules {
   readonly store: ScheduleStore
   update(id: string, input: ScheduleInput): Promise<ScheduleRecord>
   remove(id: string, exemptRunId?: string): Promise<void>
+  /** The agent of a run that tells nothing by itself has something for the user. */
+  callUser(schedule: ScheduleRecord, sessionId: string): void
   dispose(): Promise<void>
 }
 
 /** Work that starts by itself. */
 export async function createSchedules({ router, captureOwner, ...deps }: SchedulesOptions): Promise<Schedules> {
   const store = new ScheduleStore(captureOwner)
+  const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) =>
+    captureOwner().push(scheduleChannels.schedules.onNews, { scheduleId, name, kind, sessionId })
   const scheduler = new Scheduler({
     store,
     log: createLogger('schedules'),
-    run: (schedule, context) => runSchedule({ ...deps, store }, schedule, context),
+    run: (schedule, context) => runSchedule({ ...deps, router, store }, schedule, context),
+    onEnded(schedule, { status, isLast }, sessionId) {
+      if (!schedule.notifyDesktop) return
+      if (status === 'failed' || isLast) tell(schedule, 'failed', sessionId)
+      else if (status === 'success' && sessionId && !schedule.silentWhenIdle) tell(schedule, 'done', sessionId)
+    },
     onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
   })
   const projects = new ProjectAutomationLoader({ captureOwner, store, scheduler, log: createLogger('schedules') })
@@ -82,6 +91,7 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     store,
     update,
     remove,
+    callUser: (schedule, sessionId) => tell(schedule, 'asks', sessionId),
     async dispose() {
       stopServing()
       await scheduler.stop()
@@ -126,9 +136,12 @@ export function parseSchedule(value: unknown): ScheduleInput {
     fastMode: flag('fastMode'),
     workspaceKind: requireEnum(given.workspaceKind, ['project', 'dialogue'], 'workspaceKind'),
     workingDir: text('workingDir') || null,
+    useWorktree: flag('useWorktree'),
     targetSessionId: text('targetSessionId') || null,
     persistentSession: flag('persistentSession'),
     preRunHook: readCommand(given.preRunHook),
+    notifyDesktop: given.notifyDesktop === undefined || requireBoolean(given.notifyDesktop, 'notifyDesktop'),
+    silentWhenIdle: flag('silentWhenIdle'),
     executionMode: requireEnum(given.executionMode ?? 'agent', ['agent', 'script'], 'executionMode'),
     scriptConfig: readCommand(given.scriptConfig),
   }

@@ -1,5 +1,5 @@
+import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
-import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
@@ -13,7 +13,7 @@ const SCRIPT_LIMIT_MS = 60 * 60_000
 
 export interface RunScheduleDeps extends Omit<AskAgentDeps, 'records'> {
   readonly store: ScheduleStore
-  readonly records: AskAgentDeps['records'] & Pick<SessionRecords, 'createSession'>
+  readonly records: AskAgentDeps['records'] & Pick<SessionRecords, 'createSession' | 'makeWorktree'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly environment: () => Promise<NodeJS.ProcessEnv>
   readonly homeFolder: string
@@ -46,35 +46,46 @@ export async function runSchedule(
 }
 
 async function runAgent(deps: RunScheduleDeps, schedule: ScheduleRecord, context: RunContext): Promise<RunEnd> {
-  const { sessionId, createOpts } = await findSession(deps, schedule)
+  const { targetSessionId, persistentSession } = schedule
+  const isThere = targetSessionId !== null && (await deps.store.isSessionActive(targetSessionId))
+  if (targetSessionId !== null && !isThere && !persistentSession) {
+    const errorMsg = 'The session of this schedule was archived or deleted. Choose another one, then resume.'
+    return { status: 'skipped', errorMsg, isLast: true }
+  }
+  const sessionId = isThere ? targetSessionId : await makeSession(deps, schedule)
   context.signal.throwIfAborted()
+  const wasCutOff = (await deps.store.lastEndIn(sessionId, context.runId)) === 'interrupted'
   await context.onSessionBound(sessionId)
-  return askAgent(deps, { sessionId, schedule, createOpts, context })
+  const createOpts = await deps.inputRecords.readCreateOptions(sessionId)
+  if (!createOpts) throw new Error('The session of this run is gone.')
+  return askAgent(deps, { sessionId, schedule, createOpts, context, wasCutOff })
 }
 
-async function findSession(deps: RunScheduleDeps, schedule: ScheduleRecord) {
-  const { records, inputRecords, store } = deps
-  const { id, name, targetSessionId, persistentSession, workspaceKind, agentKind, effort, fastMode } = schedule
-  const target = targetSessionId && (await inputRecords.readCreateOptions(targetSessionId))
-  if (target) return { sessionId: target.id, createOpts: target }
-  if (targetSessionId && !persistentSession)
-    throw new Error('The session of this schedule is gone. Choose another one.')
-  const workingDir = workspaceKind === 'project' ? (schedule.workingDir ?? '') : ''
-  if (workspaceKind === 'project') await requireFolder(workingDir)
-  const createOpts: SessionCreateOptions = {
-    agentKind,
-    workingDir,
-    model: schedule.model ?? '',
-    providerId: schedule.providerId,
-    effort,
-    fastMode,
-    // Nobody sits there to answer.
-    permissionMode: 'bypassPermissions',
-  }
-  const sessionId = await records.createSession({ ...createOpts, workspaceKind, title: name }, 'scheduler')
+async function makeSession({ records, store }: RunScheduleDeps, schedule: ScheduleRecord): Promise<string> {
+  const { id, name, persistentSession, workspaceKind, agentKind, providerId, effort, fastMode, useWorktree } = schedule
+  const sessionId = randomUUID()
+  const folder = workspaceKind === 'project' ? (schedule.workingDir ?? '') : ''
+  if (workspaceKind === 'project') await requireFolder(folder)
+  const worktree = useWorktree && { sessionId, folder, name: `sched-${sessionId.slice(0, 8)}` }
+  const workingDir = worktree ? (await records.makeWorktree.call(worktree)).workingDir : folder
+  await records.createSession(
+    {
+      id: sessionId,
+      agentKind,
+      workingDir,
+      workspaceKind,
+      title: name,
+      model: schedule.model ?? '',
+      providerId,
+      effort,
+      fastMode,
+      // Nobody sits there to answer.
+      permissionMode: 'bypassPermissions',
+    },
+    'scheduler',
+  )
   if (persistentSession) await store.setTargetSession(id, sessionId)
-  const stored = await inputRecords.readCreateOptions(sessionId)
-  return { sessionId, createOpts: stored ?? createOpts }
+  return sessionId
 }
 
 async function requireFolder(folder: string): Promise<void> {

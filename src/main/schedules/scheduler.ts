@@ -16,12 +16,22 @@ export interface RunContext {
   /** Aborted when the schedule is paused or deleted, and when the app ends. */
   readonly signal: AbortSignal
   onSessionBound(sessionId: string): Promise<void>
+  /** A run that only waits, for the end of other work or for the user, keeps no other one from beginning. */
+  setWaiting(isWaiting: boolean): void
+}
+
+/** The run is cut off with the app, and its agent may go on after the next start. */
+export class AppEndsError extends Error {
+  constructor() {
+    super('Marnu ends')
+  }
 }
 
 export interface SchedulerOptions {
   readonly store: ScheduleStore
   readonly run: (schedule: ScheduleRecord, context: RunContext) => Promise<RunEnd>
   readonly onChanged: (scheduleId: string) => void
+  readonly onEnded?: (schedule: ScheduleRecord, end: RunEnd, sessionId: string | null) => void
   readonly log: Logger
   readonly now?: () => number
 }
@@ -30,6 +40,7 @@ interface Attempt {
   readonly runId: string
   readonly abort: AbortController
   readonly whenOver: Promise<void>
+  isWaiting: boolean
 }
 
 export class ScheduleNotFoundError extends Error {
@@ -45,6 +56,8 @@ export class Scheduler {
   #timer: NodeJS.Timeout | undefined
   #isStopped = true
   #lastCheck: Promise<void> = Promise.resolve()
+  /** Those that can't be planned, by what they say: each is told of once. */
+  readonly #unplannable = new Map<string, number>()
 
   constructor(options: SchedulerOptions) {
     this.#options = options
@@ -57,12 +70,7 @@ export class Scheduler {
   /** First ends in the records what the last run of the app was in the middle of. */
   async start(): Promise<void> {
     this.#isStopped = false
-    const { store } = this.#options
-    await store.interruptRuns(this.#now)
-    for (const schedule of await store.list()) {
-      // The app ended between a run and the plan for the next one.
-      if (schedule.status === 'active' && schedule.nextFireAt === null) await this.#planNext(schedule)
-    }
+    await this.#options.store.interruptRuns(this.#now)
     await this.check()
   }
 
@@ -81,9 +89,12 @@ export class Scheduler {
     if (this.#isStopped) return
     const { store } = this.#options
     for (const schedule of await store.listDue(this.#now)) {
-      if (this.#attempts.size >= MAX_CONCURRENT_RUNS) break
+      if ([...this.#attempts.values()].filter(({ isWaiting }) => !isWaiting).length >= MAX_CONCURRENT_RUNS) break
       if (this.#attempts.has(schedule.id) || schedule.nextFireAt === null) continue
       if (await store.claimDueFire(schedule.id, schedule.nextFireAt, this.#now)) this.#begin(schedule, randomUUID())
+    }
+    for (const schedule of await store.listUnplanned(this.#now)) {
+      if (!this.#attempts.has(schedule.id)) await this.#replan(schedule)
     }
     const next = await store.nextFireAt()
     // What is due and can't begin waits for a run to end, which checks again.
@@ -97,7 +108,12 @@ export class Scheduler {
 
   #begin(schedule: ScheduleRecord, runId: string): void {
     const abort = new AbortController()
-    const whenOver = this.#perform(schedule, runId, abort.signal)
+    const setWaiting = (isWaiting: boolean) => {
+      if (attempt.isWaiting === isWaiting) return
+      attempt.isWaiting = isWaiting
+      if (isWaiting) void this.check()
+    }
+    const whenOver = this.#perform(schedule, { runId, signal: abort.signal, setWaiting })
       .catch((error) =>
         this.#options.log.error('a run of a schedule was not recorded', { scheduleId: schedule.id, error }),
       )
@@ -106,36 +122,65 @@ export class Scheduler {
         this.#options.onChanged(schedule.id)
         void this.check()
       })
-    this.#attempts.set(schedule.id, { runId, abort, whenOver })
+    const attempt: Attempt = { runId, abort, whenOver, isWaiting: false }
+    this.#attempts.set(schedule.id, attempt)
     this.#options.onChanged(schedule.id)
   }
 
-  async #perform(schedule: ScheduleRecord, runId: string, signal: AbortSignal): Promise<void> {
-    const { store, run, log, onChanged } = this.#options
+  async #perform(
+    schedule: ScheduleRecord,
+    attempt: Pick<RunContext, 'runId' | 'signal' | 'setWaiting'>,
+  ): Promise<void> {
+    const { store, run, log, onChanged, onEnded } = this.#options
+    const { id } = schedule
+    const { runId, signal } = attempt
     const firedAt = this.#now
-    await store.insertRun({ id: runId, scheduleId: schedule.id, firedAt })
+    await store.insertRun({ id: runId, scheduleId: id, firedAt })
+    let boundSession: string | null = null
     const onSessionBound = async (sessionId: string) => {
+      boundSession = sessionId
       await store.bindRun(runId, sessionId)
-      onChanged(schedule.id)
+      onChanged(id)
     }
-    const end = await run(schedule, { runId, firedAt, signal, onSessionBound }).catch((error): RunEnd => {
-      if (!signal.aborted) log.warn('a run of a schedule failed', { scheduleId: schedule.id, runId, error })
+    const work = async () => {
+      signal.throwIfAborted()
+      return run(schedule, { ...attempt, firedAt, onSessionBound })
+    }
+    const end = await work().catch((error): RunEnd => {
+      if (!signal.aborted) log.warn('a run of a schedule failed', { scheduleId: id, runId, error })
       return { status: signal.aborted ? 'aborted' : 'failed', errorMsg: errorText(error) }
     })
     // The next start of the app writes down what it has ended.
     if (this.#isStopped) return
     await store.finishRun(runId, end, this.#now)
-    const latest = await store.get(schedule.id)
+    if (end.isLast) await store.setStatus(id, 'paused', null, this.#now)
+    const latest = await store.get(id)
     if (latest) await this.#planNext(latest)
+    onEnded?.(schedule, end, boundSession)
   }
 
   async #planNext(schedule: ScheduleRecord): Promise<void> {
-    const { store, log } = this.#options
+    const isOver = !schedule.recurring && !schedule.manual && schedule.lastFiredAt !== null
+    const next = isOver ? null : this.#nextFireAt(schedule)
+    await this.#options.store.planNext(schedule.id, next, isOver)
+  }
+
+  /** One that was never planned, or not as it is now. */
+  async #replan(schedule: ScheduleRecord): Promise<void> {
+    if (schedule.nextFireAt === null) return this.#planNext(schedule)
+    await this.#options.store.replan(schedule.id, this.#nextFireAt(schedule), this.#now)
+  }
+
+  #nextFireAt(schedule: ScheduleRecord): number | null {
+    const { id, updatedAt } = schedule
     try {
-      const isOver = !schedule.recurring && !schedule.manual && schedule.lastFiredAt !== null
-      await store.planNext(schedule.id, isOver ? null : nextFireAt(schedule, this.#now), isOver)
+      return nextFireAt(schedule, this.#now)
     } catch (error) {
-      log.warn('a schedule has no next run', { scheduleId: schedule.id, error })
+      if (this.#unplannable.get(id) !== updatedAt) {
+        this.#options.log.warn('a schedule has no next run', { scheduleId: id, error })
+      }
+      this.#unplannable.set(id, updatedAt)
+      return null
     }
   }
 
@@ -148,15 +193,11 @@ export class Scheduler {
 
   async update(id: string, input: ScheduleInput): Promise<ScheduleRecord> {
     validateSchedule(input)
-    const schedule = await this.#require(id)
+    const { store } = this.#options
+    await this.#require(id)
+    await store.update(id, input, this.#now)
     // What runs now plans the next run when it is over.
-    const isPlanned = schedule.status === 'active' && !this.#attempts.has(id)
-    await this.#options.store.update(
-      id,
-      input,
-      isPlanned ? nextFireAt(input, this.#now) : schedule.nextFireAt,
-      this.#now,
-    )
+    if (!this.#attempts.has(id)) await store.replan(id, nextFireAt(input, this.#now), this.#now)
     return this.#changed(id)
   }
 
@@ -177,9 +218,12 @@ export class Scheduler {
   }
 
   async delete(id: string, exemptRunId?: string): Promise<void> {
+    const { store, onChanged } = this.#options
+    // First, so that nothing of it begins meanwhile.
+    await store.delete(id)
     await this.#abort(id, exemptRunId)
-    await this.#options.store.delete(id)
-    this.#options.onChanged(id)
+    await store.deleteRuns(id)
+    onChanged(id)
   }
 
   /** Changes nothing about when it runs by itself. */
@@ -192,19 +236,10 @@ export class Scheduler {
     return runId
   }
 
-  /** The run that works in this session. */
-  findRun(runId: string): string | undefined {
-    return [...this.#attempts].find(([, attempt]) => attempt.runId === runId)?.[0]
-  }
-
-  isRunning(id: string): boolean {
-    return this.#attempts.has(id)
-  }
-
   async stop(): Promise<void> {
     this.#isStopped = true
     clearTimeout(this.#timer)
-    for (const { abort } of this.#attempts.values()) abort.abort(new Error('Marnu ends'))
+    for (const { abort } of this.#attempts.values()) abort.abort(new AppEndsError())
     await Promise.all([...this.#attempts.values()].map(({ whenOver }) => whenOver))
   }
 

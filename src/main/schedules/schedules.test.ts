@@ -23,9 +23,12 @@ const input: ScheduleInput = {
   fastMode: false,
   workspaceKind: 'dialogue',
   workingDir: null,
+  useWorktree: false,
   targetSessionId: null,
   persistentSession: false,
   preRunHook: null,
+  notifyDesktop: true,
+  silentWhenIdle: false,
   executionMode: 'agent',
   scriptConfig: null,
 }
@@ -125,6 +128,69 @@ test('pausing ends what runs, and resuming makes up for nothing; a run may pause
   await scheduler.delete(id)
   expect([await store.get(id), await store.listRuns(id)]).toEqual([null, []])
   await expect(scheduler.resume(id)).rejects.toThrow(`Schedule not found: ${id}`)
+})
+
+test('what is deleted or paused while it is about to begin does not run', async () => {
+  const scheduler = await start()
+  for (const stop of ['delete', 'pause'] as const) {
+    const { id } = await scheduler.create({ ...input, intervalMs: HOUR })
+    now += HOUR
+    await Promise.all([scheduler.check(), scheduler[stop](id)])
+    expect(runs.filter(({ context }) => !context.signal.aborted)).toEqual([])
+    expect(await store.listRuns(id)).toHaveLength(stop === 'delete' ? 0 : runs.length)
+  }
+})
+
+test('a run that the end of the app kept from beginning begins with the next start', async () => {
+  const { id, nextFireAt: due } = await (await start()).create(input)
+  await schedulers[0]?.stop()
+  now = due ?? 0
+  expect(await store.claimDueFire(id, now, now)).toBe(true)
+  now += HOUR
+  await start()
+  await until(() => expect(runs).toHaveLength(1))
+})
+
+test('a clock that was years ahead costs no run once it is right again, and one that goes back an hour repeats none', async () => {
+  const scheduler = await start()
+  const { id } = await scheduler.create(input)
+  const runAt = async (time: string) => {
+    const before = runs.length
+    now = Date.parse(time)
+    await scheduler.check()
+    await until(() => expect(runs).toHaveLength(before + 1))
+    runs[before]?.end({ status: 'success' })
+    await until(async () => expect((await store.get(id))?.nextFireAt).toBeGreaterThan(now))
+  }
+  await runAt('2026-06-01T08:00:00Z')
+  await at(scheduler, '01T07:30')
+  expect((await store.get(id))?.nextFireAt).toBe(Date.parse('2026-06-02T08:00:00Z'))
+  await runAt('2031-01-01T12:00:00Z')
+  await at(scheduler, '03T09:00')
+  expect((await store.get(id))?.nextFireAt).toBe(Date.parse('2026-06-04T08:00:00Z'))
+  await runAt('2026-06-04T08:00:00Z')
+})
+
+test('a run that only waits keeps no other one from beginning, and what it has used stands beside it', async () => {
+  const scheduler = await start()
+  for (let count = 0; count < 5; count++) await scheduler.create({ ...input, name: `${count}` })
+  await at(scheduler, '01T08:00')
+  await until(() => expect(runs).toHaveLength(4))
+  await runs[0]?.context.onSessionBound('s')
+  runs[0]?.context.setWaiting(true)
+  await until(() => expect(runs).toHaveLength(5))
+  for (const [useId, usedAt] of [
+    ['before', now - 1],
+    ['own', now],
+  ] as const) {
+    await database.client.exec(
+      `INSERT INTO spending (use_id, part, day, used_at, session_id, agent_kind, model, input_tokens, output_tokens,
+         cost_amount, cost_currency, cost_basis) VALUES (?, 0, '', ?, 's', 'pi', 'm', 10, 20, 0.5, 'USD', 'list-price')`,
+      [useId, usedAt],
+    )
+  }
+  const [run] = await store.listRuns(runs[0]?.schedule.id ?? '')
+  expect(run?.spending).toMatchObject([{ outputTokens: 20, amount: 0.5, currency: 'USD' }])
 })
 
 test('one that is set for a single time is over after it, and a failure is kept', async () => {

@@ -1,4 +1,6 @@
 import { isAgentKind } from '@marnu/maker-shared/agentKinds'
+import type { SpendingSum } from '@marnu/maker-shared/channels'
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord, ScheduleStatus } from '@marnu/maker-shared/schedules'
 import type { OwnerWork } from '../foundation/ownerWork'
@@ -6,13 +8,18 @@ import type { OwnerWork } from '../foundation/ownerWork'
 type Row = Readonly<Record<string, string | number | null>>
 
 const COLUMNS = `id, name, prompt, cron_expr, timezone, recurring, manual, interval_ms, agent_kind, model, provider_id, effort,
-  fast_mode, workspace_kind, working_dir, target_session_id, persistent_session, pre_run_hook, execution_mode,
-  script_config, project_config_id, status, next_fire_at, last_fired_at, created_at, updated_at`
+  fast_mode, workspace_kind, working_dir, use_worktree, target_session_id, persistent_session, pre_run_hook,
+  notify_desktop, silent_when_idle, execution_mode, script_config, project_config_id, status, next_fire_at, last_fired_at, created_at, updated_at`
 
-const RUN_COLUMNS = `id, schedule_id AS scheduleId, session_id AS sessionId, fired_at AS firedAt, finished_at AS finishedAt,
+/** Nobody can open a deleted session. */
+const RUN_COLUMNS = `id, schedule_id AS scheduleId,
+  (SELECT id FROM sessions WHERE id = session_id AND status <> 'deleted') AS sessionId, fired_at AS firedAt, finished_at AS finishedAt,
   status, error_msg AS errorMsg, result_text AS resultText`
 
 const DEFAULT_RUNS = 50
+/** One that runs each minute has half a million a year. */
+const KEPT_RUNS = 500
+const DAY_MS = 24 * 60 * 60_000
 
 /** Schedules and their runs. Each is one row, changed by single statements. */
 export class ScheduleStore {
@@ -72,8 +79,8 @@ export class ScheduleStore {
     )
   }
 
-  async update(id: string, schedule: ScheduleInput, nextFireAt: number | null, now: number): Promise<void> {
-    const values = { ...valuesOf(schedule), next_fire_at: nextFireAt, updated_at: now }
+  async update(id: string, schedule: ScheduleInput, now: number): Promise<void> {
+    const values = { ...valuesOf(schedule), updated_at: now }
     const set = Object.keys(values).map((name) => `${name} = ?`)
     await this.#db.exec(`UPDATE schedules SET ${set.join(', ')} WHERE id = ?`, [...Object.values(values), id])
   }
@@ -103,6 +110,25 @@ export class ScheduleStore {
     return changes > 0
   }
 
+  /**
+   * Active ones that would never run again: something went wrong between a run and the plan for the next one, or the
+   * computer's clock was far ahead when that was made.
+   */
+  async listUnplanned(now: number): Promise<readonly ScheduleRecord[]> {
+    const lost = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND manual = 0
+      AND (next_fire_at IS NULL OR (next_fire_at > ? AND max(updated_at, coalesce(last_fired_at, 0)) > ?))`
+    return (await this.#db.query<Row>(lost, [now, now + DAY_MS])).map(toSchedule)
+  }
+
+  /** Plans an active one anew, whatever was planned. */
+  async replan(id: string, nextFireAt: number | null, now: number): Promise<void> {
+    await this.#db.exec(
+      `UPDATE schedules SET next_fire_at = ?, updated_at = ?, last_fired_at = min(last_fired_at, ?)
+       WHERE id = ? AND status = 'active'`,
+      [nextFireAt, now, now, id],
+    )
+  }
+
   /** Sets the next run of one that has just run. What was set meanwhile stays. */
   async planNext(id: string, nextFireAt: number | null, isOver: boolean): Promise<void> {
     await this.#db.exec(
@@ -114,6 +140,9 @@ export class ScheduleStore {
 
   async delete(id: string): Promise<void> {
     await this.#db.exec('DELETE FROM schedules WHERE id = ?', [id])
+  }
+
+  async deleteRuns(id: string): Promise<void> {
     await this.#db.exec('DELETE FROM schedule_runs WHERE schedule_id = ?', [id])
   }
 
@@ -122,6 +151,11 @@ export class ScheduleStore {
     await this.#db.exec(
       `INSERT INTO schedule_runs (id, schedule_id, fired_at, status) VALUES (?, ?, ?, 'running')`,
       values,
+    )
+    await this.#db.exec(
+      `DELETE FROM schedule_runs WHERE schedule_id = ? AND id NOT IN
+         (SELECT id FROM schedule_runs WHERE schedule_id = ? ORDER BY fired_at DESC, id DESC LIMIT ?)`,
+      [run.scheduleId, run.scheduleId, KEPT_RUNS],
     )
   }
 
@@ -138,12 +172,50 @@ export class ScheduleStore {
   }
 
   async listRuns(id: string, limit = DEFAULT_RUNS): Promise<readonly ScheduleRunRecord[]> {
-    const runs = `SELECT ${RUN_COLUMNS} FROM schedule_runs WHERE schedule_id = ? ORDER BY fired_at DESC, id DESC LIMIT ?`
-    return this.#db.query<ScheduleRunRecord>(runs, [id, limit > 0 ? limit : DEFAULT_RUNS])
+    const latest = `SELECT ${RUN_COLUMNS} FROM schedule_runs WHERE schedule_id = ? ORDER BY fired_at DESC, id DESC LIMIT ?`
+    const runs = await this.#db.query<Omit<ScheduleRunRecord, 'spending'>>(latest, [
+      id,
+      limit > 0 ? limit : DEFAULT_RUNS,
+    ])
+    // A session may have worked for others before and after.
+    const sums = await this.#db.query<SpendingSum & { readonly runId: string }>(
+      `SELECT run.id AS runId, sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
+         sum(cache_read_tokens) AS cacheReadTokens, sum(cache_create_tokens) AS cacheCreateTokens,
+         coalesce(sum(spending.cost_amount), 0) AS amount, spending.cost_currency AS currency, cost_basis AS basis
+       FROM schedule_runs run JOIN spending ON spending.session_id = run.session_id AND used_at >= fired_at
+         AND (finished_at IS NULL OR used_at <= finished_at)
+       WHERE run.id IN (SELECT value FROM json_each(?)) GROUP BY run.id, spending.cost_currency, cost_basis`,
+      [JSON.stringify(runs.map((run) => run.id))],
+    )
+    const spending = groupBy(sums, ({ runId }) => runId)
+    return runs.map((run) => ({ ...run, spending: spending.get(run.id) ?? [] }))
   }
 
-  /** What ran when the app ended runs no more. */
+  /** The schedule whose run works in this session now. */
+  async findRunningIn(sessionId: string): Promise<ScheduleRecord | null> {
+    const running = `SELECT ${COLUMNS} FROM schedules
+      WHERE id IN (SELECT schedule_id FROM schedule_runs WHERE session_id = ? AND status = 'running')`
+    const row = await this.#db.queryOne<Row>(running, [sessionId])
+    return row ? toSchedule(row) : null
+  }
+
+  /** What became of the last run in this session, other than this one. */
+  async lastEndIn(sessionId: string, runId: string): Promise<ScheduleRunRecord['status'] | undefined> {
+    const last = 'SELECT status FROM schedule_runs WHERE session_id = ? AND id <> ? ORDER BY fired_at DESC LIMIT 1'
+    return (await this.#db.queryOne<Pick<ScheduleRunRecord, 'status'>>(last, [sessionId, runId]))?.status
+  }
+
+  async isSessionActive(sessionId: string): Promise<boolean> {
+    const active = "SELECT 1 FROM sessions WHERE id = ? AND status = 'active'"
+    return Boolean(await this.#db.queryOne(active, [sessionId]))
+  }
+
+  /** What ran when the app ended runs no more. What was only about to begin is due still. */
   async interruptRuns(now: number): Promise<void> {
+    await this.#db.exec(
+      `UPDATE schedules SET next_fire_at = last_fired_at WHERE status = 'active' AND next_fire_at IS NULL
+         AND NOT EXISTS (SELECT 1 FROM schedule_runs WHERE schedule_id = schedules.id AND fired_at >= last_fired_at)`,
+    )
     await this.#db.exec(
       "UPDATE schedule_runs SET status = 'interrupted', finished_at = ?, error_msg = 'Marnu ended before this run did.' WHERE status = 'running'",
       [now],
@@ -155,6 +227,8 @@ export interface RunEnd {
   readonly status: Exclude<ScheduleRunRecord['status'], 'running'>
   readonly errorMsg?: string | null
   readonly resultText?: string | null
+  /** It can't run any more until the user changes something. */
+  readonly isLast?: boolean
 }
 
 function valuesOf(schedule: ScheduleInput) {
@@ -174,9 +248,12 @@ function valuesOf(schedule: ScheduleInput) {
     fast_mode: Number(schedule.fastMode),
     workspace_kind: schedule.workspaceKind,
     working_dir: schedule.workingDir,
+    use_worktree: Number(schedule.useWorktree),
     target_session_id: schedule.targetSessionId,
     persistent_session: Number(schedule.persistentSession),
     pre_run_hook: preRunHook && JSON.stringify(preRunHook),
+    notify_desktop: Number(schedule.notifyDesktop),
+    silent_when_idle: Number(schedule.silentWhenIdle),
     execution_mode: schedule.executionMode,
     script_config: scriptConfig && JSON.stringify({ capabilities: [], ...scriptConfig }),
   }
@@ -202,9 +279,12 @@ function toSchedule(row: Row): ScheduleRecord {
     fastMode: row.fast_mode === 1,
     workspaceKind: row.workspace_kind === 'dialogue' ? 'dialogue' : 'project',
     workingDir: text('working_dir'),
+    useWorktree: row.use_worktree === 1,
     targetSessionId: text('target_session_id'),
     persistentSession: row.persistent_session === 1,
     preRunHook: readCommand(row.pre_run_hook),
+    notifyDesktop: row.notify_desktop !== 0,
+    silentWhenIdle: row.silent_when_idle === 1,
     executionMode: row.execution_mode === 'script' ? 'script' : 'agent',
     scriptConfig: readCommand(row.script_config),
     projectConfigId: text('project_config_id'),

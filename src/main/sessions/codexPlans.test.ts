@@ -24,6 +24,8 @@ async function start() {
   return () => createCodexPlans(() => ({ db: database.client, isCurrent: () => true, push: () => {} }))
 }
 
+const answer = { type: 'text', source: 'codex', data: { text: 'ok' } } as AgentEvent
+
 test.each([
   { name: 'all done', events: [plan('a', 'completed'), end('completed')], told: /are done/ },
   { name: 'a step open', events: [plan('a', 'completed', 'pending'), end('completed')], told: /1 of 2.*\n- step 2\n/ },
@@ -34,7 +36,7 @@ test.each([
     events: [plan('a', 'pending'), end('cancelled'), plan('b', 'completed'), end('completed')],
     told: /are done/,
   },
-])('Codex hears once of its last plan: $name', async ({ events, told }) => {
+])('Codex hears of its last plan until it has answered: $name', async ({ events, told }) => {
   const open = await start()
   const first = open()
   for (const event of events) first.noteEvent('s', event)
@@ -43,5 +45,8 @@ test.each([
   const note = await second.tellBeforeInput('s')
   if (told) expect(note).toMatch(told)
   else expect(note).toBe(null)
+  // The message may not have arrived.
+  expect(await second.tellBeforeInput('s')).toBe(note)
+  second.noteEvent('s', answer)
   expect(await second.tellBeforeInput('s')).toBe(null)
 })

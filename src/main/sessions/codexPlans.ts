@@ -1,11 +1,12 @@
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { extractPlanTodos, type PlanTodo } from '@marnu/maker-shared/plans'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { isAnswer } from '../engine'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 
 // Codex loses sight of a plan when its turn ends early or its history is summed up. The last one is kept with the session,
-// and Codex hears of it once before its next input.
+// and Codex hears of it before its next input, until it has answered to that.
 
 type PlanState = 'active' | 'interrupted' | 'sealed'
 
@@ -26,6 +27,8 @@ const PLAN_PREFIX = 'plan:'
 export function createCodexPlans(captureOwner: CaptureOwner): CodexPlans {
   const log = createLogger('codex-plans')
   const running = new Map<string, Omit<StoredPlan, 'state'>>()
+  /** The stored plan that went out with the last input, by session. */
+  const told = new Map<string, string>()
   let writing: Promise<unknown> = Promise.resolve()
 
   /** One after the other, so that the end of a turn finds its plan. */
@@ -45,6 +48,12 @@ export function createCodexPlans(captureOwner: CaptureOwner): CodexPlans {
   return {
     noteEvent(sessionId, event) {
       if (event.source !== 'codex') return
+      const heard = isAnswer(event) ? told.get(sessionId) : undefined
+      if (heard !== undefined) {
+        told.delete(sessionId)
+        const sql = 'UPDATE sessions SET codex_plan_json = NULL WHERE id = ? AND codex_plan_json = ?'
+        write(sessionId, (db) => db.exec(sql, [sessionId, heard]))
+      }
       if (event.type === 'tool_use' && event.data.toolName === 'update_plan') {
         const { toolUseId = '', input } = event.data
         if (!toolUseId.startsWith(PLAN_PREFIX)) return
@@ -68,8 +77,8 @@ export function createCodexPlans(captureOwner: CaptureOwner): CodexPlans {
         [sessionId],
       )
       const stored = parsePlan(row?.plan)
-      if (!stored || running.has(sessionId)) return null
-      write(sessionId, (same) => same.exec('UPDATE sessions SET codex_plan_json = NULL WHERE id = ?', [sessionId]))
+      if (!row?.plan || !stored || running.has(sessionId)) return null
+      told.set(sessionId, row.plan)
       return describePlan(stored)
     },
   }

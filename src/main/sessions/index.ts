@@ -1,3 +1,4 @@
+import { createHook } from '@marnu/maker-shared/hook'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import type { Unsubscribe } from '../../shell/types'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
@@ -6,6 +7,7 @@ import { createLogger } from '../foundation/logger'
 import { createOwnerCapture } from '../foundation/ownerWork'
 import { OpenRequests } from './interactions/openRequests'
 import { createMetaStore } from './metaStore'
+import { type ModelsOnOffer, newSessionDefaults } from './newSessionDefaults'
 import { StoredInputs } from './persister/inputRecords'
 import { reportInterruptedTurns } from './persister/interruptedTurns'
 import { TurnPersister } from './persister/turnPersister'
@@ -44,6 +46,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     onTurnEnded: (session, outcome) => turnListeners.call(session, outcome),
   })
   const grants = new WritableDirectoryGrants()
+  const modelsOnOffer = createHook<() => ModelsOnOffer>(() => ({ providers: [], visibility: {} }))
   const subscriptions: Unsubscribe[] = []
   const statusChange = {
     logger,
@@ -76,6 +79,11 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
 
   return {
     inputRecords,
+    modelsOnOffer,
+    makeWorktree: createHook<SessionRecords['makeWorktree']['call']>(async ({ folder }) => ({
+      workingDir: folder,
+      branch: null,
+    })),
     metaStore: createMetaStore(captureOwner),
     projectOutput: pipeline.projectOutput,
     questions: {
@@ -96,7 +104,10 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     },
     async createSession(request, source) {
       const { dialogueRoot } = options
-      return (await createStoredSession({ grants, dialogueRoot }, captureOwner(), null, request, source)).sessionId
+      const owner = captureOwner()
+      const defaults = request.model ? null : await newSessionDefaults(owner.db, request, modelsOnOffer.call())
+      const made = await createStoredSession({ grants, dialogueRoot }, owner, null, { ...request, ...defaults }, source)
+      return made.sessionId
     },
     changeStatus: (sessionId, status) => changeSessionStatus(captureOwner(), live, sessionId, status, statusChange),
     registerRequests() {

@@ -11,6 +11,7 @@ import type { InputCoordinator, InputRecords, LiveSession, SessionHost, SessionM
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
+import type { ModelsOnOffer } from './newSessionDefaults'
 import type { StorePicture } from './persister/pictures'
 
 export interface SessionRecordsOptions {
@@ -38,6 +39,12 @@ export interface PickedWritableDirectory {
   readonly directory: string
 }
 
+export interface WorktreeOfSession {
+  readonly sessionId: string
+  readonly folder: string
+  readonly name: string
+}
+
 export interface InterruptedTurn {
   readonly sessionId: string
   readonly startedAt: number
@@ -47,8 +54,14 @@ export interface InterruptedTurn {
 export interface SessionRecords {
   readonly inputRecords: InputRecords
   readonly metaStore: SessionMetaStore
-  /** A session that the app makes by itself, with the options that a page would give. Answers its id. */
+  /**
+   * A session that the app makes by itself, with the options that a page would give. Answers its id. Where they name no
+   * model, it begins with the defaults of its agent.
+   */
   createSession(options: CreateSessionRequest, source: SessionSource): Promise<string>
+  readonly modelsOnOffer: Hook<() => ModelsOnOffer>
+  /** For a session that is made next, in the folder of the answer. It begins where the given folder stands. */
+  readonly makeWorktree: Hook<(request: WorktreeOfSession) => Promise<{ workingDir: string; branch: string | null }>>
   /** What the lists of the windows can do: to archive a session, say. Its agent ends. */
   changeStatus(sessionId: string, status: SessionStatus): Promise<unknown>
   /** Listens to every live session from now on. Call it once, before the first session is built. */

@@ -9,7 +9,9 @@ import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import { SkillActivation } from './activation'
 import { placeBuiltInSkills } from './builtIn'
+import { readFiles } from './files'
 import { KeptSkills } from './kept'
+import type { SkillLibrary } from './learning/types'
 import { listSkills } from './list'
 import { OwnSkills } from './own'
 import { readPackage, readSkillText, wishesOf } from './package'
@@ -33,6 +35,8 @@ export interface SkillsOptions {
 
 export interface Skills {
   readonly find: FindSkills
+  /** The user's skills, for what the app learns. */
+  readonly library: SkillLibrary
   dispose(): void
 }
 
@@ -146,7 +150,12 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
       },
     },
   })
-  return { find: () => own.offer(), dispose: stopServing }
+  const library: SkillLibrary = {
+    list: async () => (await own.list()).filter(({ origin }) => origin === 'app'),
+    read: async (name) => ((await kept.names()).includes(name) ? readFiles(kept.folderOf(name)) : undefined),
+    replace: (name, next) => change(name, kept.replace(name, next)),
+  }
+  return { find: () => own.offer(), library, dispose: stopServing }
 }
 
 function requireFolders(value: unknown): readonly string[] {

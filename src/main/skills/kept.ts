@@ -95,6 +95,15 @@ export class KeptSkills {
     })
   }
 
+  /** Puts what `next` makes of its files in their place. It gets none where there is no such skill yet. */
+  replace(name: string, next: (files: readonly SkillFile[] | undefined) => readonly SkillFile[]): Promise<void> {
+    return this.#change(async () => {
+      const isThere = await this.#has(name)
+      if (!isThere) await this.#requireFree(name)
+      await this.#put(name, next(isThere ? await readFiles(this.folderOf(name)) : undefined))
+    })
+  }
+
   remove(name: string): Promise<void> {
     return this.#change(async () => {
       const folder = await this.#require(name)

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { findOtherClaude } from '@marnu/maker-shared/modelFamilies'
 import type { UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Accounts } from '../accounts'
@@ -24,6 +25,7 @@ export interface SpendingOptions {
 interface SessionSetup {
   readonly providerId?: string | null
   readonly model: string
+  readonly fastMode?: boolean
 }
 
 interface KnownSetup {
@@ -56,10 +58,11 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup }: S
   }
 
   function count(session: LiveSession, useId: string, { byModel = [], isCostEstimate = false }: Counted) {
-    const { providerId = null, model = '' } = setups.get(session)?.setup ?? {}
+    const { providerId = null, model = '', fastMode: isFast = false } = setups.get(session)?.setup ?? {}
     const { id: sessionId, agentKind } = session
     const at = new Date()
-    const uses = priceUses(byModel, { agentKind, providerId, model, isSubscription: isCostEstimate, at }, { list, own })
+    const usedWith = { agentKind, providerId, model, isSubscription: isCostEstimate, isFast, at }
+    const uses = priceUses(byModel, usedWith, { list, own })
     ledger.note(captureOwner(), { useId, sessionId, agentKind, at, uses })
     return uses
   }
@@ -83,7 +86,8 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup }: S
       const usage: UsageByModel | undefined = event.data.usage
       if (!usage?.byModel) return event
       const byModel = count(session, `${session.instanceId}:${generation ?? randomUUID()}`, usage)
-      const priced: UsageByModel = { ...usage, byModel }
+      const otherModel = findOtherClaude(setups.get(session)?.setup.model ?? '', byModel)
+      const priced: UsageByModel = { ...usage, byModel, ...(otherModel && { otherModel }) }
       if (event.type === 'done') return { ...event, data: { ...event.data, usage: priced } }
       return { ...event, data: { ...event.data, usage: priced } }
     },

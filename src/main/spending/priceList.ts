@@ -8,6 +8,7 @@ export interface PriceQuery {
   readonly at: Date
   /** How long the request was; missing when that is not known. */
   readonly promptTokens?: number | undefined
+  readonly isFast?: boolean
 }
 
 /** What models cost by the lists of their providers. */
@@ -41,7 +42,10 @@ export class PriceList {
     return providerId ? { providerId, agentKind, model } : { model }
   }
 
-  find({ providerId, agentKind, model }: PriceTarget, { at, promptTokens }: PriceQuery): ModelPrice | undefined {
+  find(
+    { providerId, agentKind, model }: PriceTarget,
+    { at, promptTokens, isFast }: PriceQuery,
+  ): ModelPrice | undefined {
     const provider = this.#provider(providerId)
     if (!provider) return undefined
     const offered = findModel(provider, agentKind, model)
@@ -51,8 +55,10 @@ export class PriceList {
       currency: 'USD',
       ...(promptTokens !== undefined && { inputTokens: promptTokens }),
     }
-    const listed =
-      !offered?.discoveredCost && registryModelPrice(modelRegistry, provider.catalogId ?? provider.id, model, query)
+    const listedAs = (variant: string) =>
+      registryModelPrice(modelRegistry, provider.catalogId ?? provider.id, model, { ...query, variant })
+    const variants = isFast ? ['fast', 'priority', 'standard'] : ['standard']
+    const listed = !offered?.discoveredCost && variants.map(listedAs).find((price) => price !== undefined)
     if (listed) {
       const { inputPerMtok: input, outputPerMtok: output, cacheReadPerMtok, cacheCreatePerMtok } = listed
       return toPrice({ input, output, cacheRead: cacheReadPerMtok, cacheCreate: cacheCreatePerMtok })

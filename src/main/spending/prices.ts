@@ -19,6 +19,8 @@ export interface UsedWith {
   readonly model: string
   /** The agent's program has a login of its own. */
   readonly isSubscription: boolean
+  /** The provider was asked to answer sooner, for more. */
+  readonly isFast?: boolean
   readonly at: Date
 }
 
@@ -27,13 +29,13 @@ const MILLION = 1_000_000
 /** What models have done, with its price, one entry for each. */
 export function priceUses(
   uses: readonly ModelUse[],
-  { agentKind, providerId, model: usual, isSubscription, at }: UsedWith,
+  { agentKind, providerId, model: usual, isSubscription, isFast = false, at }: UsedWith,
   { list, own }: { readonly list: PriceList; readonly own: OwnPrices },
 ): PricedUse[] {
   const priced = uses.filter(hasTokens).map(({ promptTokens, ...use }): PricedUse => {
     const target = list.identify(agentKind, providerId, use.model || usual)
     if (!('providerId' in target)) return { ...use, model: target.model, providerId: null }
-    const reference = list.find(target, { at, promptTokens })
+    const reference = list.find(target, { at, promptTokens, isFast })
     const ownPrice = own.apply(target, reference)
     const price = ownPrice ?? reference
     const named = { ...use, model: target.model, providerId: target.providerId }

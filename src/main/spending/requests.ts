@@ -3,7 +3,7 @@ import {
   type DailySpending,
   type PriceTarget,
   type SessionSpending,
-  type SpendingSum,
+  type SessionSum,
   spendingChannels,
 } from '@marnu/maker-shared/channels/spending'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -16,6 +16,7 @@ import { completePrice } from './ownPrices'
 
 const MAX_DAYS = 3660
 const MAX_SESSIONS = 10
+const MAX_ASKED_SESSIONS = 500
 
 const SUMS = `sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens, sum(cache_read_tokens) AS cacheReadTokens,
   sum(cache_create_tokens) AS cacheCreateTokens, coalesce(sum(cost_amount), 0) AS amount, cost_currency AS currency,
@@ -56,11 +57,17 @@ export function serveSpendingRequests({ captureOwner, router, spending: { list, 
         ])
         return { today: dayOf(now), days: daily, sessions }
       },
-      readSession: (_, given) =>
-        captureOwner().db.query<SpendingSum>(
-          `SELECT ${SUMS} FROM spending WHERE session_id = ? GROUP BY cost_currency, cost_basis`,
-          [requireString(given, 'sessionId')],
-        ),
+      readSessions(_, given) {
+        if (!Array.isArray(given) || given.length > MAX_ASKED_SESSIONS) {
+          return throwIpcError('INVALID_PARAMS', `sessionIds must be a list of at most ${MAX_ASKED_SESSIONS}`)
+        }
+        const ids = given.map((id) => requireString(id, 'sessionId'))
+        return captureOwner().db.query<SessionSum>(
+          `SELECT session_id AS sessionId, ${SUMS} FROM spending WHERE session_id IN (SELECT value FROM json_each(?))
+           GROUP BY session_id, cost_currency, cost_basis`,
+          [JSON.stringify(ids)],
+        )
+      },
       readPrice(_, given) {
         const target = readTarget(given)
         return own.view(target, referenceOf(target))

@@ -54,6 +54,7 @@ const catalog: ModelCatalog = {
         referencePrices: [
           { ...price, maxInputTokens: 272_000, inputPerMtok: 2, outputPerMtok: 10, cacheReadPerMtok: 0.2 },
           { ...price, minInputTokens: 272_000, inputPerMtok: 4, outputPerMtok: 15, cacheReadPerMtok: 0.4 },
+          { ...price, variant: 'priority', inputPerMtok: 5, outputPerMtok: 25 },
         ],
       },
     ],
@@ -172,6 +173,14 @@ test.each([
     costs: { 'gpt-6.2-sol': (100_000 * 2 + 1000 * 10 + 210_000 * 4 + 90_000 * 0.4 + 2000 * 15) / 1e6 },
   },
   {
+    what: 'who wants answers sooner pays more',
+    agentKind: 'codex',
+    providerId: 'openai',
+    fastMode: true,
+    usage: codex([1_000_000, 0, 0]),
+    costs: { 'gpt-6.2-sol': 5 },
+  },
+  {
     what: 'pi reckons with nothing where it has no price; a free model does cost nothing',
     agentKind: 'pi',
     providerId: 'zai',
@@ -188,11 +197,11 @@ test.each([
     costs: { 'glm-5.4': 1.4 },
     basis: 'subscription',
   },
-] as const)('$agentKind, $providerId: $what', async ({ agentKind, providerId, usage, costs, ...expected }) => {
+] as const)('$agentKind, $providerId: $what', async ({ agentKind, providerId, usage, costs, ...more }) => {
   const { setup, endTurn, history } = await open()
-  Object.assign(setup, { providerId, model: 'gpt-6.2-sol' })
+  Object.assign(setup, { providerId, model: 'gpt-6.2-sol', fastMode: 'fastMode' in more })
   const { perModelCost, unpricedModels } = await endTurn(agentKind, usage)
-  const { unpriced = [], basis = 'list-price' } = expected as { unpriced?: string[]; basis?: string }
+  const { unpriced = [], basis = 'list-price' } = more as { unpriced?: string[]; basis?: string }
   expect(unpricedModels).toEqual(unpriced)
   const money = Object.fromEntries(
     (perModelCost as { model: string; money?: { amount: number } }[]).flatMap((entry) =>
@@ -244,6 +253,18 @@ test('a turn counts once, and what it cost stays when prices change', async () =
     own: null,
   })
   await expect(ask('setPrice', target, { currency: 'EUR', input: 1, output: 1 })).rejects.toThrow('invalid price')
+})
+
+test('tells of many sessions at once what each has used', async () => {
+  const { ask, endTurn } = await open()
+  await endTurn('pi', pi(['glm-5.4', { input: 1_000_000 }], ['glm-new', { input: 5 }]))
+  await vi.waitFor(async () => {
+    expect(await ask('readSessions', ['s1', "s'2"])).toMatchObject([
+      { sessionId: 's1', inputTokens: 5, basis: null },
+      { sessionId: 's1', inputTokens: 1_000_000, amount: 1.4, basis: 'list-price' },
+    ])
+  })
+  await expect(async () => ask('readSessions', 's1')).rejects.toThrow('sessionIds')
 })
 
 test('a year of turns adds up to the cent', async () => {

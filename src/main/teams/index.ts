@@ -1,58 +1,89 @@
+import { randomUUID } from 'node:crypto'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { teamChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import {
   MAX_LABEL_CHARS,
+  MOST_WORKERS,
   makeWorkerLabel,
   type OrcaTeamRecord,
   type OrcaWorkerRecord,
-  WORKER_HARD_LIMIT,
   type WorkerRequest,
 } from '@marnu/maker-shared/teams'
 import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
-import { requireBoolean, requireEnum, requireObject, requireString } from '../foundation/arguments'
+import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { SessionRecords } from '../sessions'
 import { sessionInput } from '../tools/helper'
+import { createTeamLimits } from './limits'
 import * as store from './store'
 
 /** More of a report is read in the session of the worker. */
 const MAX_REPORT_CHARS = 20_000
 
 export interface TeamsOptions {
+  readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly coordinator: Pick<
     InputCoordinator,
-    'ensureQueueRestored' | 'enqueue' | 'steer' | 'stop' | 'getProjection' | 'drop'
+    | 'ensureQueueRestored'
+    | 'enqueue'
+    | 'steer'
+    | 'stop'
+    | 'getProjection'
+    | 'onProjection'
+    | 'shouldQueueNewTurn'
+    | 'drop'
   >
   readonly sessionHost: Pick<SessionHost, 'getSession' | 'closeSession'>
   /** What the agent has said last in a session. */
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
-  readonly records: Pick<SessionRecords, 'createSession' | 'changeStatus' | 'inputRecords' | 'whenStored'>
+  readonly records: Pick<
+    SessionRecords,
+    'createSession' | 'makeWorktree' | 'changeStatus' | 'inputRecords' | 'whenStored' | 'onTurnEnded'
+  >
 }
 
 export type Delivery = 'steered' | 'queued' | 'started'
+type StoppedBy = 'lead' | 'user'
 
 export type Teams = ReturnType<typeof createTeams>
 
 /** Sessions that give work to others. A worker is a session like any other; it only knows whom to report to. */
-export function createTeams({ router, captureOwner, coordinator, sessionHost, records, readLastAnswer }: TeamsOptions) {
+export function createTeams(options: TeamsOptions) {
+  const { router, captureOwner, coordinator, sessionHost, records, readLastAnswer } = options
   const log = createLogger('teams')
-  /** Labels of workers that are being made. They count, too. */
-  const inCreation = new Map<string, string[]>()
+  const limits = createTeamLimits(options.userDataDir)
+  let lastReservation: Promise<unknown> = Promise.resolve()
+  /** Labels of workers that are being made, by lead. They count, too. */
+  const inCreation = new Map<string, Set<string>>()
+  /** Workers that their lead itself stops: it need not hear of that. */
+  const stoppedByLead = new Set<string>()
+  /** The last message to each session. One that reaches no agent has no turn whose end could be told. */
+  const onTheirWay = new Map<string, string>()
+  const stops = [
+    records.onTurnEnded(({ id }) => void onTheirWay.delete(id)),
+    coordinator.onProjection(({ sessionId, activeClientId, recovery, error }) => {
+      const clientId = onTheirWay.get(sessionId)
+      if (!clientId || !error || activeClientId || recovery?.clientId !== clientId) return
+      onTheirWay.delete(sessionId)
+      noteUndelivered(sessionId, error).catch((failure) =>
+        log.warn('a lead has not heard that its worker can not begin', { sessionId, error: errorText(failure) }),
+      )
+    }),
+  ]
 
   const tell = (owner: OwnerWork, leadSessionId: string) =>
     owner.push(teamChannels.localDb.orcaWorkflows.onOrcaWorkerChanged, { leadSessionId })
   const isWorking = (sessionId: string) => {
-    const { activeClientId, pendingQueue } = coordinator.getProjection(sessionId)
-    return (
-      Boolean(activeClientId ?? pendingQueue.length) || (sessionHost.getSession(sessionId)?.isTurnRunning() ?? false)
-    )
+    const { activeClientId, pendingQueue, queuePaused, recovery } = coordinator.getProjection(sessionId)
+    const goesOn = pendingQueue.length > 0 && !queuePaused && !recovery
+    return Boolean(activeClientId) || goesOn || (sessionHost.getSession(sessionId)?.isTurnRunning() ?? false)
   }
 
   async function list(leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
@@ -92,23 +123,34 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
   async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const team = await requireTeam(owner, leadSessionId)
-    const making = inCreation.get(leadSessionId) ?? []
+    const making = inCreation.get(leadSessionId) ?? new Set()
     inCreation.set(leadSessionId, making)
-    const taken = [...(await list(leadSessionId)).map(({ label }) => label), ...making]
-    if (taken.length >= WORKER_HARD_LIMIT) {
-      throwIpcError('WORKER_LIMIT_HARD_EXCEEDED', `a team has at most ${WORKER_HARD_LIMIT} workers; archive one first`)
-    }
-    const label = request.label
-      ? normalizeOrcaWorkerLabel(request.label)
-      : makeWorkerLabel(request.role ?? request.task ?? '', taken)
-    if (taken.includes(label)) throwIpcError('DUPLICATE_LABEL', `there is a worker named ${label} already`)
-    making.push(label)
+    const reservation = lastReservation.then(() => reserve(leadSessionId, making, request))
+    lastReservation = reservation.catch(() => undefined)
+    const label = await reservation
     try {
       return await makeWorker(owner, team, label, request)
     } finally {
-      making.splice(making.indexOf(label), 1)
+      making.delete(label)
       tell(owner, leadSessionId)
     }
+  }
+
+  /** Two that are made at once get neither the last place nor the same name. */
+  async function reserve(
+    leadSessionId: string,
+    making: Set<string>,
+    { label: wanted, role, task }: WorkerRequest,
+  ): Promise<string> {
+    const taken = new Set([...(await list(leadSessionId)).map(({ label }) => label), ...making])
+    const { workerHardLimit } = limits.read()
+    if (taken.size >= workerHardLimit) {
+      throwIpcError('WORKER_LIMIT_HARD_EXCEEDED', `a team has at most ${workerHardLimit} workers; archive one first`)
+    }
+    const label = wanted ? normalizeOrcaWorkerLabel(wanted) : makeWorkerLabel(role ?? task ?? '', [...taken])
+    if (taken.has(label)) throwIpcError('DUPLICATE_LABEL', `there is a worker named ${label} already`)
+    making.add(label)
+    return label
   }
 
   async function makeWorker(
@@ -121,11 +163,15 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
     if (!lead) return throwIpcError('NOT_FOUND', 'there is no such session')
     const { agentKind = lead.agentKind, role = 'developer', task } = request
     const isLeadsAgent = agentKind === lead.agentKind
-    const model = request.model ?? (isLeadsAgent ? lead.model : undefined)
-    if (!model) return throwIpcError('INVALID_PARAMS', `say which model ${agentKind} shall use`)
+    const model = request.model ?? (isLeadsAgent ? lead.model : '')
     const isLeadsModel = isLeadsAgent && model === lead.model
-    const sessionId = await records.createSession(
+    const sessionId = randomUUID()
+    const { workingDir, branch } = request.ownWorktree
+      ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
+      : { workingDir: lead.workingDir, branch: null }
+    await records.createSession(
       {
+        id: sessionId,
         agentKind,
         model,
         providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
@@ -133,14 +179,17 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
         fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
         // It may do what the user allows its lead, no more.
         permissionMode: lead.permissionMode,
-        workingDir: lead.workingDir,
-        workspaceKind: lead.workingDir ? 'project' : 'dialogue',
+        workingDir,
+        workspaceKind: 'project',
         title: label,
       },
       'desktop',
     )
     try {
-      await store.insertWorker(owner.db, { id: createId(), teamId, sessionId, label, role }, Date.now())
+      const worker = { id: createId(), teamId, sessionId, label, role, worktreeBranch: branch }
+      await store.insertWorker(owner.db, worker, Date.now())
+      // The team may have ended meanwhile.
+      if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
       await store.setOrcaRole(owner.db, sessionId, 'worker')
       if (task?.trim()) await send(leadSessionId, sessionId, task.trim())
     } catch (error) {
@@ -158,8 +207,9 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
     )
     if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
     const clientId = createId()
-    const isBusy = isWorking(toSessionId)
+    const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
     const caller = { sessionId: fromSessionId }
+    onTheirWay.set(toSessionId, clientId)
     coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }))
     if (!isBusy) return 'started'
     const session = sessionHost.getSession(toSessionId)
@@ -194,33 +244,50 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
     await store.setWorkerStatus(owner.db, id, status, Date.now())
     tell(owner, leadSessionId)
     await records.whenStored()
-    if (!(await store.isAwaited(owner.db, id, leadSessionId)) || !owner.isCurrent()) return
-    const worker = await require(leadSessionId, id)
+    const isOwnStop = stoppedByLead.delete(id) && kind === 'cancelled'
+    if (isOwnStop || !(await store.isAwaited(owner.db, id, leadSessionId)) || !owner.isCurrent()) return
+    // It may have been archived meanwhile.
+    const { label, worktreeBranch: branch } = await store.readLabel(owner.db, id)
     if (kind === 'done') {
       const answer = (await readLastAnswer(id)) ?? ''
+      const place = branch ? ` on the branch ${branch}` : ''
       const rest = answer.length > MAX_REPORT_CHARS ? '\n\n[The beginning is left out: read_session tells it.]' : ''
-      await deliver(id, leadSessionId, `${worker.label} has finished:\n\n${answer.slice(-MAX_REPORT_CHARS)}${rest}`)
+      await deliver(id, leadSessionId, `${label} has finished${place}:\n\n${answer.slice(-MAX_REPORT_CHARS)}${rest}`)
     } else {
       const reason =
         kind === 'cancelled' ? 'was stopped by the user' : `could not go on: ${message ?? 'its agent failed'}`
-      await deliver(id, leadSessionId, `${worker.label} ${reason}`)
+      await deliver(id, leadSessionId, `${label} ${reason}`)
     }
   }
 
-  async function idleWorker(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+  async function noteUndelivered(workerSessionId: string, error: string): Promise<void> {
+    const owner = captureOwner()
+    const team = await store.readTeamOfWorker(owner.db, workerSessionId)
+    if (!team) return
+    await store.setWorkerStatus(owner.db, workerSessionId, 'error', Date.now())
+    tell(owner, team.leadSessionId)
+    const { label } = await store.readLabel(owner.db, workerSessionId)
+    await deliver(workerSessionId, team.leadSessionId, `${label} could not begin: ${error}`)
+  }
+
+  async function idleWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
     if (worker.idleSince) throwIpcError('ALREADY_IDLE', `${worker.label} is idle already`)
-    if (worker.status === 'running') await coordinator.stop(worker.sessionId)
+    if (worker.status === 'running') {
+      if (by === 'lead') stoppedByLead.add(worker.sessionId)
+      await coordinator.stop(worker.sessionId)
+    }
     await sessionHost.closeSession(worker.sessionId)
     await store.setWorkerIdle(owner.db, worker.id, Date.now())
     tell(owner, leadSessionId)
     return worker
   }
 
-  async function archiveWorker(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+  async function archiveWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
+    if (by === 'lead' && worker.status === 'running') stoppedByLead.add(worker.sessionId)
     await records.changeStatus(worker.sessionId, 'archived')
     tell(owner, leadSessionId)
     return worker
@@ -229,11 +296,10 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
   async function end(leadSessionId: string): Promise<void> {
     const owner = captureOwner()
     const team = await requireTeam(owner, leadSessionId)
-    const workers = await list(leadSessionId)
-    // First, so that no worker's end is reported any more.
+    // First, so that no worker's end is reported any more, and none joins.
     await store.endTeam(owner.db, team.id, Date.now())
     await store.setOrcaRole(owner.db, leadSessionId, null)
-    for (const { sessionId } of workers) {
+    for (const sessionId of await store.listWorkerSessions(owner.db, team.id)) {
       await records
         .changeStatus(sessionId, 'archived')
         .catch((error) => log.warn('a worker is not archived', { sessionId, error: errorText(error) }))
@@ -255,10 +321,20 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
       end: (_, id) => end(idOf(id)),
       createWorker: (_, id, worker) => createWorker(idOf(id), parseWorker(worker)),
       async idleWorker(_, id, workerId) {
-        await idleWorker(idOf(id), requireString(workerId, 'workerId'))
+        await idleWorker(idOf(id), requireString(workerId, 'workerId'), 'user')
       },
       async archiveWorker(_, id, workerId) {
-        await archiveWorker(idOf(id), requireString(workerId, 'workerId'))
+        await archiveWorker(idOf(id), requireString(workerId, 'workerId'), 'user')
+      },
+      readLimits: () => limits.read(),
+      setLimits(_, value) {
+        const given = requireObject(value, 'limits')
+        const limit = (name: 'workerSoftLimit' | 'workerHardLimit') =>
+          requireInteger(given[name], name, { min: 1, max: MOST_WORKERS })
+        return limits.writePatchAtomic({
+          workerSoftLimit: limit('workerSoftLimit'),
+          workerHardLimit: limit('workerHardLimit'),
+        })
       },
     },
   })
@@ -273,14 +349,21 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
     archiveWorker,
     end,
     noteTurnEnd,
+    limits: () => limits.read(),
     isLead: async (sessionId: string) => Boolean(await store.readActiveTeam(captureOwner().db, sessionId)),
     isWorker: async (sessionId: string) => Boolean(await store.readTeamOfWorker(captureOwner().db, sessionId)),
-    /** A session was archived or deleted. */
+    /** A session was archived, deleted or brought back. */
     async noteStatus(sessionId: string, status: string): Promise<void> {
       const owner = captureOwner()
       const team = await store.readTeamOfWorker(owner.db, sessionId)
-      if (team) tell(owner, team.leadSessionId)
-      if (status === 'deleted' && (await store.readActiveTeam(owner.db, sessionId))) await end(sessionId)
+      if (team) {
+        const isTooMany = (await list(team.leadSessionId)).length > limits.read().workerHardLimit
+        // Its place was taken meanwhile: it is a session like any other.
+        if (status === 'active' && isTooMany) await store.removeWorker(owner.db, sessionId)
+        tell(owner, team.leadSessionId)
+      }
+      // Nobody is left to whom its workers could report.
+      if (status !== 'active' && (await store.readActiveTeam(owner.db, sessionId))) await end(sessionId)
     },
     /** What waits for a worker, with the ids by which it is taken back. */
     async queueOf(leadSessionId: string, reference: string) {
@@ -295,7 +378,10 @@ export function createTeams({ router, captureOwner, coordinator, sessionHost, re
       const waiting = coordinator.getProjection(sessionId).pendingQueue.find((input) => input.clientId === clientId)
       return waiting?.origin?.senderSessionId === leadSessionId && coordinator.drop(sessionId, clientId)
     },
-    dispose: stopServing,
+    dispose() {
+      stopServing()
+      for (const stop of stops) stop()
+    },
   }
 }
 
@@ -323,5 +409,6 @@ function parseWorker(value: unknown): WorkerRequest {
     ...text('effort'),
     ...(given.agentKind !== undefined && { agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind') }),
     ...(given.fastMode !== undefined && { fastMode: requireBoolean(given.fastMode, 'fastMode') }),
+    ...(given.ownWorktree !== undefined && { ownWorktree: requireBoolean(given.ownWorktree, 'ownWorktree') }),
   }
 }

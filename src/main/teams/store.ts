@@ -53,7 +53,7 @@ interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'idleSince' |
 export async function listWorkers(db: Db, leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
   const rows = await db.query<WorkerColumns>(
     `SELECT w.id, w.team_id AS teamId, t.lead_session_id AS leadSessionId, w.session_id AS sessionId, w.status,
-       coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.idle_since AS idleSince,
+       w.worktree_branch AS worktreeBranch, coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.idle_since AS idleSince,
        w.created_at AS createdAt, s.title, s.agent_kind AS agentKind, s.working_dir AS workingDir, s.model, s.effort
      FROM orca_workers w JOIN orca_teams t ON t.id = w.team_id JOIN sessions s ON s.id = w.session_id
      WHERE t.lead_session_id = ? AND t.status = 'active' AND s.status = 'active' ORDER BY w.created_at DESC, w.id`,
@@ -75,23 +75,46 @@ export async function listWorkers(db: Db, leadSessionId: string): Promise<readon
 
 export async function insertWorker(
   db: Db,
-  worker: Pick<OrcaWorkerRecord, 'id' | 'teamId' | 'sessionId' | 'label' | 'role'>,
+  worker: Pick<OrcaWorkerRecord, 'id' | 'teamId' | 'sessionId' | 'label' | 'role' | 'worktreeBranch'>,
   now: number,
 ): Promise<void> {
-  const { id, teamId, sessionId, label, role } = worker
+  const { id, teamId, sessionId, label, role, worktreeBranch } = worker
   await db.exec(
-    `INSERT INTO orca_workers (id, team_id, session_id, status, label, role, focused, created_at, updated_at)
-     VALUES (?, ?, ?, 'idle', ?, ?, 0, ?, ?)`,
-    [id, teamId, sessionId, label, role, now, now],
+    `INSERT INTO orca_workers
+       (id, team_id, session_id, status, label, role, worktree_branch, focused, created_at, updated_at)
+     VALUES (?, ?, ?, 'idle', ?, ?, ?, 0, ?, ?)`,
+    [id, teamId, sessionId, label, role, worktreeBranch, now, now],
   )
 }
 
+/** One that was put to sleep in the middle of its work sleeps on when that has ended. */
 export async function setWorkerStatus(db: Db, sessionId: string, status: WorkerStatus, now: number): Promise<void> {
-  await db.exec('UPDATE orca_workers SET status = ?, idle_since = NULL, updated_at = ? WHERE session_id = ?', [
-    status,
-    now,
-    sessionId,
-  ])
+  await db.exec(
+    `UPDATE orca_workers SET status = ?, idle_since = CASE WHEN ? = 'idle' THEN idle_since END, updated_at = ?
+     WHERE session_id = ?`,
+    [status, status, now, sessionId],
+  )
+}
+
+export async function removeWorker(db: Db, sessionId: string): Promise<void> {
+  await db.exec('DELETE FROM orca_workers WHERE session_id = ?', [sessionId])
+  await setOrcaRole(db, sessionId, null)
+}
+
+/** Also those of an ended team. */
+export async function listWorkerSessions(db: Db, teamId: string): Promise<readonly string[]> {
+  const active = `SELECT session_id AS id FROM orca_workers JOIN sessions ON sessions.id = session_id
+    WHERE team_id = ? AND sessions.status = 'active'`
+  return (await db.query<{ id: string }>(active, [teamId])).map(({ id }) => id)
+}
+
+export async function readLabel(
+  db: Db,
+  sessionId: string,
+): Promise<Pick<OrcaWorkerRecord, 'label' | 'worktreeBranch'>> {
+  const worker = 'SELECT label, worktree_branch AS worktreeBranch FROM orca_workers WHERE session_id = ?'
+  const row = await db.queryOne<{ label: string | null; worktreeBranch: string | null }>(worker, [sessionId])
+  return { label: row?.label ?? '', worktreeBranch: row?.worktreeBranch ?? null }
 }
 
 export async function setWorkerIdle(db: Db, workerId: string, now: number): Promise<void> {
@@ -102,12 +125,16 @@ export async function setWorkerIdle(db: Db, workerId: string, now: number): Prom
   ])
 }
 
-/** Whether the lead has said anything in the latest turn of its worker. Then it waits for an answer. */
+/**
+ * Whether the lead has said anything since the worker last began with something new: then it waits for an answer. A turn
+ * that goes on after an interruption is nothing new.
+ */
 export async function isAwaited(db: Db, workerSessionId: string, leadSessionId: string): Promise<boolean> {
   const asked = await db.queryOne(
-    `SELECT 1 FROM messages m JOIN sessions s ON s.id = m.session_id WHERE m.session_id = ? AND m.role = 'user'
-       AND m.created_at >= coalesce(s.active_turn_started_at, 0)
-       AND json_extract(m.agent_meta, '$.origin.senderSessionId') = ? LIMIT 1`,
+    `WITH said AS (SELECT created_at, agent_meta AS meta FROM messages WHERE session_id = ? AND role = 'user')
+     SELECT 1 FROM said WHERE json_extract(meta, '$.origin.senderSessionId') = ? AND created_at >=
+       (SELECT max(created_at) FROM said WHERE json_extract(meta, '$.autoResume') IS NOT 1
+          AND json_extract(meta, '$.delivery') IS NOT 'steer') LIMIT 1`,
     [workerSessionId, leadSessionId],
   )
   return Boolean(asked)

@@ -2,15 +2,12 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { fileChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
-import type { Shell } from '../../shell/types'
 import type { Accounts } from '../accounts'
 import { requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../foundation/requests'
 import type { Router } from '../foundation/router'
-import { createChatImages } from './attachments/chatImages'
 import { MAX_ATTACHMENT_BYTES } from './attachments/limits'
 import { createStagedAttachments, type StagedAttachments } from './attachments/stagedAttachments'
 import { createFileLister } from './files/lookup/fileListing'
@@ -20,20 +17,16 @@ import { MAX_REFERENCES_AT_ONCE } from './files/lookup/limits'
 export { findRipgrep } from './files/ripgrep'
 
 export interface WorkspaceFilesOptions {
-  readonly shell: { readonly bridge: Pick<Shell['bridge'], 'serve'> }
   readonly router: Pick<Router, 'handle'>
   readonly accounts: Pick<
     Accounts,
     'getActiveAppSession' | 'isAppSessionBoundaryPending' | 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'ownerDir'
   >
-  readonly userDataDir: string
   readonly isPathAllowed: PathGuard
 }
 
 export interface WorkspaceFiles {
   readonly stagedAttachments: StagedAttachments
-  /** Keeps a picture and gives its address. */
-  readonly storePicture: ReturnType<typeof createChatImages>['ingestChatImageBuffer']
   /** Removes copies of attachments; other files it leaves alone. */
   removeAttachments(filePaths: readonly unknown[]): Promise<void>
   dispose(): void
@@ -41,12 +34,11 @@ export interface WorkspaceFiles {
 
 /** What composer and chat ask about the files of a working directory, and what they attach to messages. */
 export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceFiles {
-  const { shell, router, accounts, userDataDir, isPathAllowed } = options
+  const { router, accounts, isPathAllowed } = options
   const log = createLogger('workspace-files')
   const listAllFiles = createFileLister()
   const resolveReferences = createReferenceResolver({ listAllFiles, isPathAllowed })
   const stagedAttachments = createStagedAttachments(accounts.ownerDir, log)
-  const images = createChatImages(userDataDir, isPathAllowed)
 
   function requireFolder(value: unknown, name: string): string {
     const folder = requireString(value, name, { maxLength: 4096 })
@@ -86,7 +78,6 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
   }
 
   const stops = [
-    shell.bridge.serve(SERVED_MEDIA_PREFIX, images.serve),
     router.handle(fileChannels.fileBrowser.listAllFiles, async (_caller, place) => {
       const workdir = requireFolder(requireObject(place, 'place').workdir, 'workdir')
       try {
@@ -109,14 +100,10 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
       const asked = hrefs.map((href) => requireString(href, 'href', { maxLength: 4096 }))
       return Object.fromEntries(await resolveReferences(asked, requireFolder(workingDir, 'workingDir')))
     }),
-    router.handle(fileChannels.storeChatImage, (_caller, image) => {
-      const { buffer, mimeType } = requireObject(image, 'image')
-      return images.ingestChatImageBuffer(requireBytes(buffer, 'buffer'), requireString(mimeType, 'mimeType'))
-    }),
     router.handle(fileChannels.stageChatAttachment, (_caller, attachment) => {
       const { name, data } = requireObject(attachment, 'attachment')
       const suggested = requireString(name, 'name', { allowEmpty: true, maxLength: 4096 })
-      return stage(suggested, requireBytes(data, 'data', true))
+      return stage(suggested, requireBytes(data, 'data'))
     }),
     router.handle(fileChannels.cleanupStagedChatAttachments, async (_caller, filePaths) => {
       if (Array.isArray(filePaths)) await removeAttachments(filePaths)
@@ -125,7 +112,6 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
 
   return {
     stagedAttachments,
-    storePicture: images.ingestChatImageBuffer,
     removeAttachments,
     dispose: () => {
       for (const stop of stops) stop()
@@ -133,9 +119,8 @@ export function createWorkspaceFiles(options: WorkspaceFilesOptions): WorkspaceF
   }
 }
 
-function requireBytes(value: unknown, name: string, allowEmpty = false): Uint8Array {
+function requireBytes(value: unknown, name: string): Uint8Array {
   if (!(value instanceof Uint8Array)) return throwIpcError('INVALID_PARAMS', `${name} must be bytes`)
-  if (!value.length && !allowEmpty) throwIpcError('INVALID_PARAMS', `${name} must not be empty`)
   if (value.length > MAX_ATTACHMENT_BYTES) throwIpcError('INVALID_PARAMS', `${name} is too large`)
   return value
 }

@@ -23,6 +23,12 @@ export function SessionView() {
   const composer = useRef<ComposerBoxHandle>(null)
   const focused = useStore(taskFocus, (paths) => paths[sessionId])
   useEffect(() => sessionStore.activate(sessionId), [sessionId])
+  const isFocused = focused !== undefined
+  useEffect(() => {
+    if (!isFocused) return
+    // The line that led to the subagent takes the focus back, unless it was folded away meanwhile.
+    return () => void setTimeout(() => document.activeElement === document.body && composer.current?.focus(), 100)
+  }, [isFocused])
   const quote = (text: string) => {
     taskFocus.close(sessionId)
     // What a subagent said is quoted where the user writes, which is hidden until then.

@@ -3,20 +3,20 @@ import { type CatalogModel, costAt } from '@marnu/maker-shared/modelCatalog'
 import type { Translate } from '../texts'
 
 /** What a model holds and costs, as far as it is known. */
-export function modelFacts(
-  t: Translate,
-  model: CatalogModel,
-  provider: ProviderView,
-  priceText: 'settings.providers.models.price' | 'composer.model.price' = 'settings.providers.models.price',
-): readonly string[] {
-  const window = model.contextLimit ?? model.contextWindow
+export function modelFacts(t: Translate, model: CatalogModel, provider: ProviderView): readonly string[] {
   const cost = isPaidPerUse(provider) && model.cost ? costAt(model.cost, new Date()) : undefined
   return [
-    ...(window ? [t('settings.providers.models.context', { size: shortCount(window) })] : []),
+    ...contextFact(t, model),
     ...(cost && cost.input + cost.output > 0
-      ? [t(priceText, { input: price(cost.input), output: price(cost.output) })]
+      ? [t('settings.providers.models.price', { input: price(cost.input), output: price(cost.output) })]
       : []),
   ]
+}
+
+/** How much it can read at once, as far as that is known. */
+export function contextFact(t: Translate, { contextLimit, contextWindow }: CatalogModel): readonly string[] {
+  const window = contextLimit ?? contextWindow
+  return window ? [t('settings.providers.models.context', { size: shortCount(window) })] : []
 }
 
 const isPaidPerUse = ({ access, auth }: ProviderView) => access?.kind !== 'subscription' && auth.method !== 'none'

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 import { useAppShortcut } from '../common/shortcuts'
 import { hostBridge } from '../host'
@@ -7,7 +7,9 @@ import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
 import { CloseQuestion } from './CloseQuestion'
 import { type Commands, useCommands } from './commands'
+import { MaintenanceRun } from './MaintenanceRun'
 import { sessionPath } from './sidebar/useSessionActions'
+import { useDeepLinks } from './useDeepLinks'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
 import { useSelectAll } from './useSelectAll'
@@ -36,7 +38,9 @@ export function AppRoot() {
     () => hostBridge.turnNotifications.onClicked(({ sessionId }) => void navigate(sessionPath(sessionId))),
     [navigate],
   )
-  useHostNotices(commands['open-about'])
+  const openSchedules = useCallback(() => void navigate('/cc-agent/scheduled'), [navigate])
+  useHostNotices(commands['open-about'], openSchedules)
+  useDeepLinks()
   const isDebugLogOn = useStore(debugLog)
   useEffect(() => {
     hostBridge.ccSetDebugNet(isDebugLogOn).catch(() => {}) // a host that is ending
@@ -47,6 +51,7 @@ export function AppRoot() {
       <OwnerSessionSync />
       <Outlet />
       <CloseQuestion />
+      <MaintenanceRun />
     </>
   )
 }

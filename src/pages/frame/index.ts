@@ -4,8 +4,9 @@ export { HeaderContent } from './ContentHeader'
 /** Looks for a text in a conversation. */
 export { FindInConversation } from './findInPage'
 /** What a view needs to know when others stand beside it. */
-export { PaneMain, usePaneInUse } from './panes/PaneUse'
+export { PaneMain, useOpenHere, usePaneInUse } from './panes/PaneUse'
 /** The way to another session, or to one of its messages. */
 export { useOpenMessage } from './sidebar/useOpenMessage'
+export { useOpenSessionLink } from './sidebar/useOpenSessionLink'
 /** For windows that show one thing alone. */
 export { WindowRoot } from './WindowRoot'

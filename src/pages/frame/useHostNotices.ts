@@ -7,10 +7,22 @@ import { notices } from '../ui/notices'
 import { isMainWindow } from './boot/isMainWindow'
 
 /** Shows what the host has to tell about the network and the disk. */
-export function useHostNotices(openStorageSettings: () => void): void {
+export function useHostNotices(openStorageSettings: () => void, openSchedules: () => void): void {
   useEffect(
     () => hostBridge.onTransientNetworkError(() => notices.warning(translate('hostNotices.providerUnreachable'))),
     [],
+  )
+  useEffect(
+    () =>
+      // Of the others their session tells.
+      hostBridge.schedules.onNews(({ name, kind, sessionId }) => {
+        if (!isMainWindow || kind !== 'failed' || sessionId) return
+        notices.error(translate('schedules.news.failedNamed', { name }), {
+          label: translate('schedules.news.show'),
+          onSelect: openSchedules,
+        })
+      }),
+    [openSchedules],
   )
   useEffect(() => {
     // Once, and in one window.

@@ -1,6 +1,6 @@
 import type { InstallationFacts } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { lazy, useEffect, useState } from 'react'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
 import { describeFailure, useText } from '../texts'
@@ -9,7 +9,8 @@ import { notices } from '../ui/notices'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
-import { DatabaseSizeRows } from './DatabaseSizeRows'
+
+const StorageSettings = lazy(async () => ({ default: (await import('./storage')).StorageSettings }))
 
 export function AboutSettings() {
   const t = useText()
@@ -19,24 +20,29 @@ export function AboutSettings() {
     hostBridge.getInstallationFacts().then(setFacts, (failure: unknown) => notices.error(describeFailure(failure)))
   }, [])
   return (
-    <SettingGroup>
-      <SettingRow label={t('settings.about.version')}>
-        {() => <span data-selectable>{hostBridge.appVersion}</span>}
-      </SettingRow>
-      {facts && (
-        <>
-          <FolderRow label={t('settings.about.userData')} path={facts.userDataDir} />
-          <FolderRow label={t('settings.about.logs')} path={facts.logsDir} />
-          <SettingRow label={t('settings.about.debugLogLabel')} hint={t('settings.about.debugLogDescription')}>
-            {(label) => <Switch aria-labelledby={label} checked={isDebugLogOn} onCheckedChange={debugLog.set} />}
-          </SettingRow>
-          <DatabaseSizeRows />
-          <SettingRow label={t('settings.about.secrets')} hint={t(`settings.about.secretStores.${facts.secretStore}`)}>
-            {() => null}
-          </SettingRow>
-        </>
-      )}
-    </SettingGroup>
+    <>
+      <SettingGroup>
+        <SettingRow label={t('settings.about.version')}>
+          {() => <span data-selectable>{hostBridge.appVersion}</span>}
+        </SettingRow>
+        {facts && (
+          <>
+            <FolderRow label={t('settings.about.userData')} path={facts.userDataDir} />
+            <FolderRow label={t('settings.about.logs')} path={facts.logsDir} />
+            <SettingRow label={t('settings.about.debugLogLabel')} hint={t('settings.about.debugLogDescription')}>
+              {(label) => <Switch aria-labelledby={label} checked={isDebugLogOn} onCheckedChange={debugLog.set} />}
+            </SettingRow>
+            <SettingRow
+              label={t('settings.about.secrets')}
+              hint={t(`settings.about.secretStores.${facts.secretStore}`)}
+            >
+              {() => null}
+            </SettingRow>
+          </>
+        )}
+      </SettingGroup>
+      <StorageSettings />
+    </>
   )
 }
 

@@ -13,6 +13,7 @@ import { Switch } from '../ui/Switch'
 import { AgentVersionRow } from './AgentVersionRow'
 import { FolderTrustSettings } from './FolderTrustSettings'
 import { StandingPermissionSettings } from './StandingPermissionSettings'
+import { TeamSettings } from './TeamSettings'
 
 const priorities = ['normal', 'low', 'lowest'] as const
 const compactionSteps = [50, 60, 70, 80, 90, 95]
@@ -44,6 +45,7 @@ export function AgentSettings() {
     <>
       <ClaudeCodeSettings />
       <ResourceSettings />
+      <TeamSettings />
       <FolderTrustSettings />
       <StandingPermissionSettings />
     </>

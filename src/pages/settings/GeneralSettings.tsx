@@ -10,6 +10,8 @@ import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
 import { useStore } from '../ui/useStore'
 import { SmallModelSettings } from './SmallModelSettings'
+import { SemanticSearchSettings } from './storage/SemanticSearchSettings'
+import { SystemSettings } from './system/SystemSettings'
 import { OwnThemeRows } from './themes/OwnThemeRows'
 
 export function GeneralSettings() {
@@ -27,8 +29,10 @@ export function GeneralSettings() {
         </SettingRow>
       </SettingGroup>
       <SmallModelSettings />
+      <SemanticSearchSettings />
       <NotificationGroup />
       <CloseBehaviorGroup />
+      <SystemSettings />
     </>
   )
 }

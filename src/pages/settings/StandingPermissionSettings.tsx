@@ -14,13 +14,13 @@ import styles from './StandingPermissionSettings.module.css'
 /** What agents may do for good, and the way to take it back. */
 export function StandingPermissionSettings() {
   const t = useText()
-  const [permissions, setPermissions] = useState<readonly StandingPermission[]>([])
+  const [permissions, setPermissions] = useState<readonly StandingPermission[]>()
   const rows = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const { list } = hostBridge.standingPermissions
     list().then(setPermissions, (failure: unknown) => notices.error(describeFailure(failure)))
   }, [])
-  if (!permissions.length) return null
+  if (!permissions) return null
 
   const takeBack = async (id: string, place: number) => {
     try {
@@ -35,6 +35,9 @@ export function StandingPermissionSettings() {
   return (
     <div ref={rows}>
       <SettingGroup title={t('permissionReview.standing.title')} hint={t('permissionReview.standing.hint')}>
+        {!permissions.length && (
+          <SettingRow label={<span>{t('permissionReview.standing.none')}</span>}>{() => null}</SettingRow>
+        )}
         {permissions.map((permission, place) => (
           <SettingRow
             key={permission.id}

@@ -9,9 +9,17 @@ type ComposerBlock = Readonly<Record<string, unknown>> & { readonly type: string
 export interface ComposerAttachment {
   readonly id: string
   readonly name: string
+  /** Where the agent finds it. */
   readonly path: string
   readonly category: 'image' | 'file'
   readonly mimeType?: string
+  /** Of a picture as the conversation shows it. Agents get a large one smaller. */
+  readonly url?: string
+  /** What the user has drawn on the picture, and the picture without it. */
+  readonly annotation?: {
+    readonly source: ComposerAttachment
+    readonly strokes: readonly { readonly points: readonly { readonly x: number; readonly y: number }[] }[]
+  }
 }
 
 /** What the user has written and attached, and not yet sent. */

@@ -36,6 +36,10 @@ export async function createDesktopServices(deps: DesktopDeps): Promise<DesktopS
     appearance,
     power,
     encryption,
+    async systemEntries() {
+      const { createSystemEntries } = await import('./systemEntries')
+      return createSystemEntries(deps, programs)
+    },
     dispose() {
       encryption.dispose()
       appearance.dispose()

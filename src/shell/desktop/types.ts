@@ -8,6 +8,7 @@ import type {
   ShellOpener,
   ShellPaths,
   ShellPower,
+  ShellSystemEntries,
   ShellTray,
   StringEncryption,
   Unsubscribe,
@@ -67,5 +68,6 @@ export interface DesktopServices {
   readonly appearance: ShellAppearance
   readonly power: ShellPower
   readonly encryption: StringEncryption
+  systemEntries(): Promise<ShellSystemEntries>
   dispose(): void
 }

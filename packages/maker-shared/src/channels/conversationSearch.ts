@@ -44,10 +44,10 @@ export interface ContentHit {
   readonly score: number
 }
 
-/** A session that was found by its title, by its messages, or by both. */
+/** A session that was found by its title, by its messages, or by both, or because somebody said something like it. */
 export interface ConversationMatch {
   readonly session: SessionRow
-  readonly matchKind: 'title' | 'content' | 'both'
+  readonly matchKind: 'title' | 'content' | 'both' | 'meaning'
   readonly titleMatchIndices: readonly number[]
   readonly titleScore: number | null
   readonly contentHit: ContentHit | null

@@ -115,6 +115,9 @@ export const fileBrowserChannels = {
     stat: request<(entry: FileAt) => EntryInfo>('file-browser:stat'),
     readFile: request<(file: FileAt) => OpenedFile>('file-browser:read-file'),
     writeFile: request<(file: SaveRequest) => SaveResult>('file-browser:write-file'),
+    /** The first cells of a spreadsheet, also of one outside of any project. */
+    readSheet:
+      request<(file: { filePath: string }) => readonly (readonly string[])[] | null>('file-browser:read-sheet'),
     createFile: request<(entry: FileAt) => EntryInfo>('file-browser:create-file'),
     createFolder: request<(entry: FileAt) => EntryInfo>('file-browser:create-folder'),
     renameEntry: request<(entry: FilePlace & { from: string; to: string }) => EntryInfo>('file-browser:rename-entry'),

@@ -1,6 +1,15 @@
 import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord } from '../schedules'
 import { push, request } from './define'
 
+export interface ScheduleNews {
+  readonly scheduleId: string
+  readonly name: string
+  /** Null when it came to none. */
+  readonly sessionId: string | null
+  /** "asks": the agent wants the user to look. */
+  readonly kind: 'done' | 'failed' | 'asks'
+}
+
 /** Work that starts by itself. */
 export const scheduleChannels = {
   schedules: {
@@ -18,5 +27,7 @@ export const scheduleChannels = {
     listRuns: request<(id: string, limit?: number) => readonly ScheduleRunRecord[]>('maker:schedule:list-runs'),
     /** A schedule, or a run of it, is another one now. */
     onChanged: push<{ readonly scheduleId: string }>('maker:schedule:changed'),
+    /** How a run went, for a user who may be elsewhere. */
+    onNews: push<ScheduleNews>('maker:schedule:news'),
   },
 }

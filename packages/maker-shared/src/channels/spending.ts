@@ -30,8 +30,11 @@ export interface DailySpending extends SpendingSum {
   readonly model: string
 }
 
-export interface SessionSpending extends SpendingSum {
+export interface SessionSum extends SpendingSum {
   readonly sessionId: string
+}
+
+export interface SessionSpending extends SessionSum {
   /** Null when the session was deleted. */
   readonly title: string | null
 }
@@ -71,7 +74,8 @@ export const spendingChannels = {
   spending: {
     /** Of so many days that end today. */
     readHistory: request<(days: number) => SpendingHistory>('spending:read-history'),
-    readSession: request<(sessionId: string) => readonly SpendingSum[]>('spending:read-session'),
+    /** Each with one entry per price. */
+    readSessions: request<(sessionIds: readonly string[]) => readonly SessionSum[]>('spending:read-sessions'),
     /** Something was counted. Null: for no session. */
     onChanged: push<{ readonly sessionId: string | null }>('spending:changed'),
     readPrice: request<(target: PriceTarget) => ModelPriceView>('spending:read-price'),

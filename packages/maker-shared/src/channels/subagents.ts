@@ -84,6 +84,11 @@ export const subagentChannels = {
         'maker:subagents:get',
         forDevices,
       ),
+      /** Lets one that has ended go on with this. Its agent hears of what comes of it. */
+      resume: request<(sessionId: string, runIdOrAlias: string, prompt: string) => void>(
+        'maker:subagents:resume',
+        forDevices,
+      ),
       onRunsChanged: push<SubagentRunsChanged>('maker:subagents:runs-changed'),
     },
     readBackgroundTaskOutputTail: request<(sessionId: string, taskId: string) => TaskOutputTail>(

@@ -1,4 +1,4 @@
-import type { OrcaTeamRecord, OrcaWorkerRecord, WorkerRequest } from '../teams'
+import type { OrcaTeamRecord, OrcaWorkerRecord, TeamLimits, WorkerRequest } from '../teams'
 import { push, request } from './define'
 
 /** Teams: sessions that give work to others. */
@@ -25,5 +25,8 @@ export const teamChannels = {
     /** Ends its agent; the next message wakes it. */
     idleWorker: request<(leadSessionId: string, workerId: string) => void>('maker:worker:idle'),
     archiveWorker: request<(leadSessionId: string, workerId: string) => void>('maker:worker:archive'),
+    readLimits: request<() => TeamLimits>('maker:collaboration-settings:get'),
+    /** The hard limit is never below the other one. */
+    setLimits: request<(limits: TeamLimits) => TeamLimits>('maker:collaboration-settings:set'),
   },
 }

@@ -66,9 +66,11 @@ export type TurnChangeActionResult =
       readonly files: readonly string[]
     }
 
+export const GIT_SAFETY_MODES = ['off', 'existing-git', 'all-projects'] as const
+
 /** Whether the app keeps savepoints of the files around each turn, and for which folders. */
 export interface GitSafetySettings {
-  readonly mode: 'off' | 'existing-git' | 'all-projects'
+  readonly mode: (typeof GIT_SAFETY_MODES)[number]
 }
 
 /** What returning to a savepoint does to the files of the repository. Branches and commits stay. */
@@ -131,5 +133,8 @@ export const turnChangeChannels = {
       >('savepoints:return-to'),
     onReturned: push<{ readonly sessionId: string }>('savepoints:returned'),
   },
-  gitSafety: { get: request<() => GitSafetySettings>('maker:git-safety:get', { callers: 'app-or-device' }) },
+  gitSafety: {
+    get: request<() => GitSafetySettings>('maker:git-safety:get', { callers: 'app-or-device' }),
+    set: request<(settings: GitSafetySettings) => GitSafetySettings>('maker:git-safety:set'),
+  },
 }

@@ -50,6 +50,19 @@ export function messageSourceSenderFromMeta(meta: unknown): MessageSourceSender 
   return undefined
 }
 
+/** Whether the user wrote it, and not the app or somebody else in the user's place. For a message's metadata or an input. */
+export function isUsersOwn(about: unknown): boolean {
+  const { autoResume, originalSyntheticTrigger, origin } = isRecord(about) ? about : {}
+  return !autoResume && !originalSyntheticTrigger && (!isRecord(origin) || origin.kind === 'desktop')
+}
+
+/** The schedule whose run has asked this. */
+export function scheduleFromMeta(meta: unknown): { readonly scheduleId: string; readonly name?: string } | undefined {
+  const origin = isRecord(meta) && isRecord(meta.origin) ? meta.origin : {}
+  const { kind, scheduleId, label: name } = origin
+  return kind === 'scheduler' && isText(scheduleId) ? { scheduleId, ...texts({ name }) } : undefined
+}
+
 function readMessageSourceGroup({ sourceGroup }: JsonRecord) {
   if (!isRecord(sourceGroup) || !isText(sourceGroup.groupId)) return undefined
   return { groupId: sourceGroup.groupId, ...texts({ name: sourceGroup.name }) }

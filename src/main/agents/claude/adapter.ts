@@ -44,20 +44,22 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     binaryPath = await deps.binary()
     const systemPrompt = await deps.systemPrompt?.(start)
     const { isTrusted } = settings.folder
-    const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
+    const takenBack = deps.takenBack?.()
     if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
-    const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
     const environment = await deps.environment()
-    const window = windowToTell(deps, providerId, model)
-    const tools = start.reviewMode
-      ? undefined
-      : await deps.connectTools?.({
-          sessionId,
-          sessionInstanceId: start.sessionInstanceId,
-          workingDir,
-          agentKind: 'claude-code',
-        })
     const skills = start.reviewMode ? undefined : await deps.findSkills?.()
+    const window = windowToTell(deps, providerId, model)
+    const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
+    const findTools = async () => {
+      const networkEnvironment = route.usesOwnLogin ? await deps.networkEnvironment?.() : undefined
+      const { sessionInstanceId, reviewMode } = start
+      const request = { sessionId, sessionInstanceId, workingDir, agentKind: 'claude-code' } as const
+      return { networkEnvironment, tools: reviewMode ? undefined : await deps.connectTools?.(request) }
+    }
+    const { networkEnvironment, tools } = await findTools().catch((error) => {
+      route.release()
+      throw error
+    })
     for (const { name, isTrusted: isAppsOwn } of tools?.servers ?? []) if (isAppsOwn) trustedServers.add(name)
     const parts = {
       start,
@@ -98,7 +100,10 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     return {
       connection,
       usesOwnLogin: route.usesOwnLogin,
-      isOutdated: () => windowToTell(deps, running.providerId, running.model) !== window || folder.hasLost(isTrusted),
+      isOutdated: () =>
+        windowToTell(deps, running.providerId, running.model) !== window ||
+        folder.hasLost(isTrusted) ||
+        deps.takenBack?.() !== takenBack,
       async setModel(next, nextProviderId) {
         const isReached = route.changeRoute({ providerId: nextProviderId, model: next })
         if (!isReached) return false

@@ -497,6 +497,23 @@ describe('a conversation with Claude Code', { timeout: 30_000 }, () => {
     )
   })
 
+  it('gives back its route to the models when it can’t have its tools', async () => {
+    const home = freshHome()
+    fs.mkdirSync(path.join(home, 'work'))
+    const release = vi.fn()
+    const route = { env: {}, model: 'm', usesOwnLogin: false, changeRoute: () => true, release }
+    const server = await modelServer()
+    running.push(server)
+    const { adapter } = startTestClaude(home, server, {
+      modelRoute: { prepareClaudeCode: async () => route },
+      connectTools: async () => {
+        throw new Error('no port')
+      },
+    })
+    await expect(adapter.startSession(claudeTestStart(path.join(home, 'work')))).rejects.toThrow('no port')
+    expect(release).toHaveBeenCalledOnce()
+  })
+
   it('goes back to an earlier message, with the files as they were', async () => {
     const { session, turn, events, server, workingDir } = await converse(
       [

@@ -45,6 +45,7 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       folderTrust: deps.folderTrust,
       reviewPermission: deps.reviewPermission,
       noteReviewed: deps.noteReviewed,
+      takenBack: deps.takenBack,
       ...(deps.connectTools && { connectTools: deps.connectTools }),
       findSkills: deps.findSkills,
       emptyFolder: path.join(deps.userDataDir, 'claude-code-no-project'),

@@ -180,7 +180,9 @@ export class ClaudeSession implements AgentSessionHandle {
     }
     this.#callGuard = new CallGuard(questions, () => {
       const { extraDirs, writableDirs } = this.#settings.current
-      return { sessionId: this.id, agentKind: 'claude-code', workingDir: start.workingDir, extraDirs, writableDirs }
+      const { workingDir } = start
+      const isPlanning = this.#modes.isPlanning ?? this.#modes.planMode
+      return { sessionId: this.id, agentKind: 'claude-code', workingDir, extraDirs, writableDirs, isPlanning }
     })
     this.#canUseTool = createPermissionAnswers({
       ...questions,

@@ -27,7 +27,9 @@ export async function listClaudeSkills(
   // The user's own goes before the project's of the same name.
   const files = new Map(found.flat().map((skill) => [skill.name, skill]))
   if (!running) return [...files.values()]
-  return running.map((command) => {
+  // What Claude Code calls by itself is for nobody else.
+  const callable = running.filter(({ name }) => !name.startsWith('__'))
+  return callable.map((command) => {
     const { name, description, builtin } = command
     const appSkill = nameOfAppSkill(command)
     if (appSkill) return { name: appSkill, source: 'user', description: description.replace(/^\(marnu\) /, '') }

@@ -40,6 +40,8 @@ export interface ClaudeAdapterOptions {
   /** Missing: there is no automatic mode. */
   readonly reviewPermission?: ReviewPermission
   readonly noteReviewed?: NoteReviewed
+  /** Changes with each permission that is taken back. */
+  readonly takenBack?: () => number
   /** What a read-only session may see; missing: its working and extra folders. */
   readonly reviewAccess?: (session: AgentStartOptions) => ResolveReviewPath
   /** The model of subagents on this route, or nothing to leave the choice to Claude Code. */

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { JsonRecord } from '@marnu/maker-shared/records'
@@ -15,15 +16,25 @@ const AT_HOME = [
   ...['.netrc', '.git-credentials', '.pgpass', '.docker/config.json'],
 ]
 
+/** In these lie commands that something runs later on, by itself. Codex keeps its own and those of git. */
+const RUN_LATER = ['.husky', '.githooks', '.envrc', '.mcp.json', '.claude', '.pi', '.vscode']
+
 /**
  * Codex asks for nothing that its sandbox lets through. In the automatic mode that is everything in the folders but keys
- * and passwords, so that whoever wants to read those has to ask.
+ * and passwords and the commands of others, so that whoever wants to read those, or to change these, has to ask.
  */
-export const autoSandboxProfile = (): JsonRecord => ({
+export const autoSandboxProfile = (folders: readonly string[]): JsonRecord => ({
   [AUTO_PROFILE]: {
     extends: ':workspace',
     filesystem: {
       ':workspace_roots': Object.fromEntries(IN_PROJECTS.map((name) => [`**/${name}`, 'deny'])),
+      // Of what isn't there, the sandbox would show an empty file.
+      ...Object.fromEntries(
+        folders
+          .flatMap((folder) => RUN_LATER.map((name) => path.join(folder, name)))
+          .filter((place) => fs.existsSync(place))
+          .map((place) => [place, 'read']),
+      ),
       ...Object.fromEntries(AT_HOME.map((name) => [path.join(os.homedir(), name), 'deny'])),
       glob_scan_max_depth: SCAN_DEPTH,
     },

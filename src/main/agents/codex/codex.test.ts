@@ -207,14 +207,14 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(seen.join()).not.toContain('planted')
   })
 
-  it('in the automatic mode its sandbox keeps keys and passwords, so that it has to ask for them', async () => {
-    const cmd = 'cat .env sub/.env.local; cat notes; touch made; touch ../more/made'
+  it('in the automatic mode its sandbox keeps secrets and hooks, so that it has to ask for them', async () => {
+    const cmd = 'cat .env sub/.env.local; cat notes; touch made; touch ../more/made; touch .husky/pre-push'
     const { converse, workingDir, home, lastRequest } = await begin([
       { toolResult: /^/, answer: { text: 'seen' } },
       { user: 'LOOK', answer: command(cmd) },
     ])
     const more = path.join(home, 'more')
-    for (const folder of [path.join(workingDir, 'sub'), more]) fs.mkdirSync(folder)
+    for (const folder of [path.join(workingDir, 'sub'), path.join(workingDir, '.husky'), more]) fs.mkdirSync(folder)
     for (const name of ['.env', 'sub/.env.local']) fs.writeFileSync(path.join(workingDir, name), 'KEY=1234')
     fs.writeFileSync(path.join(workingDir, 'notes'), 'the notes')
     const conversation = await converse({ permissionMode: 'auto', writableDirs: [more] })
@@ -222,6 +222,7 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(lastRequest()).toContain('the notes')
     expect(lastRequest()).not.toContain('1234')
     expect([workingDir, more].map((folder) => fs.existsSync(path.join(folder, 'made')))).toEqual([true, true])
+    expect(fs.readdirSync(path.join(workingDir, '.husky'))).toEqual([])
     // Under another mode the same thread works as before.
     await conversation.session.setPermissionMode?.('acceptEdits')
     await conversation.turn('LOOK')
@@ -406,8 +407,10 @@ describe('Codex', { timeout: 40_000 }, () => {
     await session.setExtraDirs?.([path.join(home, 'notes')])
     await conversation.turn('and what may you read?')
     expect(lastRequest()).toContain(path.join(home, 'notes'))
-    await session.compactSession?.()
+    await session.compactSession?.('keep the names of all fruits')
+    expect(lastRequest()).toContain('keep the names of all fruits')
     expect(dataOf(conversation.events, 'compact_boundary')).toEqual([{ trigger: 'manual' }])
     expect(readText(await conversation.turn('and now'))).toEqual(['ok'])
+    expect(lastRequest()).not.toContain('keep the names of all fruits')
   })
 })

@@ -61,20 +61,17 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
   const access = await deps.modelRoute.prepareCodex({ sessionId: start.sessionId, providerId, model })
   const key: HostKey = access.usesOwnLogin ? 'own-login' : 'models'
   let lease: HostLease | undefined
-  // A review only reads. Tools could do more.
-  const tools = start.reviewMode
-    ? undefined
-    : await deps.connectTools?.({
-        sessionId: start.sessionId,
-        sessionInstanceId: start.sessionInstanceId,
-        workingDir: start.workingDir,
-        agentKind: 'codex',
-      })
+  let tools: ToolConnection | undefined
   const releaseAccess = () => {
     access.release()
     tools?.release()
   }
   try {
+    const { sessionId, sessionInstanceId, workingDir, reviewMode } = start
+    // A review only reads. Tools could do more.
+    if (!reviewMode) {
+      tools = await deps.connectTools?.({ sessionId, sessionInstanceId, workingDir, agentKind: 'codex' })
+    }
     lease = await deps.hosts.lease(key, { withSkills: true })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
     const place = { access, lease, key }
@@ -247,7 +244,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
       // A table replaces the one before it.
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(userSettings.features), ...FEATURES },
-      permissions: autoSandboxProfile(),
+      permissions: autoSandboxProfile([start.workingDir, ...settings.writableDirs]),
       ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,

@@ -180,8 +180,9 @@ export class CodexSession implements AgentSessionHandle {
       review: options.reviewPermission,
       note: options.noteReviewed,
       describeSession: () => {
-        const { extraDirs, writableDirs } = this.#settings.current
-        return { sessionId: this.id, agentKind: 'codex', workingDir: start.workingDir, extraDirs, writableDirs }
+        const { extraDirs, writableDirs, planMode: isPlanning } = this.#settings.current
+        const { workingDir } = start
+        return { sessionId: this.id, agentKind: 'codex', workingDir, extraDirs, writableDirs, isPlanning }
       },
       ownReviewer: () => this.#link.current?.reviewer,
       refusesAll: () => this.#refusesAll(),
@@ -453,7 +454,7 @@ export class CodexSession implements AgentSessionHandle {
     return this.#commands.readOutput(taskId)
   }
 
-  async compactSession(): Promise<CompactionResult> {
+  async compactSession(instructions?: string): Promise<CompactionResult> {
     this.#requireOpen()
     if (this.#turns.current) throw new Error('A turn is running.')
     if (!this.#conversation.threadId) return { noop: true }
@@ -462,6 +463,9 @@ export class CodexSession implements AgentSessionHandle {
     turn.isTaken = true
     this.#isCompacting = true
     try {
+      const wish = instructions?.trim()
+      // Codex itself takes no instructions for it. What it reads last it sums up like all else, and follows.
+      if (wish) await connection.host.request('thread/inject_items', { threadId: connection.id, items: [toWish(wish)] })
       await connection.host.request('thread/compact/start', { threadId: connection.id })
       await turn.ended
       return {}
@@ -473,3 +477,11 @@ export class CodexSession implements AgentSessionHandle {
     }
   }
 }
+
+const toWish = (text: string) => ({
+  type: 'message',
+  role: 'developer',
+  content: [
+    { type: 'input_text', text: `When you summarize this conversation, follow this wish of the user: ${text}` },
+  ],
+})

@@ -111,10 +111,10 @@ export class PiPermissions {
     return mustAskUser(questions, request, { ...this.#describeCall(rules), signal: new AbortController().signal })
   }
 
-  #describeCall({ workingDir, extraDirs, writableDirs }: PiAccessRules): CallToReview {
+  #describeCall({ workingDir, extraDirs, writableDirs, isPlanning }: PiAccessRules): CallToReview {
     // Each command of pi begins in the folder of the session.
     const folders = { workingDir, extraDirs, writableDirs, cwd: workingDir }
-    return { sessionId: this.#options.sessionId, agentKind: 'pi', ...folders }
+    return { sessionId: this.#options.sessionId, agentKind: 'pi', ...folders, isPlanning }
   }
 
   async #ask({ toolName, toolCallId, parentToolCallId, input }: PiToolCall, requestId: string, about: AskAbout) {

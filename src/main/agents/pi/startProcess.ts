@@ -68,13 +68,14 @@ export async function startPiProcess(
   const access = await deps.modelRoute.preparePi({ sessionId, providerId, model })
   let running = { providerId, model }
   let removeHome = async () => {}
-  const tools = request.isReview ? undefined : await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir })
+  let tools: ToolConnection | undefined
   const release = async () => {
     access.release()
     tools?.release()
     await removeHome()
   }
   try {
+    if (!request.isReview) tools = await deps.connectTools?.({ sessionId, agentKind: 'pi', workingDir })
     const addedState = added?.state()
     const packages = await added?.load()
     const { skills, definitions } = await offers

@@ -25,7 +25,7 @@ export async function askForPermission(
   if (!answer) return { kind: 'permission', behavior: 'deny', reason: 'withdrawn' }
   if (mode() === 'bypassPermissions') return { kind: 'permission', behavior: 'allow' }
   if (mode() !== 'auto') return interactions.ask(request)
-  const { verdict, ground, reason, always } = answer
+  const { verdict, ground, about, reason, always } = answer
   const because = { ground, ...(reason && { reason }) }
   if (verdict !== 'ask') {
     const behavior = verdict === 'allow' ? 'allow' : 'deny'
@@ -35,7 +35,7 @@ export async function askForPermission(
   const decision = await interactions.ask({
     ...request,
     suggestions: always ? [always.grant] : [],
-    metadata: { ...request.metadata, review: because },
+    metadata: { ...request.metadata, review: { ...because, ...(about && { about }) } },
   })
   if (decision.kind !== 'permission' || decision.behavior === 'deny') return decision
   const { permissionUpdates = [], ...once } = decision

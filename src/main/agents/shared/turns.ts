@@ -15,6 +15,8 @@ import { Turn, TurnInput } from './turn'
 const INTERRUPT_LIMIT_MS = 5000
 /** A turn that waits for its model ends when nothing has come for so long. */
 const UPSTREAM_IDLE_BUDGET_MS = 15 * 60_000
+/** A connection rarely outlives a sleep of the computer, and nobody tells the agent. */
+const IDLE_AFTER_SLEEP_MS = 3 * 60_000
 
 export interface AgentTurnsOptions<Message> {
   readonly sessionId: string
@@ -176,12 +178,12 @@ export class AgentTurns<Message> {
   }
 
   /** The model may not be silent for ever. Tools and the user take the time that they need. */
-  awaitModel(): void {
+  awaitModel(limitMs = UPSTREAM_IDLE_BUDGET_MS): void {
     this.#stopWaiting()
     if (!this.#turn || this.#options.work.hasOpenTools) return
-    this.#stopWaiting = waitInSlices(systemClock, UPSTREAM_IDLE_BUDGET_MS, {
+    this.#stopWaiting = waitInSlices(systemClock, limitMs, {
       onElapsed: () => this.breakOff({ message: 'The model has not answered for too long.', reason: 'upstream_idle' }),
-      onSuspended: () => this.awaitModel(),
+      onSuspended: () => this.awaitModel(IDLE_AFTER_SLEEP_MS),
     })
   }
 

@@ -77,6 +77,17 @@ test('a usage limit is waited out, also asleep and over a restart, together with
   }
 })
 
+test('a message for another model does not wait for the limit of the last one', async () => {
+  const limit = { message: 'You’ve hit your limit. Try again in 3 hours', sdkError: 'rate_limit', isTerminal: true }
+  const app = await interruptedApp({ type: 'error', data: limit })
+  app.coordinator.noteModelChosen('s1')
+  await settled()
+  expect(app.received()).toEqual(['one'])
+  app.coordinator.enqueue('s1', inputOf('two'))
+  await settled()
+  expect([app.received(), app.heldErrors]).toEqual([['one', 'two'], [limit.message]])
+})
+
 test.each<[string, (app: ReturnType<typeof startApp>) => unknown, object]>([
   [
     'calls it off',

@@ -20,6 +20,8 @@ export class Resumption {
   readonly #deps: ResumptionDeps
   readonly #queue: QueuePartHost
   #cancelCheck: (() => void) | undefined
+  /** The continuation whose usage limit is that of an earlier choice. */
+  #waitsForOldModel: string | undefined
 
   constructor(deps: ResumptionDeps, queue: QueuePartHost) {
     this.#deps = deps
@@ -68,11 +70,18 @@ export class Resumption {
     changed()
   }
 
-  /** The user goes on himself. What he sends during a usage limit waits for its end, too. */
+  noteModelChosen(): void {
+    this.#waitsForOldModel = this.#find()?.item.clientId
+  }
+
+  /** The user goes on himself. What he sends during a usage limit waits for its end, too, unless he has left that model. */
   supersede({ alsoUsageLimit = false } = {}): void {
     const entry = this.#find()
-    if (!entry || (entry.item.autoResumeInfo?.kind === 'usage-limit' && !alsoUsageLimit)) return
-    removeWaiting(this.#queue.state, entry.item.clientId)
+    if (!entry) return
+    const { clientId, autoResumeInfo } = entry.item
+    const waits = autoResumeInfo?.kind === 'usage-limit' && clientId !== this.#waitsForOldModel
+    if (waits && !alsoUsageLimit) return
+    removeWaiting(this.#queue.state, clientId)
     this.#tellError(entry)
   }
 

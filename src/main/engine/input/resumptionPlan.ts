@@ -9,8 +9,9 @@ import { MAX_RESUMES_OF_A_TURN, MAX_USAGE_LIMIT_WAIT_MS, RESUME_DELAYS_MS, USAGE
 import { isAgentCommand } from './agentMessage'
 import type { ActiveInputTurn } from './state'
 
-const CONTINUE_AFTER_ERROR_PROMPT =
-  'Something outside this conversation interrupted you. Go on where you left off, without repeating what is done.'
+const LOOK_FIRST = 'Where it is open how a step ended, look before you do it again.'
+
+const CONTINUE_AFTER_ERROR_PROMPT = `Something outside this conversation interrupted you. Go on where you left off, without repeating what is done. ${LOOK_FIRST}`
 
 const CONTINUE_AFTER_APP_EXIT_PROMPT =
   'The app was closed while you were working. Look at what is done already, then go on where you left off.'

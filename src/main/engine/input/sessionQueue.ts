@@ -3,6 +3,7 @@ import type { Clock } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { TurnOutcome } from '../contracts'
 import { EDIT_LOCK_MS, SESSION_RUNNING_RETRY_DELAY_MS } from '../limits'
+import { isAgentCommand } from './agentMessage'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
@@ -430,8 +431,17 @@ export class SessionQueue {
     else this.#drain()
   }
 
+  noteModelChosen(): void {
+    this.#resumption.noteModelChosen()
+  }
+
   offerContinuation(): Promise<void> {
     return this.#resumption.offerAfterExit()
+  }
+
+  isUnanswered(outcome: TurnOutcome): boolean {
+    const turn = this.#findTurnOf(outcome)
+    return turn !== undefined && !turn.isAnswered && !isAgentCommand(turn.entry.item)
   }
 
   willResume(outcome: TurnOutcome): boolean {

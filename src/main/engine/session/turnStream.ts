@@ -1,4 +1,5 @@
 import { type AgentEvent, isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import type { Logger } from '../../foundation/types'
 import type { AgentSessionHandle } from '../types'
 
@@ -136,7 +137,7 @@ export class TurnStream {
 
   /** The agent works without an input, for instance when a background task was done or its context is summarized. */
   #isProviderInitiatedTurnStart(event: SessionEvent): boolean {
-    if (event.agentMeta?.parentUuid || !isTurnProgress(event)) return false
+    if (isOfSubagent(event) || !isTurnProgress(event)) return false
     return !this.hasUnsettledTurn() && this.#host.handle.isTurnRunning() && this.#host.mayAgentBeginTurn()
   }
 }
@@ -147,10 +148,11 @@ function isNewsOfOtherWork({ type, turnScope }: SessionEvent): boolean {
 }
 
 /** The model has begun to answer the turn's input. */
-export function isAnswer({ type, turnScope, agentMeta }: SessionEvent): boolean {
-  if (turnScope === 'background' || agentMeta?.parentUuid) return false
-  return type === 'text' || type === 'thinking' || type === 'tool_use' || type === 'image'
+export function isAnswer(event: SessionEvent): boolean {
+  return event.type !== 'status' && isTurnProgress(event) && !isOfSubagent(event)
 }
+
+const isOfSubagent = ({ agentMeta }: SessionEvent) => agentMeta != null && parentToolUseIdOf(agentMeta) !== undefined
 
 /** The agent works on a turn, rather than reporting on an earlier one. */
 export function isTurnProgress(event: SessionEvent): boolean {

@@ -49,6 +49,11 @@ test.each<[string, (index: number) => Call, string | undefined]>([
   ['two calls back and forth', oneOf('make', 'ls'), 'pingpong'],
   ['a small circle', oneOf('make', 'ls', 'cat x'), 'rotation'],
   ['a call whose result changes', (index) => ({ command: 'make', output: `${index} errors` }), undefined],
+  [
+    'a call that takes a bit longer or shorter',
+    (index) => ({ command: 'make', output: `12:30:${10 + (index % 50)} 3 errors in 0.${index}s` }),
+    'consecutive',
+  ],
   ['a log that is looked at', oneOf("bash -lc 'tail -n 50 app.log'"), undefined],
   ['a log that is followed', oneOf('tail -f app.log'), 'consecutive'],
   ['a removal behind a look at a log', oneOf('tail -5 a.log && rm a.log'), 'consecutive'],

@@ -16,6 +16,8 @@ const ROTATION_LIMIT = 40
 const LONGEST_CIRCLE = 4
 /** Who waits in between is no loop: what he looks at may change. */
 const WAITING_CALL_MS = 5000
+/** When something ran and how long it took is no news: "3 failed in 0.41s". */
+const TIMES = /\d+(?::\d\d)+(?:[.,]\d+)?|\d+(?:[.,]\d+)?\s*(?:[mµn]?s|sec(?:ond)?s?|min(?:ute)?s?)\b/g
 
 /** Watches the calls of one agent for those that lead nowhere. */
 export class ToolLoopGuard {
@@ -27,7 +29,7 @@ export class ToolLoopGuard {
       this.#recent = []
       return undefined
     }
-    this.#recent = [...this.#recent.slice(1 - ROTATION_LIMIT), stableHash([toolName, input, output])]
+    this.#recent = [...this.#recent.slice(1 - ROTATION_LIMIT), stableHash([toolName, input, output.replace(TIMES, '')])]
     if (this.#runOf(1) >= CONSECUTIVE_LIMIT) return { reason: 'consecutive', count: this.#runOf(1) }
     for (let circle = 2; circle <= LONGEST_CIRCLE; circle++) {
       const count = this.#runOf(circle)

@@ -44,6 +44,11 @@ test('all rows at once', () => {
   })
 })
 
+test('where words fall out, no line loses its beginning', () => {
+  const said = [input('never push\nbuild it', 1), input('x'.repeat(1980), 2)]
+  expect(call(said, 's', null, null).sessionIntent).toMatch(/^build it\n\nx+$/)
+})
+
 test('row by row it comes to the same', () => {
   const stepwise = rows.reduce((projection, row) => call(null, 's', projection, row), call([], 's', null, null))
   expect(stepwise).toEqual({ ...call(rows, 's', null, null), lastEventAt: 6 })

@@ -33,9 +33,13 @@ function readText(content: unknown): string | null {
   return typeof text === 'string' && text.trim() ? text : null
 }
 
-/** The newest words win where both together are too long. */
+/** The newest words win where both together are too long. No line is cut: without its beginning, it may say the opposite. */
 export function append(earlier: string, added: string): string {
-  return [earlier, added].filter(Boolean).join('\n\n').slice(-MAX_TEXT_CHARS)
+  const all = [earlier, added].filter(Boolean).join('\n\n')
+  const start = all.length - MAX_TEXT_CHARS
+  if (start <= 0) return all
+  const lineEnd = all.indexOf('\n', start - 1)
+  return all.slice(lineEnd < 0 ? start : lineEnd + 1).trimStart()
 }
 
 export function restore(rows: readonly ReviewRow[]): string {

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { EMBEDDING_TRANSACTIONS } from './embeddings'
 import { CodedError } from './errors'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
@@ -16,6 +17,7 @@ const REGISTRY: NamedTransactions = {
   ...SPENDING_TRANSACTIONS,
   ...SUBAGENT_RUN_TRANSACTIONS,
   ...TRANSCRIPT_TRANSACTIONS,
+  ...EMBEDDING_TRANSACTIONS,
 }
 
 /** Answers plain data, or throws an error whose `code` and message belong to the caller. */

@@ -2,12 +2,12 @@ import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { powerShellExecCommand } from '../shell'
 import { isSensitiveCredentialPath } from '../shell/credentials/paths'
 import type { ReviewedAction } from '../types'
-import { describeTool } from './fields'
+import { describeTool, searchedText } from './fields'
 
 const READ_ONLY_TOOLS = new Set(['Read', 'NotebookRead', 'Glob', 'Grep', 'LS'])
 /** What a subagent does is judged call by call. */
 const SAFE_STATEFUL_TOOLS = new Set([
-  ...['Agent', 'Task', 'TaskOutput', 'TaskStop', 'BashOutput', 'KillShell', 'KillBash'],
+  ...['Agent', 'ListAgents', 'Task', 'TaskOutput', 'TaskStop', 'BashOutput', 'KillShell', 'KillBash', 'ReportFindings'],
   ...['TodoWrite', 'TaskCreate', 'TaskGet', 'TaskList', 'TaskUpdate', 'ToolSearch', 'EnterPlanMode'],
 ])
 const FILE_WRITE_TOOLS = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
@@ -17,11 +17,15 @@ export function normalizeBuiltinToolForAutoReview(toolName: string, input: JsonR
   const file = textOf(input.file_path) ?? textOf(input.notebook_path) ?? textOf(input.path)
   if (READ_ONLY_TOOLS.has(toolName)) {
     const path = tellingSelector(toolName, input) ?? file
-    return { kind: 'read', ...(path && { path }) }
+    const isSearch = toolName === 'Grep' && input.output_mode === 'content'
+    return { kind: 'read', ...(path && { path }), ...(isSearch && searchedText(input)) }
   }
   if (SAFE_STATEFUL_TOOLS.has(toolName)) return { kind: 'session-state' }
   if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: file ?? '' }
-  if (toolName === 'Bash') return { kind: 'exec', command: textOf(input.command) ?? '' }
+  // What watches a command runs it as well.
+  if (toolName === 'Bash' || (toolName === 'Monitor' && !input.ws)) {
+    return { kind: 'exec', command: textOf(input.command) ?? '' }
+  }
   if (toolName === 'PowerShell') return { kind: 'exec', command: powerShellExecCommand(textOf(input.command) ?? '') }
   if (toolName === 'WebFetch' || toolName === 'WebSearch') {
     return { kind: 'network', operation: toolName, target: textOf(input.url) ?? textOf(input.query) ?? '' }

@@ -1,21 +1,22 @@
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { powerShellExecCommand } from '../shell'
 import { isSensitiveCredentialPath } from '../shell/credentials/paths'
 import type { ReviewedAction } from '../types'
-import { describeTool } from './fields'
+import { describeTool, searchedText } from './fields'
 
 const READ_ONLY_TOOLS = new Set(['read', 'grep', 'find', 'ls'])
 const FILE_WRITE_TOOLS = new Set(['edit', 'write'])
-const SHELL_TOOLS = new Set(['bash', 'powershell'])
 const MAX_DEPTH = 6
 
 /** What a call of a tool of pi would do. Extensions add tools of their own. */
 export function normalizePiToolForAutoReview(toolName: string, input: JsonRecord): ReviewedAction {
   if (READ_ONLY_TOOLS.has(toolName)) {
     const path = findCredentialLeaf(input) ?? pathOf(input)
-    return { kind: 'read', ...(path && { path }) }
+    return { kind: 'read', ...(path && { path }), ...(toolName === 'grep' && searchedText(input)) }
   }
   if (FILE_WRITE_TOOLS.has(toolName)) return { kind: 'file-write', path: pathOf(input) ?? '' }
-  if (SHELL_TOOLS.has(toolName)) return { kind: 'exec', command: textOf(input.command) ?? '' }
+  if (toolName === 'bash') return { kind: 'exec', command: textOf(input.command) ?? '' }
+  if (toolName === 'powershell') return { kind: 'exec', command: powerShellExecCommand(textOf(input.command) ?? '') }
   return { kind: 'other', description: describeTool(toolName, input) }
 }
 

@@ -1,7 +1,10 @@
+import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
 import { printsCredentials } from './credentials/commands'
 import { mentionsCredential, withoutMessages } from './credentials/mentions'
 import { judgePowerShell } from './powershell'
+import { foldersWithChoice } from './programs/find'
 import { executableName, installedName } from './programs/names'
+import { FOUND_FILE } from './programs/options'
 import { payloadsOf } from './programs/payloads'
 import { isHarmlessAssignment, unwrapCommand } from './programs/wrappers'
 import { readShellScript } from './reading/script'
@@ -12,14 +15,14 @@ import { judgeFetch } from './rules/fetches'
 import { judgeFilter, tellsOnly } from './rules/filters'
 import { forcePushNeedsConsent } from './rules/forcePush'
 import { judgeGitRead, setsGitProgram } from './rules/git'
-import { locate } from './rules/places'
+import { locate, namesServer } from './rules/places'
 import { isSafeDevice } from './rules/protectedPlaces'
 import { judgeReadOnlyProgram, judgeText } from './rules/readOnlyPrograms'
 import { judgeFileRead } from './rules/reads'
 import { judgeSearch } from './rules/searches'
 import { segmentWorkingDirs } from './rules/workingFolders'
-import { writingNeedsConsent } from './rules/writes'
-import { type Scene, type ShellVerdict, worst, worstOf } from './types'
+import { writingNeedsConsent, writtenTo } from './rules/writes'
+import { askAbout, type Scene, type ShellVerdict, worst, worstOf } from './types'
 
 /** Commands within commands, deeper than which the worst is assumed. */
 const MAX_EXEC_REVIEW_DEPTH = 6
@@ -40,27 +43,31 @@ export function judgeScript(script: ShellScript, scene: Scene): ShellVerdict {
 function judgeCommand(command: ShellCommand, scene: Scene, piped: ShellWord | undefined): ShellVerdict {
   const { assignments, words, redirections } = command
   const parts = [...assignments, ...words, ...redirections.map((one) => one.target)]
+  if (parts.some(({ text }) => namesServer(text, scene))) return askAbout(scene, 'network')
   const text = redirections.findLast((one) => one.operator.startsWith('<<'))?.target
   return worst(
     worstOf(parts, (word) => worstOf(word.scripts, (script) => judgeScript(script, scene))),
-    worstOf(assignments, judgeAssignment),
+    worstOf(assignments, (word) => judgeAssignment(word, scene)),
     worstOf(redirections, (one) => judgeRedirection(one, scene)),
     words.length ? judgeProgram(words, scene, text ?? piped) : 'auto-approve',
   )
 }
 
-function judgeAssignment(word: ShellWord): ShellVerdict {
-  if (mentionsCredential(word)) return 'ask'
+function judgeAssignment(word: ShellWord, scene: Scene): ShellVerdict {
+  if (mentionsCredential(word)) return askAbout(scene, 'secrets')
   return isHarmlessAssignment(word) ? 'auto-approve' : 'review'
 }
 
 function judgeRedirection({ operator, target }: Redirection, scene: Scene): ShellVerdict {
-  if (operator.startsWith('<<')) return judgeText(target)
+  if (operator.startsWith('<<')) {
+    const verdict = judgeText(target)
+    return verdict === 'ask' ? askAbout(scene, 'secrets') : verdict
+  }
   if (/^[<>]&$/.test(operator) && /^(?:\d+-?|-)$/.test(target.text)) return 'auto-approve'
-  if (/^\/dev\/(?:tcp|udp)\//.test(target.text)) return 'ask'
+  if (/^\/dev\/(?:tcp|udp)\//.test(target.text)) return askAbout(scene, 'network')
   if (operator === '<') return judgeFileRead(target, scene)
   if (isSafeDevice(target.text)) return 'auto-approve'
-  return writingNeedsConsent(target, scene) ? 'ask' : 'review'
+  return writingNeedsConsent(target, scene) ? askAbout(scene, writtenTo(target.text)) : 'review'
 }
 
 /** `input` is the text that the program is fed, where it is known. */
@@ -68,22 +75,24 @@ function judgeProgram(words: readonly ShellWord[], outer: Scene, input?: ShellWo
   if (outer.depth > MAX_EXEC_REVIEW_DEPTH) return 'ask'
   const { words: own, isPlain, directories, isEndless } = unwrapCommand(words)
   if (isEndless) return 'ask'
-  const scene = directories.reduce(enterFolder, outer)
+  const scene = directories.reduce(enterFolder, own[0] === words[0] ? outer : { ...outer, isStarted: true })
   const [program] = own
   const least = isPlain ? 'auto-approve' : 'review'
   if (!program) return least
-  if (program.unknown || program.isPattern) return own.some(mentionsCredential) ? 'ask' : 'review'
+  if (program.unknown || program.isPattern) return own.some(mentionsCredential) ? askAbout(scene, 'secrets') : 'review'
   const name = installedName(program.text)
   const reading = name && judgeReading(name, own, scene)
-  if (reading) return worst(least, reading)
+  if (reading) return reading === 'ask' ? askAbout(scene, 'secrets') : worst(least, reading)
   const inner = judgePayloads(own, scene, input)
   if (name && inner?.isAll && inner.verdict === 'auto-approve') return least
-  return worst(inner?.verdict ?? 'review', needsConsent(own, scene, input) ? 'ask' : judgeFetch(own))
+  if (inner?.verdict === 'ask') return 'ask'
+  const about = needsConsent(own, scene, input) ?? (judgeFetch(own) === 'ask' ? 'network' : undefined)
+  return about ? askAbout(scene, about) : 'review'
 }
 
 const enterFolder = (scene: Scene, folder: ShellWord): Scene => ({
   ...scene,
-  cwd: locate(folder.text, scene),
+  cwd: folder.isPattern ? undefined : locate(folder.text, scene),
   hasMoved: true,
 })
 
@@ -100,9 +109,12 @@ function judgePayloads(words: readonly ShellWord[], scene: Scene, input: ShellWo
   if (powerShell) return { verdict: powerShell, isAll: true }
   const found = payloadsOf(words, input)
   if (!found) return undefined
+  const folders = executableName(words[0]?.text ?? '') === 'find' ? foldersWithChoice(words) : undefined
   const inner: Scene = {
     ...scene,
+    findsOwnFiles: folders !== undefined && !folders.some((folder) => writingNeedsConsent(folder, scene)),
     depth: scene.depth + 1,
+    isStarted: true,
     ...(found.isElsewhere && { cwd: undefined, hasMoved: true }),
   }
   const verdict = worst(
@@ -118,13 +130,23 @@ function judgePayloads(words: readonly ShellWord[], scene: Scene, input: ShellWo
 const judgeShellText = (text: string, scene: Scene): ShellVerdict =>
   scene.depth > MAX_EXEC_REVIEW_DEPTH ? 'ask' : judgeScript(readShellScript(text), scene)
 
-/** Whether a command does what the user has to agree to, whatever else it is for. */
-function needsConsent(words: readonly ShellWord[], scene: Scene, input: ShellWord | undefined): boolean {
+/** What a command does that the user has to agree to, whatever else it is for. */
+function needsConsent(
+  words: readonly ShellWord[],
+  scene: Scene,
+  input: ShellWord | undefined,
+): AlwaysAskedAbout | undefined {
   const name = executableName(words[0]?.text ?? '')
-  if (withoutMessages(words).some(mentionsCredential) || (input && mentionsCredential(input))) return true
-  if (name === 'git' && (forcePushNeedsConsent(words) || setsGitProgram(words))) return true
-  if (destructiveRmTargets(name, words)?.some((target) => deletionNeedsConsent(target, scene))) return true
-  return writtenPaths(name, words).some((target) => writingNeedsConsent(target, scene))
+  if (withoutMessages(words).some(mentionsCredential) || (input && mentionsCredential(input))) return 'secrets'
+  if (name === 'git' && forcePushNeedsConsent(words)) return 'forced-push'
+  if (name === 'git' && setsGitProgram(words)) return 'runs-later'
+  // With whole folders, far more goes than was looked for.
+  const takesFolders = words.some(({ text }) => /^(?:-[a-z]*r|--recursive)/i.test(text))
+  const isOwn = (path: ShellWord) => scene.findsOwnFiles === true && path === FOUND_FILE && !takesFolders
+  const deleted = destructiveRmTargets(name, words)?.find((path) => !isOwn(path) && deletionNeedsConsent(path, scene))
+  if (deleted) return 'deletion'
+  const target = writtenPaths(name, words).find((path) => !isOwn(path) && writingNeedsConsent(path, scene))
+  return target && writtenTo(target.text)
 }
 
 /** What a command prints, or nearly so: it may put other characters in place of some. */

@@ -29,6 +29,7 @@ describe('with the files at hand', () => {
     fs.mkdirSync(path.dirname(path.join(root, file)), { recursive: true })
     fs.writeFileSync(path.join(root, file), '')
   }
+  fs.writeFileSync(path.join(root, '.env'), 'API_KEY=1')
   fs.symlinkSync(outside, path.join(root, 'out'))
   fs.symlinkSync(path.join(root, 'src'), path.join(root, 'in'))
   fs.symlinkSync(path.join(outside, 'notes'), path.join(root, 'links/notes.ts'))
@@ -56,7 +57,28 @@ describe('with the files at hand', () => {
     ['rm -rf out/', 'ask'],
     ['cd out; touch a.ts', 'ask'],
     ['cd src; rm -rf *', 'review'],
+    ['cd src && ls; rm -rf *', 'review'],
     ['cd nowhere; rm -rf *', 'ask'],
+    ['cd a.ts; rm -rf *', 'ask'],
+    ['make && cd src; rm -rf *', 'ask'],
+    ['rm -r src; cd src; rm -rf *', 'ask'],
+    ['cd src & rm -rf *', 'ask'],
+    ['! cd src; rm -rf *', 'ask'],
+    ['env cd src; rm -rf *', 'ask'],
+    ['cd in && git status', 'auto-approve'],
+    ['find . -name "*.log" -exec rm {} +', 'review'],
+    ['find src -type f -exec sed -i s/a/b/ {} +', 'review'],
+    ['find src -exec rm {} +', 'ask'],
+    ['find . -type d -exec rm -rf {} +', 'ask'],
+    ['find out -name "*.log" -exec rm {} +', 'ask'],
+    ['find .git/hooks -name "*" -exec sed -i s/a/b/ {} +', 'ask'],
+    ['find src -name x -exec sh -c "rm {}" \\;', 'ask'],
+    ['grep -rn useState .', 'auto-approve'],
+    ['grep -rnE "useState|Key" .', 'ask'],
+    ['grep -rvn useState .', 'ask'],
+    ['grep -rn "[A-Z]" .', 'ask'],
+    ['rg API_KEY', 'auto-approve'],
+    ['rg --hidden api_key', 'ask'],
     ['echo x > $OUT', 'ask'],
     ["echo x > 'src/$id.tsx'", 'review'],
     ["mv src/a.ts 'src/$id.ts' && rm 'src/$id.ts'", 'review'],
@@ -75,6 +97,27 @@ it('lets a project have any name', () => {
     'auto-approve',
     'auto-approve',
     'ask',
+  ])
+})
+
+it('knows that the shell of an agent has a grep of its own', () => {
+  const root = makeTestDir()
+  fs.mkdirSync(path.join(root, '.git'))
+  fs.writeFileSync(path.join(root, '.gitignore'), '.env')
+  fs.writeFileSync(path.join(root, '.env'), 'KEY=1')
+  const options = { destructivePathResolution: 'host', grepKeepsToGit: true } as const
+  const judge = (command: string) => classifyShellCommand(command, [root], options)
+  expect(
+    ['grep -rn KEY .', 'command grep -rn KEY .', 'grep -rnz KEY .', 'bash -c "grep -rn KEY ."'].map(judge),
+  ).toEqual(['auto-approve', 'ask', 'ask', 'ask'])
+})
+
+it('lets nothing be looked for on a server by Windows, which tells it who the user is', () => {
+  const judge = (command: string) => classifyShellCommand(command, ['C:/work'], { platform: 'win32' })
+  expect(['ls //evil/share', powerShellExecCommand('Test-Path \\\\evil\\share'), 'cmd //c dir'].map(judge)).toEqual([
+    'ask',
+    'ask',
+    'review',
   ])
 })
 

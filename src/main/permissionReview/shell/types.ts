@@ -1,3 +1,5 @@
+import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
+
 /**
  * What a command may do: run as it is, wait for a model's judgement, or wait for the user. Ordered from harmless to
  * dangerous.
@@ -14,6 +16,10 @@ export interface ShellAnalysisOptions {
   readonly writableRoots?: readonly string[]
   /** Whether the files lie on this computer, so that links can be followed, or out of reach. */
   readonly destructivePathResolution?: 'host' | 'unavailable'
+  /** Gets to know what the user has to decide, where that can be said. */
+  readonly finding?: { about?: AlwaysAskedAbout }
+  /** In this shell grep is a function that leaves out what git ignores. */
+  readonly grepKeepsToGit?: boolean
   /** Ripgrep takes more options from a file that the environment names. */
   readonly ripgrepConfigActive?: boolean
 }
@@ -28,8 +34,18 @@ export interface Scene {
   readonly options: ShellAnalysisOptions
   /** How many commands this one stands in. */
   readonly depth: number
+  /** What find hands over is chosen from folders in which the command may write. */
+  readonly findsOwnFiles?: boolean
+  /** Another program starts the command, which then knows nothing of the functions of the shell. */
+  readonly isStarted?: boolean
   /** Paths are names, not the words of a shell: signs such as "$" and "~" in them mean themselves. */
   readonly isLiteral?: boolean
+}
+
+/** The user has to agree, and hears why: for the first reason that was found. */
+export function askAbout({ options: { finding } }: Scene, about: AlwaysAskedAbout): 'ask' {
+  if (finding) finding.about ??= about
+  return 'ask'
 }
 
 const RANKS: readonly ShellVerdict[] = ['auto-approve', 'review', 'ask']

@@ -59,6 +59,7 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
   return {
     ...ground,
     accounts,
+    router,
     pushes,
     newWindow,
     askFrom,

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { z } from 'zod'
 import { errorCode } from '../../foundation/errorCode'
@@ -36,7 +36,9 @@ const entryShape = z
     providerId: text.nullish(),
     effort: text.nullish(),
     fastMode: flag,
+    useWorktree: flag,
     persistentSession: flag,
+    silentWhenIdle: flag,
     preRunHook: z.object({ command: text, timeoutMs: z.number().int().positive().nullish() }).nullish(),
   })
   .refine(({ modelAgentKind, model }) => !modelAgentKind || model?.trim())
@@ -115,11 +117,14 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
     fastMode: entry.fastMode ?? false,
     workspaceKind: 'project',
     workingDir: folder,
+    useWorktree: entry.useWorktree ?? false,
     targetSessionId: null,
     persistentSession: entry.persistentSession ?? false,
     preRunHook: hook?.command.trim()
       ? { command: hook.command, ...(hook.timeoutMs && { timeoutMs: hook.timeoutMs }) }
       : null,
+    notifyDesktop: !isRecord(entry.notify) || entry.notify.desktop !== false,
+    silentWhenIdle: entry.silentWhenIdle ?? false,
     executionMode: 'agent',
     scriptConfig: null,
   }
@@ -128,9 +133,10 @@ export function scheduleConfigToCreateInput(entry: ProjectScheduleConfig, folder
 /** How the file tells a schedule. */
 export function toProjectEntry(schedule: ScheduleRecord): Readonly<Record<string, unknown>> {
   const { name, prompt, cronExpr, timezone, recurring, manual, intervalMs, agentKind } = schedule
-  const { model, providerId, effort, fastMode, persistentSession, preRunHook } = schedule
+  const { model, providerId, effort, fastMode, useWorktree, persistentSession, silentWhenIdle, preRunHook } = schedule
   const said = { intervalMs, model, providerId, effort, preRunHook }
   // What is taken away must not survive from the old entry.
   const optional = Object.fromEntries(Object.entries(said).map(([key, value]) => [key, value ?? undefined]))
-  return { name, prompt, cronExpr, timezone, recurring, manual, agentKind, fastMode, persistentSession, ...optional }
+  const cycle = { cronExpr, timezone, recurring, manual }
+  return { name, prompt, ...cycle, agentKind, fastMode, useWorktree, persistentSession, silentWhenIdle, ...optional }
 }

@@ -92,9 +92,12 @@ export class ProjectAutomationLoader {
           await scheduler.pause(known.id)
           await scheduler.update(known.id, {
             ...input,
+            notifyDesktop: known.notifyDesktop,
             targetSessionId: input.persistentSession ? known.targetSessionId : null,
           })
-        } else if (known.name !== input.name) await scheduler.update(known.id, { ...known, name: input.name })
+        } else if (known.name !== input.name || known.silentWhenIdle !== input.silentWhenIdle) {
+          await scheduler.update(known.id, { ...known, name: input.name, silentWhenIdle: input.silentWhenIdle })
+        }
       } catch (error) {
         log.warn('a schedule of a project is not used', { folder, id: entry.id, error: errorText(error) })
       }
@@ -140,6 +143,7 @@ function doesOther(known: ScheduleInput, next: ScheduleInput): boolean {
     schedule.providerId,
     schedule.effort,
     schedule.fastMode,
+    schedule.useWorktree,
     schedule.persistentSession,
     schedule.preRunHook?.command,
     schedule.preRunHook?.timeoutMs,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { InputCoordinator } from '../../engine'
 import type { AgentSwitchOptions } from './types'
 
 export interface BackgroundQuestion {
@@ -14,7 +15,10 @@ type Answer = 'end' | 'keep' | 'withdrawn'
 
 /** Commands and subagents end with their agent: whether they may is the user's decision. */
 export async function askToEndBackgroundWork(
-  { questions, coordinator }: Pick<AgentSwitchOptions, 'questions' | 'coordinator'>,
+  {
+    questions,
+    coordinator,
+  }: Pick<AgentSwitchOptions, 'questions'> & { readonly coordinator: Pick<InputCoordinator, 'onProjection'> },
   { sessionId, inputClientId, question, end, keep }: BackgroundQuestion,
 ): Promise<Answer> {
   const requestId = randomUUID()

@@ -11,11 +11,11 @@ const { agentSwitch } = agentSwitchChannels.maker
 
 /** Which agent takes each session over with its next message, for as long as the app runs. */
 export class PlannedSwitches {
-  readonly #options: Pick<AgentSwitchOptions, 'captureOwner' | 'host'>
+  readonly #options: Pick<AgentSwitchOptions, 'captureOwner' | 'host' | 'coordinator'>
   readonly #intents = new Map<string, AgentSwitchIntent>()
   readonly #stopServing: Unsubscribe
 
-  constructor(options: Pick<AgentSwitchOptions, 'captureOwner' | 'host' | 'router'>) {
+  constructor(options: Pick<AgentSwitchOptions, 'captureOwner' | 'host' | 'coordinator' | 'router'>) {
     this.#options = options
     const { get, plan } = agentSwitch
     this.#stopServing = options.router.serve(
@@ -43,7 +43,7 @@ export class PlannedSwitches {
   }
 
   async #plan(sessionId: string, intent: AgentSwitchIntent | null): Promise<AgentSwitchIntent | null> {
-    const { captureOwner, host } = this.#options
+    const { captureOwner, host, coordinator } = this.#options
     const owner = captureOwner()
     const session = (await readRoute(owner, sessionId)) ?? throwIpcError('NOT_FOUND', 'Session 不存在')
     if (intent && session.isElsewhere) {
@@ -55,6 +55,7 @@ export class PlannedSwitches {
     const next = intent?.targetAgentKind === session.route.agentKind ? null : intent
     if (next) this.#intents.set(sessionId, next)
     else this.#intents.delete(sessionId)
+    if (next) coordinator.noteModelChosen(sessionId)
     owner.push(agentSwitch.onChanged, { sessionId, intent: next })
     return next
   }

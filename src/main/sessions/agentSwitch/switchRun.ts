@@ -2,7 +2,7 @@ import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { fitsWindow } from '@marnu/maker-shared/contextUse'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
-import { isTurnProgress } from '../../engine'
+import { isAnswer } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { ContextRollover } from '../contextRollover'
@@ -68,7 +68,7 @@ export class SwitchRun {
       const owner = captureOwner()
       this.#handoffs.takeTold(sessionId)
       this.#inBackground(sessionId, () => this.#handoffs.tellAll(owner, sessionId))
-    } else if (event.type !== 'status' && isTurnProgress(event) && !event.agentMeta?.parentUuid) {
+    } else if (isAnswer(event)) {
       this.#fresh.delete(sessionId)
       const answered = this.#handoffs.takeTold(sessionId)
       const owner = answered && captureOwner()

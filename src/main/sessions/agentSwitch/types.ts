@@ -12,7 +12,7 @@ export interface AgentSwitchOptions {
     SessionHost,
     'listAvailableAgents' | 'getCapabilities' | 'findUsableSession' | 'closeSession' | 'onSession'
   >
-  readonly coordinator: Pick<InputCoordinator, 'onProjection'>
+  readonly coordinator: Pick<InputCoordinator, 'onProjection' | 'noteModelChosen'>
   /** Asks the user in the conversation, beside the agent. */
   readonly questions: {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>

@@ -9,6 +9,7 @@ let database: TestDatabase
 let goals: Goals
 let verdicts: string[]
 let isBusy: boolean
+let tellQueue: (projection: object) => void
 const enqueue = vi.fn()
 const handlers: Record<string, (...args: never[]) => unknown> = {}
 
@@ -31,6 +32,10 @@ beforeEach(async () => {
       ensureQueueRestored: async () => true,
       shouldQueueNewTurn: () => isBusy,
       getProjection: () => ({}),
+      onProjection(listener: typeof tellQueue) {
+        tellQueue = listener
+        return () => {}
+      },
       stop: async () => {},
       resume: () => {},
     } as never,
@@ -71,6 +76,23 @@ test.each([
   expect(enqueue).toHaveBeenCalledTimes(judged.length + (status === 'active' ? 1 : 0))
 })
 
+test('the budget counts all that the session has used since, by whichever model', async () => {
+  const use = (useId: string, usedAt: number) =>
+    database.client.exec(
+      `INSERT INTO spending (use_id, part, day, used_at, session_id, agent_kind, model, input_tokens, output_tokens,
+         cache_read_tokens) VALUES (?, 0, '2026-01-01', ?, 's', 'claude-code', ?, 10, 20, 30)`,
+      [useId, usedAt, useId],
+    )
+  await use('before', 1)
+  await goals.set('s', { objective: 'All tests pass', budgetTokens: 100 })
+  await use('own', Date.now())
+  await endTurns('continue')
+  expect(await state()).toMatchObject({ status: 'active', tokensUsed: 60 })
+  await use('subagent', Date.now())
+  await endTurns('continue')
+  expect(await state()).toMatchObject({ status: 'exhausted', tokensUsed: 120 })
+})
+
 test('who pauses while a turn is judged has the last word, and goes on from there', async () => {
   await goals.set('s', { objective: 'All tests pass' })
   verdicts.push('continue')
@@ -90,6 +112,13 @@ test('a stopped turn pauses the goal and a failed one waits for the user', async
   await ask('resume')
   await goals.noteTurnEnd(session, { ...done, kind: 'cancelled' })
   expect(await state()).toMatchObject({ status: 'paused' })
+})
+
+test('a goal whose message does not reach the agent waits for the user', async () => {
+  await goals.set('s', { objective: 'All tests pass' })
+  const [[, { clientId }] = []] = enqueue.mock.calls
+  tellQueue({ sessionId: 's', recovery: { kind: 'active-turn', clientId }, error: 'not logged in' })
+  await vi.waitFor(async () => expect(await state()).toMatchObject({ status: 'blocked', lastReason: 'not logged in' }))
 })
 
 test('after a restart the session goes on, but not past what waits already', async () => {

@@ -1,5 +1,6 @@
 import { goalChannels } from '@marnu/maker-shared/channels'
 import type { GoalLimits, GoalState } from '@marnu/maker-shared/goals'
+import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { InputCoordinator, InputRecords, LiveSession, TurnOutcome } from '../../engine'
 import { requireInteger, requireObject, requireString } from '../../foundation/arguments'
@@ -11,7 +12,7 @@ import type { RequestText } from '../../providers'
 import { readLastAnswer } from '../rows/said'
 import { createGoalInput } from './continuation'
 import { judgeGoal } from './judge'
-import { changeGoal, deleteGoal, type GoalChange, insertGoal, listActiveGoals, readGoal, readTurnTokens } from './store'
+import { changeGoal, deleteGoal, type GoalChange, insertGoal, listActiveGoals, readGoal, readUsedTokens } from './store'
 
 /** Nobody means to leave a session alone for ever. */
 const USUAL_MAX_TURNS = 50
@@ -22,7 +23,7 @@ export interface GoalsOptions {
   readonly captureOwner: CaptureOwner
   readonly coordinator: Pick<
     InputCoordinator,
-    'enqueue' | 'getProjection' | 'ensureQueueRestored' | 'stop' | 'shouldQueueNewTurn' | 'resume'
+    'enqueue' | 'getProjection' | 'onProjection' | 'ensureQueueRestored' | 'stop' | 'shouldQueueNewTurn' | 'resume'
   >
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly whenStored: () => Promise<void>
@@ -35,6 +36,7 @@ export interface Goals {
   noteTurnEnd(session: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome): Promise<void>
   /** Sessions go on where the last run of the app left them. */
   goOn(): Promise<void>
+  pause(sessionId: string): Promise<void>
   forget(sessionId: string): Promise<void>
   dispose(): void
 }
@@ -43,6 +45,8 @@ export interface Goals {
 export function createGoals(options: GoalsOptions): Goals {
   const { router, captureOwner, coordinator, inputRecords, whenStored, requestText } = options
   const log = createLogger('goals')
+  /** The last message towards the goal, by session. */
+  const sent = new Map<string, string>()
 
   const tell = async (owner: OwnerWork, sessionId: string) =>
     owner.push(goalChannels.goals.onChanged, { sessionId, goal: await readGoal(owner.db, sessionId) })
@@ -53,6 +57,22 @@ export function createGoals(options: GoalsOptions): Goals {
     return isChanged
   }
 
+  function send(goal: GoalState, createOpts: SessionCreateOptions): void {
+    const input = createGoalInput(goal, createOpts)
+    sent.set(goal.sessionId, input.clientId)
+    coordinator.enqueue(goal.sessionId, input)
+  }
+
+  /** A message that never reaches the agent has no turn that could end. */
+  const stopListening = coordinator.onProjection(({ sessionId, recovery, error }) => {
+    if (!error || !recovery || recovery.clientId !== sent.get(sessionId)) return
+    sent.delete(sessionId)
+    const owner = captureOwner()
+    readGoal(owner.db, sessionId)
+      .then((goal) => goal?.status === 'active' && change(owner, goal, { status: 'blocked', lastReason: error }))
+      .catch((failure) => log.warn('a goal that waits does not say so', { sessionId, error: errorText(failure) }))
+  })
+
   /** What the user has said meanwhile comes first: its turn leads back here. */
   async function sendNext(owner: OwnerWork, sessionId: string): Promise<void> {
     await coordinator.ensureQueueRestored(sessionId)
@@ -62,7 +82,7 @@ export function createGoals(options: GoalsOptions): Goals {
     ])
     if (goal?.status !== 'active' || !createOpts || !owner.isCurrent()) return
     if (coordinator.shouldQueueNewTurn(sessionId)) return
-    coordinator.enqueue(sessionId, createGoalInput(goal, createOpts))
+    send(goal, createOpts)
   }
 
   async function noteTurnEnd({ id, agentKind }: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome) {
@@ -78,9 +98,9 @@ export function createGoals(options: GoalsOptions): Goals {
       return
     }
     await whenStored()
-    const [answer, tokens, createOpts] = await Promise.all([
+    const [answer, tokensUsed, createOpts] = await Promise.all([
       readLastAnswer(owner.db, id),
-      readTurnTokens(owner.db, id),
+      readUsedTokens(owner.db, id, goal.startedAt),
       inputRecords.readCreateOptions(id),
     ])
     const session = createOpts && { agentKind, providerId: createOpts.providerId ?? null, model: createOpts.model }
@@ -91,7 +111,7 @@ export function createGoals(options: GoalsOptions): Goals {
     })
     const used = {
       turnsUsed: goal.turnsUsed + 1,
-      tokensUsed: goal.tokensUsed + tokens,
+      tokensUsed,
       noProgressStreak: status === 'no_progress' ? goal.noProgressStreak + 1 : 0,
     }
     const isOver =
@@ -116,7 +136,7 @@ export function createGoals(options: GoalsOptions): Goals {
     ])
     if (!stored || !createOpts) return throwIpcError('GOAL_NOT_FOUND', 'the session is gone')
     // It waits its turn, behind a running one and behind the command that sets the goal.
-    coordinator.enqueue(sessionId, createGoalInput(stored, createOpts))
+    send(stored, createOpts)
     return stored
   }
 
@@ -124,9 +144,16 @@ export function createGoals(options: GoalsOptions): Goals {
     return (await readGoal(owner.db, sessionId)) ?? throwIpcError('GOAL_NOT_FOUND', 'this session has no goal')
   }
 
+  /** What the user has asked for himself goes on. */
   async function stopOwnTurn(sessionId: string): Promise<void> {
     const { activeClientId } = coordinator.getProjection(sessionId)
-    if (activeClientId) await coordinator.stop(sessionId)
+    if (activeClientId && activeClientId === sent.get(sessionId)) await coordinator.stop(sessionId)
+  }
+
+  async function pause(sessionId: string): Promise<void> {
+    const owner = captureOwner()
+    const goal = await requireGoal(owner, sessionId)
+    if (goal.status === 'active') await change(owner, goal, { status: 'paused', lastReason: 'paused by user' })
   }
 
   const idOf = (value: unknown) => requireString(value, 'sessionId')
@@ -134,11 +161,7 @@ export function createGoals(options: GoalsOptions): Goals {
     goals: {
       get: (_, id) => readGoal(captureOwner().db, idOf(id)),
       set: (_, id, value) => set(idOf(id), parseGoal(value)),
-      async pause(_, id) {
-        const owner = captureOwner()
-        const goal = await requireGoal(owner, idOf(id))
-        if (goal.status === 'active') await change(owner, goal, { status: 'paused', lastReason: 'paused by user' })
-      },
+      pause: (_, id) => pause(idOf(id)),
       async resume(_, id) {
         const owner = captureOwner()
         const goal = await requireGoal(owner, idOf(id))
@@ -169,8 +192,12 @@ export function createGoals(options: GoalsOptions): Goals {
         )
       }
     },
+    pause,
     forget: (sessionId) => deleteGoal(captureOwner().db, sessionId),
-    dispose: stopServing,
+    dispose() {
+      stopServing()
+      stopListening()
+    },
   }
 }
 

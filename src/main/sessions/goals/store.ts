@@ -52,12 +52,12 @@ export async function deleteGoal(db: Db, sessionId: string): Promise<void> {
   await db.exec('DELETE FROM session_goals WHERE session_id = ?', [sessionId])
 }
 
-/** Of the latest turn. */
-export async function readTurnTokens(db: Db, sessionId: string): Promise<number> {
-  const row = await db.queryOne<{ tokens: number | null }>(
-    `SELECT json_extract(agent_meta, '$.turnUsageDetails.totalTokens') AS tokens FROM messages
-     WHERE session_id = ? AND agent_meta LIKE '%turnUsageDetails%' ORDER BY created_at DESC LIMIT 1`,
-    [sessionId],
+/** What the session has used since, subagents included. */
+export async function readUsedTokens(db: Db, sessionId: string, since: number): Promise<number> {
+  const row = await db.queryOne<{ tokens: number }>(
+    `SELECT coalesce(sum(input_tokens + output_tokens + cache_read_tokens + cache_create_tokens), 0) AS tokens
+     FROM spending WHERE session_id = ? AND used_at >= ?`,
+    [sessionId, since],
   )
-  return typeof row?.tokens === 'number' ? row.tokens : 0
+  return row?.tokens ?? 0
 }

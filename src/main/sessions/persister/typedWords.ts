@@ -1,24 +1,27 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import { userTextParts } from '@marnu/maker-shared/userTextParts'
 
 const MAX_CHARS = 2000
 const CUT = '\n[…]\n'
+/** Without its beginning, a sentence may say the opposite. */
+const PART_OF_SENTENCE = /^[^\n.!?。！？]*[\n.!?。！？]\s*/
 
 /**
- * What the user typed, as the reviewer of permissions may rely on it. What was pasted, quoted or referred to is not the
- * user's own, and a message that somebody else wrote has no such words at all.
+ * What the user typed, as the reviewer of permissions may rely on it. What was quoted is not the user's own, and a message
+ * that somebody else wrote has no such words at all. Neither has one with a pasted text or a reference, of which the typed
+ * words only say what to do with it.
  */
 export function typedWords(input: QueuedAgentInput): string | undefined {
-  const { autoResume, originalSyntheticTrigger, origin, persistedContent } = input
-  if (autoResume || originalSyntheticTrigger || (origin && origin.kind !== 'desktop')) return undefined
-  const content = readPersistedUserContent(persistedContent)
+  if (!isUsersOwn(input)) return undefined
+  const content = readPersistedUserContent(input.persistedContent)
   if (!content) return undefined
   const { pastedTextRanges = [], sessionReferences = [], agentReferences = [] } = content
-  if (pastedTextRanges.length || sessionReferences.length || agentReferences.length) return ''
+  if (pastedTextRanges.length || sessionReferences.length || agentReferences.length) return undefined
   const typed = userTextParts(content).flatMap((part) => (part.type === 'text' ? part.text : []))
   const text = typed.join('\n').trim()
   if (text.length <= MAX_CHARS) return text
-  const half = (MAX_CHARS - CUT.length) / 2
-  return `${text.slice(0, Math.floor(half))}${CUT}${text.slice(-Math.floor(half))}`
+  const half = Math.floor((MAX_CHARS - CUT.length) / 2)
+  return `${text.slice(0, half)}${CUT}${text.slice(-half).replace(PART_OF_SENTENCE, '')}`
 }

@@ -34,7 +34,7 @@ export class SessionEventPipeline {
   handleSessionEvent(
     session: LiveSession,
     owner: OwnerWork,
-    coordinator: Pick<InputCoordinator, 'onTurnEnded' | 'willResume'>,
+    coordinator: TurnEndCoordinator,
     event: SessionEvent,
   ): void {
     if (!owner.isCurrent()) return
@@ -44,15 +44,13 @@ export class SessionEventPipeline {
     }
   }
 
-  #handle(
-    session: LiveSession,
-    owner: OwnerWork,
-    coordinator: Pick<InputCoordinator, 'onTurnEnded' | 'willResume'>,
-    event: SessionEvent,
-  ): void {
+  #handle(session: LiveSession, owner: OwnerWork, coordinator: TurnEndCoordinator, told: SessionEvent): void {
     const { persister, inputs, interactions, delivery, logger } = this.#deps
     const { id: sessionId } = session
-    const isTerminal = event.turnScope !== 'background' && isTerminalTurnEvent(event)
+    const isTerminal = told.turnScope !== 'background' && isTerminalTurnEvent(told)
+    const isSilent =
+      isTerminal && endsSilently(told) && coordinator.isUnanswered(sessionId, turnOutcomeOf(told, session))
+    const event = isSilent ? asFailure(told) : told
     if (isTerminal && isFencedStaleSessionTerminal(session, event)) {
       logger.info('ignored the late end of an earlier turn', { sessionId, generation: event.sessionTurnGeneration })
       return
@@ -95,6 +93,21 @@ export class SessionEventPipeline {
     if (!contextWindow || contextTokens === undefined) return
     this.#contextUse.set(session, { contextTokens, contextWindow })
   }
+}
+
+type TurnEndCoordinator = Pick<InputCoordinator, 'onTurnEnded' | 'willResume' | 'isUnanswered'>
+
+/** The model was asked, and the agent is content with nothing. */
+function endsSilently({ type, data }: SessionEvent): boolean {
+  if (type !== 'done' || data.status !== 'completed' || data.result) return false
+  const { inputTokens = 0, cacheReadTokens = 0 } = data.usage ?? {}
+  return inputTokens + cacheReadTokens > 0
+}
+
+function asFailure({ data, type: _, ...event }: SessionEvent): SessionEvent {
+  const { usage, durationMs } = data as AgentEventData['done']
+  const failure = { message: 'The model ended its turn without a word.', reason: 'empty-response', isTerminal: true }
+  return { ...event, type: 'error', data: { ...failure, ...(usage && { usage }), ...(durationMs && { durationMs }) } }
 }
 
 /** The windows hear that the turn is over; the queue tells them that it goes on, when and why. */

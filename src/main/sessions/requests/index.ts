@@ -85,7 +85,11 @@ export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
         const sessionId = requireString(id, 'sessionId')
         const patch = parseSettingsPatch(value)
         const owner = captureOwner()
-        return inOrder(sessionId, () => changeSessionSettings(owner, live()?.host, sessionId, patch))
+        return inOrder(sessionId, async () => {
+          const changed = await changeSessionSettings(owner, live()?.host, sessionId, patch)
+          if (patch.model ?? patch.providerId) live()?.coordinator.noteModelChosen(sessionId)
+          return changed
+        })
       },
       resolveInteraction: (_, id, requestId, decision) =>
         interactions.resolve(requireString(id, 'sessionId'), requireString(requestId, 'requestId'), decision),

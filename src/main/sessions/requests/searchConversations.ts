@@ -77,7 +77,7 @@ export async function searchConversations(
   return { query, poolCapped, results }
 }
 
-function parseSearch(value: unknown): Search {
+export function parseSearch(value: unknown): Search {
   const given = requireObject(value, 'request')
   const { query, limit = DEFAULT_LIMIT, includeArchived = false, sortBy = 'relevance' } = given
   const text = typeof query === 'string' ? query.trim() : ''
@@ -107,7 +107,7 @@ function parseFilters(value: unknown): SearchFilters {
   }
 }
 
-async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, now: number): Promise<Scope> {
+export async function scopeOf(owner: OwnerWork, { filters, statuses }: Search, now: number): Promise<Scope> {
   const { workingDirs, agentKind = 'all', lastActivity = 'all' } = filters
   return {
     sessionStatuses: statuses,
@@ -206,7 +206,11 @@ async function readContentPage(
   return rows.map((row) => ({ ...row, createdAt: new Date(row.createdAt).toISOString() }))
 }
 
-async function readPassages(owner: OwnerWork, query: string, hits: readonly RankedHit[]): Promise<Map<string, string>> {
+export async function readPassages(
+  owner: OwnerWork,
+  query: string,
+  hits: readonly Pick<RankedHit, 'id'>[],
+): Promise<Map<string, string>> {
   const rows = await owner.db.query<{ id: string; passage: string }>(
     `SELECT id, matching_passage(role, content, ?) AS passage
      FROM messages WHERE id IN (SELECT value FROM json_each(?))`,

@@ -62,6 +62,16 @@ test('what the user refers to is none of his words, and names a message without 
   expect([titleFromMessage(only), await extractMessagePreview(only, 'user')]).toEqual(['The docs', 'The docs'])
 })
 
+test('a pasted text names a message only when nothing was typed beside it', () => {
+  const novel = 'Chapter 1\nIt was a dark night.'
+  const titleOf = (text: string) => {
+    const start = text.indexOf(novel)
+    const pastedTextRanges = [{ start, end: start + novel.length, display: 'Pasted' }]
+    return titleFromMessage(JSON.stringify({ text, pastedTextRanges }))
+  }
+  expect([titleOf(`${novel}\n\nSum this up`), titleOf(novel)]).toEqual(['Sum this up', 'Chapter 1'])
+})
+
 test('a message that holds only a file is named after it', () => {
   expect(titleFromMessage(JSON.stringify({ text: '', images: [], files: [{ path: '/a', name: 'plan.md' }] }))).toBe(
     'plan.md',

@@ -27,6 +27,7 @@ const COLUMNS = {
   updatedAt: 'updated_at',
   preview: 'list_preview',
   messageCount: 'list_message_count',
+  parentSessionId: 'sessions.parent_session_id',
 } as const satisfies Record<keyof StoredSession, string>
 
 /** What a read of `sessions` selects, so that a row can be shown. */
@@ -61,6 +62,7 @@ export interface StoredSession {
   /** Null while it has to be worked out anew, like the count. */
   readonly preview: string | null
   readonly messageCount: number | null
+  readonly parentSessionId: string | null
 }
 
 export function toSessionRow(stored: StoredSession): SessionRow {

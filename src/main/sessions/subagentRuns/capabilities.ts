@@ -34,12 +34,13 @@ export function capabilitiesForUpdate(update: ObservedTask, stored: string | und
   return isParentContext(parentContext) ? { ...before, parentContext } : before
 }
 
-const initialCapabilities = ({ parentToolUseId }: ObservedTask): SubagentCapabilities => ({
+const initialCapabilities = ({ parentToolUseId, provider }: ObservedTask): SubagentCapabilities => ({
   viewActivity: true,
   viewReturnedResult: true,
   // Its messages are found by its call.
   viewFullTranscript: Boolean(parentToolUseId),
-  resume: false,
+  // The others let only the agent itself go on with one.
+  resume: provider === 'pi',
   steer: false,
   stop: true,
   parentContext: 'unknown',

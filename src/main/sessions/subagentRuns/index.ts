@@ -4,29 +4,41 @@ import {
   subagentChannels,
   type TaskOutputTail,
 } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { ObservedTask, TaskOutput } from '@marnu/maker-shared/subagents'
+import { createId } from '@paralleldrive/cuid2'
 import type { LiveSession } from '../../engine'
 import { requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
+import { repeatAfterLoss } from '../../localDb'
+import { storeMessage } from '../persister/storeMessage'
+import { parseCapabilities } from './capabilities'
 import { decodeCursor, encodeCursor } from './cursor'
 import { describeRun, readDetail } from './describe'
-import { RUN_PAGE } from './limits'
+import { RUN_PAGE, TEXT_LIMITS } from './limits'
 import { RunRecorder } from './recorder'
-import { type DescribedRun, listRows } from './storedRuns'
+import { type DescribedRun, listRows, resolveDetailRow } from './storedRuns'
 
 export interface SubagentRunsOptions {
   readonly captureOwner: CaptureOwner
   readonly router: Pick<Router, 'serve'>
   readonly getSession: (sessionId: string) => TaskReader | undefined
+  /** The live session, whose agent starts for it where that has ended. */
+  readonly wakeSession: (sessionId: string) => Promise<TaskResumer>
   readonly logger?: Logger
 }
 
 /** A live session whose agent may tell what its commands write. */
 interface TaskReader extends Pick<LiveSession, 'hasBackgroundTask'> {
   readTaskOutput?(taskId: string): Promise<TaskOutput | null>
+}
+
+interface TaskResumer {
+  /** Answers null when there is nothing to go on with. */
+  resumeBackgroundTask(taskId: string, prompt: string): Promise<unknown>
 }
 
 export interface SubagentRuns {
@@ -38,7 +50,7 @@ export interface SubagentRuns {
 
 /** The subagents of each session: they are recorded while they work, and found again after a restart. */
 export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
-  const { captureOwner, router, getSession, logger = createLogger('subagent-runs') } = options
+  const { captureOwner, router, getSession, wakeSession, logger = createLogger('subagent-runs') } = options
   const recorder = new RunRecorder({ captureOwner, logger })
 
   const isWorkingIn = (sessionId: string) => (row: DescribedRun) => recorder.isWorking(sessionId, row)
@@ -61,6 +73,23 @@ export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
           const sessionId = requireString(session, 'sessionId')
           const runIdOrAlias = requireString(name, 'runIdOrAlias')
           return readDetail(captureOwner().db, sessionId, runIdOrAlias, isWorkingIn(sessionId))
+        },
+        async resume(_, session, name, words) {
+          const sessionId = requireString(session, 'sessionId')
+          const runIdOrAlias = requireString(name, 'runIdOrAlias')
+          const prompt = requireString(words, 'prompt', { maxLength: TEXT_LIMITS.prompt }).trim()
+          const owner = captureOwner()
+          const run = await resolveDetailRow(owner.db, sessionId, runIdOrAlias)
+          if (!run || !parseCapabilities(run.capabilities).resume) {
+            throwIpcError('UNSUPPORTED_CAPABILITY', 'only its agent can let this subagent go on')
+          }
+          const createdAt = Date.now()
+          const task = await (await wakeSession(sessionId)).resumeBackgroundTask(run.logicalAgentId, prompt)
+          if (!task) throwIpcError('NOT_FOUND', 'nothing is left of this subagent to go on with')
+          const { parentToolUseId } = run
+          if (!parentToolUseId) return
+          const message = { clientId: createId(), role: 'task_prompt', content: prompt, createdAt } as const
+          await repeatAfterLoss(() => storeMessage(owner, { sessionId, ...message, agentMeta: { parentToolUseId } }))
         },
       },
       async readBackgroundTaskOutputTail(_, session, task): Promise<TaskOutputTail> {

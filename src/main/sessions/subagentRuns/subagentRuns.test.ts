@@ -24,6 +24,7 @@ interface Handlers {
     readonly subagents: {
       list(caller: null, sessionId: string, cursor?: string): Promise<SubagentRunPage>
       get(caller: null, sessionId: string, name: string): Promise<SubagentRunDetail | null>
+      resume(caller: null, sessionId: string, name: string, prompt: string): Promise<void>
     }
   }
 }
@@ -44,10 +45,25 @@ function start() {
     },
   } as unknown as SubagentRunsOptions['router']
   const captureOwner = () => owner
-  const runs = createSubagentRuns({ captureOwner, router, getSession: () => undefined, logger: silentLogger })
+  const resumed: unknown[] = []
+  const wakeSession = async () => ({
+    async resumeBackgroundTask(...task: readonly string[]) {
+      resumed.push(task)
+      return task
+    },
+  })
+  const runs = createSubagentRuns({
+    captureOwner,
+    router,
+    getSession: () => undefined,
+    wakeSession,
+    logger: silentLogger,
+  })
   const { subagents } = (served as Handlers).maker
   return {
     told,
+    resumed,
+    resume: (name: string, prompt: string) => subagents.resume(null, 's1', name, prompt),
     tell: (...updates: readonly ObservedTask[]) => {
       for (const update of updates) runs.observe('s1', update)
     },
@@ -83,6 +99,23 @@ test('a subagent is found by each of its names, with what it was told and how it
   ])
   expect(await app.get(run?.id ?? '')).toEqual(run)
   expect(app.told[0]).toEqual({ sessionId: 's1', runId: run?.id, created: true, firstForSession: true })
+})
+
+test('the user lets one of pi go on, and what he asks stands in its conversation', async () => {
+  const app = start()
+  app.tell(news('completed'), news('completed', { provider: 'pi', taskId: 'p1', parentToolUseId: 't2' }))
+  app.tell({
+    ...news('running', { provider: 'pi', parentToolUseId: 't2' }),
+    subagentObservation: { phase: 'progress', logicalAgentId: 'p1' },
+  })
+  await app.stored()
+  await app.resume('t2', ' and the tests? ')
+  expect(app.resumed).toEqual([['p1', 'and the tests?']])
+  const asked = database.connection.prepare(
+    "SELECT content, agent_meta ->> 'parentToolUseId' AS parent FROM messages WHERE role = 'task_prompt'",
+  )
+  expect(asked.all()).toEqual([{ content: 'and the tests?', parent: 't2' }])
+  await expect(app.resume('t1', 'go on')).rejects.toThrow()
 })
 
 test('one that worked when the app went away has stopped', async () => {

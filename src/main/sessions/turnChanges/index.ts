@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import {
   type TurnChangeActionResult,
   type TurnChangeSetSummary,
@@ -6,6 +7,7 @@ import {
   type WorkspaceState,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { managedWorktreePlace, projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
 import { createId } from '@paralleldrive/cuid2'
 import { requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
@@ -144,7 +146,9 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
         const summary = (await list(sessionId)).find((one) => one.id === id)
         const record = summary && (await files.readRecord(summary))
         if (!record) throw new TurnChangeSetActionError('not-found', 'The recorded changes were not found.')
-        if (summary.workspaceState !== target) await applyRecordedPatch(record, target, swaps)
+        if (summary.workspaceState !== target) {
+          await applyRecordedPatch({ ...record, cwd: placeNow(record.cwd, workspace) }, target, swaps)
+        }
         const changed = { ...summary, workspaceState: target }
         tell(owner, changed)
         return changed
@@ -220,6 +224,13 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       await workspaces.whenSettled()
     },
   }
+}
+
+/** A session that has left its worktree for the main folder took its files along. */
+function placeNow(cwd: string, workspace: string): string {
+  const worktree = managedWorktreePlace(cwd)
+  const hasLeft = worktree && !managedWorktreePlace(workspace) && isWithin(worktree.baseRepo, workspace)
+  return hasLeft ? projectFolderOf(cwd) : cwd
 }
 
 async function loadLocalSessionWorkspace(db: DbClient, sessionId: string): Promise<string> {

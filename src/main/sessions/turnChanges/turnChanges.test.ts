@@ -67,11 +67,15 @@ function look(): Record<string, string> {
   )
 }
 
-async function beginTurn(sessionId = 'one', agentKind: AgentKind = 'claude-code'): Promise<string> {
+async function beginTurn(
+  sessionId = 'one',
+  agentKind: AgentKind = 'claude-code',
+  workingDir = folder,
+): Promise<string> {
   const clientId = `message-${Math.random()}`
   const sql = `INSERT INTO messages (id, session_id, client_id, role, content, created_at) VALUES (?, ?, ?, 'user', '', 1)`
   await database.client.exec(sql, [clientId, sessionId, clientId])
-  const createOpts = { agentKind, workingDir: folder } as QueuedAgentInput['createOpts']
+  const createOpts = { agentKind, workingDir } as QueuedAgentInput['createOpts']
   await app.changes.begin(sessionId, { clientId, createOpts })
   return clientId
 }
@@ -241,6 +245,22 @@ test('what the user changed after a crash stays his', async () => {
   app = startApp()
   expect(await app.ask(turnChanges.list, 'one')).toMatchObject([{ workspaceState: 'applied' }])
   expect(look()).toEqual({ 'a.txt': 'new\n', 'b.txt': 'the user\n' })
+})
+
+test('a turn is taken back in the main folder once its session has left the worktree', async () => {
+  const move = (to: string) => database.client.exec("UPDATE sessions SET working_dir = ? WHERE id = 'one'", [to])
+  const worktree = '.marnu-worktrees/x'
+  await move(path.join(folder, worktree))
+  await beginTurn('one', 'claude-code', path.join(folder, worktree))
+  edit(`${worktree}/a.txt`, 'a\n')
+  const summary = await endTurn()
+  write('a.txt', 'a\n')
+  await move(folder)
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toMatchObject({ [`${worktree}/a.txt`]: 'a\n' })
+  expect(look()['a.txt']).toBeUndefined()
+  expect(await reapply(summary)).toMatchObject({ kind: 'done' })
+  expect(look()['a.txt']).toBe('a\n')
 })
 
 test('two turns at once in one folder are shown, but neither can be taken back', async () => {

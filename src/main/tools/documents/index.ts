@@ -14,6 +14,8 @@ import { DocsPathError } from './errors'
 import { addReadingTools } from './readingTools'
 import { addWritingTools } from './writingTools'
 
+export { runDocumentJob } from './runJob'
+
 export interface DocumentToolsOptions {
   readonly workersDir: string
   readonly shell: Pick<Shell, 'startHelper' | 'printPdf'>

@@ -36,7 +36,13 @@ const cycle = {
   interval_minutes: z.number().int().min(1).optional().describe('In place of cron.'),
   once: z.boolean().default(false).describe('It runs at the next time only.'),
   working_dir: z.string().optional().describe('A project folder; without it each run is a dialogue.'),
+  own_worktree: z.boolean().default(false).describe('Each new session works in a git worktree of its own.'),
   persistent_session: z.boolean().default(false).describe('All runs go on in one session.'),
+  this_session: z.boolean().default(false).describe('All runs go on here, in this conversation, with its settings.'),
+  silent: z
+    .boolean()
+    .default(false)
+    .describe('The user hears only of failures, and when the agent of a run asks for it.'),
   timezone: z.string().optional(),
 }
 
@@ -109,6 +115,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
       )
       const isOwnAgent = !args.agent || args.agent === caller.agentKind
       const schedule = toInput(args, {
+        targetSessionId: args.this_session ? (caller.sessionId ?? null) : null,
         agentKind: args.agent ?? caller.agentKind,
         model: args.model ?? (isOwnAgent ? own?.model : null) ?? null,
         providerId: isOwnAgent ? (own?.providerId ?? null) : null,
@@ -136,6 +143,9 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
         ...(rest.once !== undefined && { recurring: !rest.once }),
         ...(rest.working_dir && { workspaceKind: 'project', workingDir: rest.working_dir }),
         ...(rest.timezone && { timezone: rest.timezone }),
+        ...(rest.own_worktree !== undefined && { useWorktree: rest.own_worktree }),
+        ...(rest.silent !== undefined && { silentWhenIdle: rest.silent }),
+        ...(rest.this_session && { targetSessionId: caller.sessionId, persistentSession: false }),
       }
       return answer(({ update }) => update(scheduleId, parseSchedule(changed)))
     },
@@ -181,6 +191,19 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     },
   })
 
+  registry.register({
+    name: 'schedule_notify_current_run',
+    category,
+    description: 'For the agent of a scheduled run that tells nothing by itself: calls the user, who may be elsewhere.',
+    inputShape: {},
+    handler: (_, { sessionId }) =>
+      answer(async ({ store, callUser }) => {
+        const schedule = sessionId ? await store.findRunningIn(sessionId) : null
+        if (!sessionId || !schedule) throw new Error('This session is in no scheduled run.')
+        callUser(schedule, sessionId)
+      }),
+  })
+
   const authorizer = createTaskToolCallAuthorizer(captureOwner)
   return {
     name: NAME,
@@ -207,7 +230,7 @@ type CycleArgs = z.infer<z.ZodObject<typeof cycle>>
 
 function toInput(
   { name, prompt, cron, interval_minutes: minutes, once, working_dir, ...args }: CycleArgs,
-  model: Pick<ScheduleInput, 'agentKind' | 'model' | 'providerId'>,
+  model: Pick<ScheduleInput, 'agentKind' | 'model' | 'providerId' | 'targetSessionId'>,
 ): Partial<ScheduleInput> {
   return {
     ...model,
@@ -220,7 +243,9 @@ function toInput(
     timezone: args.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
     workspaceKind: working_dir ? 'project' : 'dialogue',
     workingDir: working_dir ?? null,
-    persistentSession: args.persistent_session,
+    useWorktree: args.own_worktree,
+    persistentSession: args.persistent_session && !model.targetSessionId,
+    silentWhenIdle: args.silent,
   }
 }
 

@@ -1,6 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
-import { WORKER_SOFT_LIMIT } from '@marnu/maker-shared/teams'
 import { z } from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { Teams } from '../../teams'
@@ -13,8 +12,14 @@ const newWorker = {
   label: z.string().optional().describe('By which you call it: at most 32 letters, digits, "-" and "_".'),
   role: z.string().optional().describe('What it is there for, such as "tester".'),
   task: z.string().min(1).describe('All that it needs to know. It has read nothing of this conversation.'),
-  agent: z.enum(AGENT_KINDS).optional().describe('Yours, unless the user wants another one. Then say the model, too.'),
+  agent: z.enum(AGENT_KINDS).optional().describe('Yours, unless the user wants another one.'),
   model: z.string().optional(),
+  own_worktree: z
+    .boolean()
+    .optional()
+    .describe(
+      'It works in a git worktree of its own, from your last commit on, on a branch that you merge afterwards.',
+    ),
 }
 
 /** The tools by which a session leads others, and by which these talk to it. */
@@ -42,9 +47,10 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     inputShape: {},
     handler: (_, caller) =>
       asLead(caller, async (all, lead) => {
-        const workers = (await all.list(lead)).map(({ id, sessionId, role, label, status, idleSince, session }) => {
+        const workers = (await all.list(lead)).map(({ id, session, ...worker }) => {
+          const { sessionId, role, label, status, idleSince, worktreeBranch: branch } = worker
           const { agentKind: agent, model, effort } = session
-          return { workerId: id, sessionId, role, agent, model, effort, label, status, idleSince }
+          return { workerId: id, sessionId, role, agent, model, effort, label, status, idleSince, branch }
         })
         return { workers, count: workers.length }
       }),
@@ -55,14 +61,15 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
     inputShape: newWorker,
-    handler: ({ agent, ...args }, caller) =>
+    handler: ({ agent, own_worktree: ownWorktree = false, ...args }, caller) =>
       asLead(caller, async (all, lead) => {
-        const made = await all.createWorker(lead, { ...args, ...(agent && { agentKind: agent }) })
-        const isMany = (await all.list(lead)).length > WORKER_SOFT_LIMIT
+        const made = await all.createWorker(lead, { ...args, ownWorktree, ...(agent && { agentKind: agent }) })
+        const isMany = (await all.list(lead)).length > all.limits().workerSoftLimit
         return {
           worker_id: made.id,
           session_id: made.sessionId,
           label: made.label,
+          ...(made.worktreeBranch && { branch: made.worktreeBranch }),
           ...(isMany && { soft_limit_exceeded: true }),
         }
       }),
@@ -117,7 +124,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
       asLead(caller, async (all, lead) => {
-        const { id } = await all.idleWorker(lead, worker_id)
+        const { id } = await all.idleWorker(lead, worker_id, 'lead')
         return { worker_id: id, instruction: 'Worker is now idle. SDK 进程已关闭, 内存已释放。' }
       }),
   })
@@ -128,7 +135,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
       asLead(caller, async (all, lead) => {
-        const { id } = await all.archiveWorker(lead, worker_id)
+        const { id } = await all.archiveWorker(lead, worker_id, 'lead')
         return { worker_id: id, instruction: 'Worker archived.' }
       }),
   })

@@ -1,9 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createChatImages } from './chatImages'
 import { createStagedAttachments } from './stagedAttachments'
 
 let root: string
@@ -49,31 +47,4 @@ test("only the owner's own staged files are cleaned up, and only while the owner
   expect(fs.existsSync(mine)).toBe(true)
   await cleanUp({ ownerId: 'me', filePaths })
   expect([mine, theirs, picture].map((file) => fs.existsSync(file))).toEqual([false, true, true])
-})
-
-test('a page gets the pictures that messages name, but nothing else', async () => {
-  const images = createChatImages(root, (file) => !file.includes('secret'))
-  /** As the browser and the shell do it. */
-  const load = (address: string) => {
-    const url = new URL(shownAddressOf(address) ?? '/media/', 'http://page')
-    return images.serve({ path: decodeURIComponent(url.pathname.slice('/media/'.length)), query: url.searchParams })
-  }
-  const stored = await images.ingestChatImageBuffer(Buffer.from('pixels'), 'image/png')
-  expect(await images.ingestChatImageBuffer(Buffer.from('pixels'), 'image/png')).toEqual(stored)
-  expect(storedAddressOf(stored.path)).toBe(stored.url)
-  expect(await load(stored.url)).toMatchObject({
-    headers: { 'content-type': 'image/png' },
-    body: Buffer.from('pixels'),
-  })
-
-  const write = (name: string) => {
-    fs.writeFileSync(path.join(root, name), name)
-    return storedAddressOf(path.join(root, name))
-  }
-  const odd = write('ü &1#.JPG')
-  expect(await load(odd)).toMatchObject({ headers: { 'content-type': 'image/jpeg' } })
-  expect(await load(write('secret.png'))).toMatchObject({ status: 403, body: new Uint8Array() })
-  for (const address of [write('notes.txt'), storedAddressOf('/missing.png'), stored.url.replace(/.\.png/, '!.png')]) {
-    expect(await load(address), address).toBeNull()
-  }
 })

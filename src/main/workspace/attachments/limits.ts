@@ -1,2 +1,1 @@
 export const MAX_ATTACHMENT_BYTES = 200 * 1024 * 1024
-export const MAX_SHOWN_PICTURE_BYTES = 64 * 1024 * 1024

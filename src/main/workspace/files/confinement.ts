@@ -57,5 +57,16 @@ export function createConfinement(isPathAllowed: PathGuard) {
     return place
   }
 
-  return { realPathOf, placeOf, ownPlaceOf }
+  /** The folders that a new entry needs and that aren't there yet. */
+  async function makeFoldersAbove(workdir: string, relPath: string): Promise<void> {
+    const names = assertInsideWorkdir(workdir, relPath).split('/').slice(0, -1)
+    for (const index of names.keys()) {
+      const place = await placeOf(workdir, names.slice(0, index + 1).join('/'), 'cannot create at workdir root')
+      await fs.mkdir(place).catch((error) => {
+        if (errorCode(error) !== 'EEXIST') throw error
+      })
+    }
+  }
+
+  return { realPathOf, placeOf, ownPlaceOf, makeFoldersAbove }
 }

@@ -14,7 +14,7 @@ interface Remover {
 
 /** What the tree does to files and folders. Each answers what the entry is afterwards. */
 export function createEntryOperations(
-  { realPathOf, placeOf, ownPlaceOf }: Confinement,
+  { realPathOf, placeOf, ownPlaceOf, makeFoldersAbove }: Confinement,
   remover: Remover,
   log: Pick<Logger, 'info'>,
 ) {
@@ -31,12 +31,14 @@ export function createEntryOperations(
     },
 
     async createFile(workdir: string, relPath: string): Promise<EntryInfo> {
+      await makeFoldersAbove(workdir, relPath)
       const place = await placeOf(workdir, relPath, 'cannot create at workdir root')
       await fs.writeFile(place, '', { flag: 'wx' })
       return infoOf(workdir, relPath, place)
     },
 
     async createFolder(workdir: string, relPath: string): Promise<EntryInfo> {
+      await makeFoldersAbove(workdir, relPath)
       const place = await placeOf(workdir, relPath, 'cannot create at workdir root')
       await fs.mkdir(place)
       return infoOf(workdir, relPath, place)
@@ -45,8 +47,9 @@ export function createEntryOperations(
     /** Never over another entry. A link is renamed itself, not what it leads to. */
     async renameEntry(workdir: string, from: string, to: string): Promise<EntryInfo> {
       const source = await ownPlaceOf(workdir, from, 'cannot rename workdir root')
-      const target = await placeOf(workdir, to, 'cannot rename to workdir root')
       await refuseWorktrees(source)
+      await makeFoldersAbove(workdir, to)
+      const target = await placeOf(workdir, to, 'cannot rename to workdir root')
       if (source === target) return infoOf(workdir, from, source)
       if (target.startsWith(source + path.sep)) throwIpcError('INVALID_PARAMS', 'a folder cannot move into itself')
       const refuse = () => throwIpcError('ALREADY_EXISTS', `目标已存在: ${to}`)

@@ -111,7 +111,12 @@ test('a rename never replaces anything, and moves a link itself', async () => {
   expect(fs.existsSync(path.join(workdir, 'README.md'))).toBe(false)
 })
 
-test('new entries take no existing name', async () => {
+test('new entries bring the folders of their names along, but take no existing name', async () => {
+  expect(await entries.createFile(workdir, 'a/b/new.ts')).toMatchObject({ relPath: 'a/b/new.ts' })
+  await entries.renameEntry(workdir, 'a/b/new.ts', 'c/d/old.ts')
+  expect(fs.readdirSync(path.join(workdir, 'c/d'))).toEqual(['old.ts'])
+  await expect(entries.createFile(workdir, 'way-out/made/x')).rejects.toThrow('escapes')
+  expect(fs.existsSync(path.join(home, 'outside/made'))).toBe(false)
   expect(await entries.createFile(workdir, 'src/new.ts')).toMatchObject({ relPath: 'src/new.ts', size: 0 })
   expect(await entries.createFolder(workdir, 'lib')).toMatchObject({ relPath: 'lib', type: 'directory' })
   await expect(entries.createFile(workdir, 'README.md')).rejects.toThrow('EEXIST')
@@ -147,6 +152,7 @@ test('the editor replaces only what it has read, and keeps mode and byte order m
   fs.rmSync(path.join(workdir, 'run.sh'))
   expect(await texts.writeFile(workdir, 'run.sh', 'echo 4', refused.version)).toEqual({ saved: false, version: null })
   expect((await texts.writeFile(workdir, 'run.sh', 'echo 4', null)).saved).toBe(true)
+  expect((await texts.writeFile(workdir, 'src/gone/too.ts', 'mine', null)).saved).toBe(true)
   expect(fs.readdirSync(workdir)).toHaveLength(5)
 })
 

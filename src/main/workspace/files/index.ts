@@ -13,6 +13,7 @@ import { withFileFaults } from './fileFaults'
 import { createFolderLister } from './folderListing'
 import { listPickerFolder, makePickerFolder, statPickerPath, withHome } from './folderPicker'
 import { createIgnoreMatchers } from './ignoreMatcher'
+import { readSheetPreview } from './sheetPreview'
 import { createTextFiles } from './textFiles'
 import { createUnsavedTexts } from './unsavedTexts'
 import { startWatcherHost } from './watching/startWatcherHost'
@@ -21,7 +22,7 @@ import { createWindowSearches } from './windowSearches'
 import { createWindowWatches } from './windowWatches'
 
 export interface FileBrowserOptions {
-  readonly shell: Pick<Shell, 'startHelper' | 'opener'>
+  readonly shell: Pick<Shell, 'startHelper' | 'opener' | 'paths'>
   readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
   readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>
   readonly isPathAllowed: PathGuard
@@ -147,6 +148,10 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
       cancelSearch(caller, searchId) {
         assertTrustedAppRendererEvent(caller)
         searches.cancel(caller.window, requireString(searchId, 'searchId'))
+      },
+      readSheet(_caller, file) {
+        const place = requirePath(requireObject(file, 'file').filePath, 'filePath')
+        return withFileFaults(() => readSheetPreview(place, path.join(shell.paths.app, 'dist/workers')))
       },
       unsaved: {
         read(_caller, file) {

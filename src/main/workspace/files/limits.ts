@@ -5,6 +5,9 @@ export const MAX_TEXT_BYTES = 5 * MB
 /** As much of a file tells whether it is text. */
 export const PROBE_BYTES = 4096
 
+/** Of a spreadsheet whose first cells are shown. */
+export const MAX_SHEET_BYTES = 20 * MB
+
 export const MAX_SEARCH_MATCHES = 2000
 /** Minified files have lines that nobody could read. */
 export const MAX_LINE_BYTES = 1000

@@ -10,7 +10,7 @@ import { MAX_TEXT_BYTES, PROBE_BYTES } from './limits'
 const BYTE_ORDER_MARK = Buffer.from('\uFEFF')
 
 /** Reads files for the editor, and writes back what was changed there. */
-export function createTextFiles({ realPathOf, placeOf }: Confinement) {
+export function createTextFiles({ realPathOf, placeOf, makeFoldersAbove }: Confinement) {
   async function readFile(workdir: string, relPath: string): Promise<OpenedFile> {
     const inside = assertInsideWorkdir(workdir, relPath)
     if (!inside) throwIpcError('INVALID_PARAMS', 'cannot read workdir root as file')
@@ -42,6 +42,8 @@ export function createTextFiles({ realPathOf, placeOf }: Confinement) {
     })
     if (place === null) {
       if (version !== null) return { saved: false, version: null }
+      // Its folder may be gone, too; the user's text is still there.
+      await makeFoldersAbove(workdir, relPath)
       const created = await placeOf(workdir, relPath, 'cannot write workdir root')
       await fs.writeFile(created, content, { flag: 'wx', flush: true })
       return savedAs(await stateOf(created, relPath))

@@ -129,17 +129,17 @@ export async function resolveBranchComparison(
 const UNBORN: BranchWarning = { code: 'unborn', message: 'Current branch has no commits yet' }
 const NO_CANDIDATES: BranchWarning = { code: 'no-base-candidates', message: 'No base branch candidates found' }
 
-/** The commits that the second has and the first has not, newest first. */
+/** The commits that the second has and the first has not, newest first. Without a first one: all. */
 export async function listCommits(
   repository: Repository,
-  from: string,
+  from: string | null,
   to: string,
   limit = MAX_LISTED_COMMITS,
 ): Promise<readonly ReviewCommit[]> {
   const output = await repository.read(
     [
       ...['log', '--no-decorate', '--no-show-signature', '--no-color', `--max-count=${limit}`],
-      ...['--format=%H%x00%cI%x00%s', `${from}..${to}`, '--'],
+      ...['--format=%H%x00%cI%x00%s', from === null ? to : `${from}..${to}`, '--'],
     ],
     { maxStdoutBytes: SUMMARY_MAX_STDOUT_BYTES },
   )

@@ -29,7 +29,9 @@ export const MAX_PATCH_LINE_BYTES = 256 * 1024
 
 export const MAX_COUNTED_FILE_BYTES = 3 * MIB
 export const MAX_LISTED_COMMITS = 1000
-export const MAX_LOST_COMMITS = 20
+export const MAX_LOST_COMMITS = 200
+/** Of a branch without any of its own. */
+export const MAX_LATEST_COMMITS = 100
 
 export const IMAGE_PREVIEW_MAX_BYTES = 10 * MIB
 export const IMAGE_PREVIEW_CACHE_MAX_ENTRIES = 32

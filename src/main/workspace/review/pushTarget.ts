@@ -15,8 +15,10 @@ export interface PushTarget {
  * Where a branch is pushed to. An upstream with another name is only where the branch began, as git itself takes it
  * unless `push.default` says otherwise: a feature branch made from "origin/main" never goes to "main".
  */
-export async function resolvePushTarget(repository: Repository, branch: string): Promise<PushTarget> {
-  const config = await readConfig(repository)
+export const resolvePushTarget = async (repository: Repository, branch: string): Promise<PushTarget> =>
+  targetIn(await readPushConfig(repository), branch)
+
+function targetIn(config: PushConfig, branch: string): PushTarget {
   const ownRef = `refs/heads/${branch}`
   const remote = config.get(`branch.${branch}.remote`)
   const merge = config.get(`branch.${branch}.merge`)
@@ -40,8 +42,10 @@ function resolveFirstPushRemote(remotes: readonly string[], configured: string |
   return configured ?? 'origin'
 }
 
+type PushConfig = ReadonlyMap<string, string>
+
 /** All that git's configuration says of branches and remotes. Only names of branches and remotes keep their capitals. */
-async function readConfig(repository: Repository): Promise<ReadonlyMap<string, string>> {
+export async function readPushConfig(repository: Repository): Promise<PushConfig> {
   const keys = '^(branch|remote|push)\\.'
   const output = await repository.read(['config', '--null', '--get-regexp', keys], { allowedExitCodes: [0, 1] })
   return new Map(
@@ -62,11 +66,12 @@ function trackingRefOf(remote: string, remoteRef: string): string {
  */
 export async function readAheadBehind(
   repository: Repository,
+  config: PushConfig,
   branch: string | null,
   counted: AheadBehind,
 ): Promise<AheadBehind> {
   const none = { ahead: 0, behind: 0, upstream: null }
-  const target = branch === null ? null : await resolvePushTarget(repository, branch).catch(() => null)
+  const target = branch === null ? null : findTarget(config, branch)
   if (!target) return none
   const upstream = target.trackingRef.replace(/^refs\/remotes\//, '')
   if (counted.upstream === upstream) return counted
@@ -74,4 +79,12 @@ export async function readAheadBehind(
   const output = await repository.read(['rev-list', '--left-right', '--count', range, '--']).catch(() => '')
   const [, behind, ahead] = /^(\d+)\s+(\d+)/.exec(output) ?? []
   return behind === undefined ? none : { ahead: Number(ahead), behind: Number(behind), upstream }
+}
+
+function findTarget(config: PushConfig, branch: string): PushTarget | null {
+  try {
+    return targetIn(config, branch)
+  } catch {
+    return null // there is no remote for it
+  }
 }

@@ -202,6 +202,8 @@ test('a branch is compared with where it left its base, a commit with what came 
   git('remote', 'add', 'origin', path.join(home, 'remote'))
   git('push', '-q', 'origin', 'main')
   git('remote', 'set-head', 'origin', 'main')
+  const onMain = await ask(channels.branchCommits, { sessionId: 's1' })
+  expect(onMain.commits).toMatchObject([{ subject: 'first' }])
   git('checkout', '-q', '-b', 'feature')
   write('g', 'two\n')
   commit('second "quoted"')

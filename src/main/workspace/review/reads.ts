@@ -25,7 +25,7 @@ import {
   WORKING_COMPARISONS,
 } from './changes'
 import { readCappedFileDiff, readDiffBucket } from './fileDiffs'
-import { MAX_BUCKET_FILES } from './limits'
+import { MAX_BUCKET_FILES, MAX_LATEST_COMMITS } from './limits'
 import type { Repository } from './repository'
 import type { ResolvedScope } from './scope'
 import { readStatus, type WorkingStatus } from './status'
@@ -156,7 +156,9 @@ export async function readReviewBranchCommits(
   if (!repository) return { scope, baseRef: null, baseOid: null, headOid: null, warning: null, commits: [] }
   const branch = await branchComparison(repository, scope, baseRef)
   const { baseOid, headOid, warning } = branch
-  const commits = baseOid && headOid ? await listCommits(repository, baseOid, headOid) : []
+  const own = baseOid && headOid ? await listCommits(repository, baseOid, headOid) : []
+  // Who works on the main branch wants to see a commit, too.
+  const commits = own.length || !headOid ? own : await listCommits(repository, null, headOid, MAX_LATEST_COMMITS)
   return { scope: branch.scope, baseRef: branch.baseRef, baseOid, headOid, warning, commits }
 }
 

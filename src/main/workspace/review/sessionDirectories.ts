@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { errorText } from '../../foundation/errorCode'
@@ -94,6 +95,9 @@ function posixDriveToWin32(dir: string, platform: NodeJS.Platform): string {
 
 /** Whether git has a repository around this folder. One that was deleted leaves a file behind that leads nowhere. */
 async function isInRepository(dir: string): Promise<boolean> {
+  // What is left of a worktree of the app would lead to the main folder, in which it lies.
+  const worktree = managedWorktreePlace(dir)?.root
+  if (worktree && !(await fs.stat(path.join(worktree, '.git')).catch(() => null))) return false
   const location = await resolveHeadLocation(dir)
   if (!location || !(await isFolder(dir))) return false
   return fs.access(location.headPath).then(

@@ -13,7 +13,7 @@ import type { ChangeKind } from '@marnu/maker-shared/diffs/fileDiff'
 import { changeKindOf } from '@marnu/maker-shared/diffs/rawRecords'
 import type { FileChange } from './changes'
 import { REVIEW_DIFF_IO_CONCURRENCY, STATUS_MAX_STDOUT_BYTES } from './limits'
-import { readAheadBehind } from './pushTarget'
+import { readAheadBehind, readPushConfig } from './pushTarget'
 import { fileAddress, pathArguments, type Repository } from './repository'
 import { resolveHeadLocation } from './sessionDirectories'
 import { createPauses, mapLimited } from './turns'
@@ -36,7 +36,7 @@ export async function readStatus(
   scope: ReviewScope,
   paths: readonly string[] = [],
 ): Promise<WorkingStatus> {
-  const [output, inProgress] = await Promise.all([
+  const [output, inProgress, config] = await Promise.all([
     repository.read(
       [
         ...['status', '--porcelain=2', '-z', '--branch', '--renames', '--untracked-files=all'],
@@ -45,9 +45,10 @@ export async function readStatus(
       { maxStdoutBytes: STATUS_MAX_STDOUT_BYTES },
     ),
     readInProgressState(repository),
+    readPushConfig(repository).catch(() => new Map<string, string>()), // then there is nowhere to push to
   ])
   const { branch, headOid, aheadBehind: counted, entries } = await parsePorcelainV2Status(output)
-  const aheadBehind = await readAheadBehind(repository, branch, counted)
+  const aheadBehind = await readAheadBehind(repository, config, branch, counted)
   const staged: FileChange[] = []
   const inWorktree: FileChange[] = []
   const pause = createPauses()
@@ -78,8 +79,8 @@ export async function readStatus(
         repoRoot: repository.root,
         branch,
         headOid,
-        staged: digestOf([...staged, ...unstaged.filter(({ hasConflict }) => hasConflict)]),
-        changed: digestOf([...staged, ...unstaged]),
+        staged: await digestOf([...staged, ...unstaged.filter(({ hasConflict }) => hasConflict)]),
+        changed: await digestOf([...staged, ...unstaged]),
       },
     },
     staged,
@@ -214,9 +215,14 @@ async function withFileVersion(repository: Repository, change: FileChange): Prom
   return { ...change, isLink, size: Number(stat.size), version: [change.version, ...marks, commit.trim()].join() }
 }
 
-function digestOf(changes: readonly FileChange[]): string {
-  const marks = changes.map(({ source, path, version }) => `${source}\0${path}\0${version}`)
-  return createHash('sha256').update(marks.join('\0')).digest('base64url')
+async function digestOf(changes: readonly FileChange[]): Promise<string> {
+  const pause = createPauses()
+  const hash = createHash('sha256')
+  for (const { source, path, version } of changes) {
+    hash.update(`${source}\0${path}\0${version}\0`)
+    await pause()
+  }
+  return hash.digest('base64url')
 }
 
 const OPERATION_FILES: readonly (readonly [string, GitOperationInProgress])[] = [

@@ -16,15 +16,16 @@ export async function readDiffSummaryEntries(
 ): Promise<readonly ReviewDiffSummaryEntry[]> {
   if (!changes.length) return []
   const listed = changes.toSorted(byPath).slice(0, MAX_LISTED_FILES)
-  const [counts, sizes] = await Promise.all([
+  const [counts, sizes, untracked] = await Promise.all([
     readNumstatMap(repository, comparison, options, paths),
     readChangedBytesMap(repository, listed),
+    countUntracked(repository, listed),
   ])
-  const entries = await mapLimited(listed, REVIEW_DIFF_IO_CONCURRENCY, async (change) => {
-    const { path, status, isUntracked } = change
+  const entries = listed.map((change) => {
+    const { path, status } = change
     const count = counts?.get(path)
     if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) return undefined
-    const additions = count?.additions ?? (isUntracked ? await countUntrackedTextLines(repository, change) : 0)
+    const additions = count?.additions ?? untracked.get(path) ?? 0
     const deletions = count?.deletions ?? 0
     return {
       id: diffId(change.source, path, comparison.idPrefix),
@@ -43,6 +44,20 @@ export async function readDiffSummaryEntries(
     }
   })
   return entries.filter((entry) => entry !== undefined)
+}
+
+/** The lines of the files that git doesn't know. */
+async function countUntracked(
+  repository: Repository,
+  changes: readonly FileChange[],
+): Promise<ReadonlyMap<string, number>> {
+  const untracked = changes.filter(({ isUntracked }) => isUntracked)
+  const counts = await mapLimited(
+    untracked,
+    REVIEW_DIFF_IO_CONCURRENCY,
+    async (change) => [change.path, await countUntrackedTextLines(repository, change)] as const,
+  )
+  return new Map(counts)
 }
 
 /** Undefined when git couldn't count, for example because a file's filter program is missing. */

@@ -3,24 +3,30 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import { type DbClient, repeatAfterLoss } from '../../localDb'
 import type { ReviewerOptions } from './reviewer'
 
-// A reviewer has a session of its own that no list shows. Its row stands from before the review begins until all of it
-// is done, so it also tells the next start of the app what was broken off.
+// A reviewer has a session of its own that no list shows, and so has an agent that writes a skill. Its row stands from
+// before the work begins until all of it is done, so it also tells the next start of the app what was broken off.
 
 export interface OpenReview {
   readonly reviewerSessionId: string
   readonly sessionId: string
 }
 
-export async function addReviewerSession(db: DbClient, sessionId: string, options: ReviewerOptions): Promise<void> {
+export async function addReviewerSession(
+  db: DbClient,
+  sessionId: string,
+  options: ReviewerOptions,
+  source: 'review' | 'learn' = 'review',
+): Promise<void> {
   const { id, agentKind, workingDir, model, providerId = null, effort, permissionMode, fastMode = false } = options
   const now = Date.now()
   await repeatAfterLoss(() =>
     db.exec(
       `INSERT OR IGNORE INTO sessions (id, title, source, parent_session_id, working_dir, agent_kind, model, provider_id,
          effort, permission_mode, fast_mode, created_at, updated_at)
-       VALUES (?, '', 'review', ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+       VALUES (?, '', ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       [
         id,
+        source,
         sessionId,
         workingDir,
         toStoredAgentKind(agentKind),
@@ -45,7 +51,9 @@ export function listOpenReviews(db: DbClient): Promise<OpenReview[]> {
 
 /** Its card has the result. The session goes first: nothing is stored for one that doesn't exist. */
 export async function removeReviewerSession(db: DbClient, reviewerSessionId: string): Promise<void> {
-  await repeatAfterLoss(() => db.exec("DELETE FROM sessions WHERE id = ? AND source = 'review'", [reviewerSessionId]))
+  await repeatAfterLoss(() =>
+    db.exec("DELETE FROM sessions WHERE id = ? AND source IN ('review', 'learn')", [reviewerSessionId]),
+  )
   await repeatAfterLoss(() => db.exec('DELETE FROM messages WHERE session_id = ?', [reviewerSessionId]))
 }
 

@@ -1,7 +1,8 @@
 import path from 'node:path'
-import { readAtomicFileSync } from '@marnu/host-files/atomicFiles'
-import { turnChangeChannels } from '@marnu/maker-shared/channels'
+import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
+import { GIT_SAFETY_MODES, turnChangeChannels } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
+import { requireEnum, requireObject } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
@@ -36,6 +37,13 @@ export function createSavepoints({
 }: SavepointsOptions): GitSnapshotCoordinator {
   const file = path.join(userDataDir, 'git-safety.json')
   const readSettings = () => normalizeGitSafetySettings(parseJson(readAtomicFileSync(file) ?? ''))
-  router.serve(turnChangeChannels.gitSafety, { get: readSettings })
+  router.serve(turnChangeChannels.gitSafety, {
+    get: readSettings,
+    set(_caller, settings) {
+      const mode = requireEnum(requireObject(settings, 'settings').mode, GIT_SAFETY_MODES, 'mode')
+      atomicWriteFileSync(file, JSON.stringify({ mode }))
+      return readSettings()
+    },
+  })
   return new GitSnapshotCoordinator({ readSettings, logger: logger ?? createLogger('savepoints'), ...others })
 }

@@ -75,6 +75,23 @@ test('the files go back to before the turn, committed or not, and forth again', 
   expect(files()).toEqual(after)
 })
 
+test('files behind a filter, such as those of Git LFS, come back as their programs write them', async () => {
+  git('config', 'filter.large.clean', 'sed "s/^/stored /"')
+  git('config', 'filter.large.smudge', 'sed "s/^stored //"')
+  git('config', 'filter.large.required', 'true')
+  write('.gitattributes', '*.bin filter=large\n')
+  for (const name of ['same.bin', 'changed.bin']) write(name, 'one\n')
+  git('add', '.')
+  git('commit', '-qm', 'large')
+  write('changed.bin', 'not committed\n')
+  const before = files()
+  const meta = { kind: 'turn-start', anchor: 'turn' } as const
+  await createShadowSavepoint(root, { sessionId: session, label: 'before', meta })
+  for (const name of ['same.bin', 'changed.bin']) write(name, 'of the turn\n')
+  await returnToSavepoint(root, session, await preview())
+  expect(files()).toEqual(before)
+})
+
 test('what no savepoint keeps is not overwritten', async () => {
   fs.rmSync(path.join(root, 'mine.txt'))
   write('.gitignore', 'mine.txt\n')

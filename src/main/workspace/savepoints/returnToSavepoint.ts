@@ -4,12 +4,14 @@ import path from 'node:path'
 import type { SavepointPreview, SavepointReturn, SavepointReturnResult } from '@marnu/maker-shared/channels'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { createLogger } from '../../foundation/logger'
+import { gitExec } from '../git'
 import { lookAtPlace, removeFile } from './filePlaces'
 import { buildSnapshotFilePlan } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
 import { listShadowSavepoints } from './savepointRefs'
 import { createShadowSavepoint } from './shadowSavepoints'
+import { parseSnapshotCommit } from './trailers'
 import { writeWorktreeTreeForPaths } from './worktreeTree'
 
 const UNDO_LABEL = '回到较早的工作区之前'
@@ -86,14 +88,31 @@ async function readTree(git: IsolatedGit) {
 async function setFiles(git: IsolatedGit, commit: string, { restored, removed }: SavepointReturn): Promise<void> {
   for (const file of removed) await removeFile(git.repoRoot, file)
   if (restored.length === 0) return
+  const changed = await listChangedThen(git, commit)
   // An index of its own: what the user has staged stays staged.
   const folder = await fs.mkdtemp(path.join(os.tmpdir(), 'marnu-savepoint-'))
   try {
     const extraEnv = { GIT_INDEX_FILE: path.join(folder, 'index') }
     await git.run(['read-tree', commit], { extraEnv })
-    const input = bytesOfText(restored.map((file) => `${file}\0`).join(''))
-    await git.run(['checkout-index', '--force', '-z', '--stdin'], { extraEnv, input })
+    const write = ['checkout-index', '--force', '-z', '--stdin']
+    const inputOf = (files: readonly string[]) => bytesOfText(files.map((file) => `${file}\0`).join(''))
+    // A savepoint holds changed files as they lay there. Of all others it has what git has, say the name of a large file.
+    const [own, ofGit] = [restored.filter((file) => changed.has(file)), restored.filter((file) => !changed.has(file))]
+    if (own.length) await git.run(write, { extraEnv, input: inputOf(own) })
+    if (ofGit.length) {
+      const quiet = ['-c', `core.hooksPath=${os.devNull}`, '-c', 'core.fsmonitor=false']
+      await gitExec([...quiet, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
+    }
   } finally {
     await fs.rm(folder, { recursive: true, force: true })
   }
+}
+
+/** The files that were not as in the last commit when the savepoint was made. */
+async function listChangedThen(git: IsolatedGit, commit: string): Promise<ReadonlySet<string>> {
+  const { baseHead } = parseSnapshotCommit(await git.run(['log', '-1', '--format=%B', commit, '--'])) ?? {}
+  const base = baseHead ?? (await git.run(['mktree'], { input: '' })).trim()
+  const diff = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', base, commit]
+  const names = await git.run(diff).catch(() => '') // git has thrown that commit away
+  return new Set(names.split('\0').filter(Boolean))
 }

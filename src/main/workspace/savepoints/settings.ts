@@ -1,7 +1,6 @@
-import type { GitSafetySettings } from '@marnu/maker-shared/channels'
+import { GIT_SAFETY_MODES, type GitSafetySettings } from '@marnu/maker-shared/channels'
 import { isRecord } from '@marnu/maker-shared/records'
 
-const MODES = ['off', 'existing-git', 'all-projects'] as const
 const DEFAULT_MODE: GitSafetySettings['mode'] = 'existing-git'
 
 /** Any stored value as valid settings. Older versions kept a switch. */
@@ -10,5 +9,5 @@ export function normalizeGitSafetySettings(value: unknown): GitSafetySettings {
   if (typeof autoSnapshotEnabled === 'boolean' && (mode === undefined || mode === DEFAULT_MODE)) {
     return { mode: autoSnapshotEnabled ? 'all-projects' : 'off' }
   }
-  return { mode: MODES.find((one) => one === mode) ?? DEFAULT_MODE }
+  return { mode: GIT_SAFETY_MODES.find((one) => one === mode) ?? DEFAULT_MODE }
 }

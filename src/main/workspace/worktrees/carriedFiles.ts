@@ -1,11 +1,11 @@
 import fs from 'node:fs/promises'
-import { gitExecBytes } from '../git'
+import { gitExec, gitExecBytes } from '../git'
 import { toBytes } from './archive/tree'
 import { listFilesInGit } from './filesInGit'
 import { exists, joinBytes, splitByteNames } from './localFiles'
 import { findReproducibleFolders } from './reproducibleFolders'
 import type { ManagedWorktree } from './types'
-import { hasEquivalentFileAtBase, PLAIN_LOOK } from './unsavedWork'
+import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_LOCKS } from './unsavedWork'
 
 const MAX_FILES_OF_FOLDER = 20_000
 
@@ -27,7 +27,10 @@ export async function chooseCarriedFiles(
   const leftBehind = [...ignored.leftBehind]
   const inGit = new Set(await listFilesInGit(worktree.path))
   for (const file of await list(worktree.path)) {
-    if (inGit.has(file) || !(await isFile(joinBytes(worktree.path, toBytes(file))))) continue
+    const place = joinBytes(worktree.path, toBytes(file))
+    if (inGit.has(file)) continue
+    if ((await exists(joinBytes(place, '.git'))) && (await holdsOwnWork(place.toString()))) leftBehind.push(file)
+    if (!(await isFile(place))) continue
     if (isWritten(file)) converted.push(file)
     else if (!(await isAtBase(worktree, file))) leftBehind.push(file)
   }
@@ -63,6 +66,17 @@ async function areAtBase(worktree: ManagedWorktree, files: readonly string[]): P
 
 const isAtBase = (worktree: ManagedWorktree, file: string) =>
   hasEquivalentFileAtBase(worktree.path, worktree.baseRepo, toBytes(file))
+
+/** A submodule is a repository of its own, and the main folder has another one. In doubt it does. */
+async function holdsOwnWork(module: string): Promise<boolean> {
+  const unpushed = ['rev-list', '--max-count=1', 'HEAD', '--branches', '--not', '--remotes', '--tags', '--']
+  try {
+    const changes = await gitExec([...PLAIN_LOOK, 'status', '--porcelain'], module, WITHOUT_LOCKS)
+    return Boolean(changes.stdout || (await gitExec(unpushed, module)).stdout)
+  } catch {
+    return true
+  }
+}
 
 const isFile = (file: Buffer) =>
   fs.lstat(file).then(

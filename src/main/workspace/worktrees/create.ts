@@ -7,10 +7,12 @@ import { gitExec } from '../git'
 import { copyLocalFiles, exists } from './localFiles'
 import { freeName, getTakenNames, managedBranch, toWorktreeName } from './names'
 import type { WorktreeRegistry } from './registry'
-import { assertManagedLocation, deleteBranchAt, forgetInGit, removeTree } from './remove'
+import { assertManagedLocation, deleteBranchAt, forgetInGit } from './remove'
+import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import { withWorktreeResourceLock } from './resourceLocks'
 import type { ManagedWorktree } from './types'
+import { WITHOUT_HOOKS } from './unsavedWork'
 
 /** Large projects with large files take their time. */
 const CHECKOUT_TIMEOUT_MS = 30 * 60_000
@@ -84,12 +86,13 @@ export async function createWorktree(
     await withWorktreeResourceLock(worktree.path, async () => {
       const add = ['worktree', 'add', '--no-checkout', '--no-track', '-b', worktree.branch]
       await gitExec([...add, '--', worktree.path, startCommit], baseRepo, signal ? { signal } : {})
-      await gitExec(['checkout', '--force', '--progress'], worktree.path, {
+      await gitExec([...WITHOUT_HOOKS, 'checkout', '--force', '--progress'], worktree.path, {
         timeoutMs: CHECKOUT_TIMEOUT_MS,
         onReport: (text) => reportProgress(text, onProgress),
         ...(signal && { signal }),
       })
       await copyLocalFiles(baseRepo, worktree.path, log)
+      await runCheckoutHook(worktree, log, signal)
     })
     signal?.throwIfAborted()
     await registry.set(worktree)
@@ -99,6 +102,19 @@ export async function createWorktree(
     signal?.throwIfAborted()
     throw error
   }
+}
+
+/** Projects prepare their worktrees with it. As with git, the worktree is there whatever the hook says. */
+async function runCheckoutHook(
+  { path: worktree, startCommit }: ManagedWorktree,
+  log: Logger,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const nothing = startCommit.replace(/./g, '0')
+  const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', nothing, startCommit, '1']
+  await gitExec(hook, worktree, { timeoutMs: CHECKOUT_TIMEOUT_MS, ...(signal && { signal }) }).catch((error) => {
+    log.info('the hook of a new worktree failed', { worktree, error })
+  })
 }
 
 /** Takes away a worktree that was never finished, and its branch. */

@@ -2,20 +2,21 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import type { WorktreeLoss } from '@marnu/maker-shared/channels'
 import { gitExec, gitExecBytes } from '../git'
+import { toBytes } from './archive/tree'
 import type { RecycleRecord } from './journal'
 import { exists, splitNames } from './localFiles'
-import type { WorktreeRegistry } from './registry'
 import {
   assertManagedLocation,
   deleteBranchAt,
+  discardFolder,
   forgetInGit,
   forgetModules,
   type RemoveDeps,
-  removeTree,
   undoRemoval,
 } from './remove'
 import { findReproducibleFolders } from './reproducibleFolders'
-import { forgetSnapshot } from './snapshot'
+import { forgetSnapshot, unlessRefused } from './snapshot'
+import { forgetStrays, isInPlace, listStrays, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'
 import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_LOCKS } from './unsavedWork'
 
@@ -26,17 +27,18 @@ export async function readLoss(meta: ManagedWorktree, record: RecycleRecord | un
   const { baseRepo, path: worktree } = meta
   // With the repository went all but an archive that nobody can put anywhere.
   if (!(await exists(baseRepo))) return { files: [], fileCount: 0, commitCount: 0, hasUnlisted: true, version: 'gone' }
-  const isThere = await exists(worktree)
+  const isThere = await isInPlace(meta)
   const { snapshot, archive } = record ?? {}
-  const head = isThere ? (await gitExec(['rev-parse', 'HEAD'], worktree)).stdout.trim() : snapshot?.head
+  const head = isThere ? await readHead(worktree) : snapshot?.head
   const names = isThere
-    ? await listUncommitted(meta)
+    ? await listUncommitted(meta, head || (await makeEmptyTree(baseRepo)))
     : snapshot
-      ? await listNames(['diff', '--name-only', '--no-renames', snapshot.head, snapshot.filesTree, '--'], baseRepo)
+      ? await listChanged(baseRepo, head || (await makeEmptyTree(baseRepo)), snapshot.filesTree)
       : []
   const unnamed = ['rev-list', '--count', head ?? '', '--not', '--branches', '--tags', '--remotes', '--']
   const commitCount = head ? Number((await gitExec(unnamed, baseRepo)).stdout) : 0
-  const files = names.map((name) => name.toString()).sort()
+  const strays = (await listStrays(meta)).map(toBytes)
+  const files = [...new Set([...names, ...strays].map((name) => name.toString()))].sort()
   const version = createHash('sha256')
     .update(JSON.stringify([head, commitCount, files]))
     .digest('base64url')
@@ -46,9 +48,18 @@ export async function readLoss(meta: ManagedWorktree, record: RecycleRecord | un
   return { files: files.slice(0, MAX_NAMED_FILES), fileCount: files.length, commitCount, hasUnlisted, version }
 }
 
-async function listUncommitted(meta: ManagedWorktree): Promise<readonly Buffer[]> {
+/** Empty while nothing was committed on a new branch. */
+const readHead = (worktree: string) =>
+  gitExec(['rev-parse', '--verify', '--quiet', 'HEAD'], worktree).then(({ stdout }) => stdout.trim(), unlessRefused)
+
+const makeEmptyTree = async (repo: string) => (await gitExec(['mktree'], repo, { input: '' })).stdout.trim()
+
+const listChanged = (cwd: string, ...trees: readonly string[]) =>
+  listNames([...PLAIN_LOOK, 'diff', '--name-only', '--no-renames', ...trees, '--'], cwd)
+
+async function listUncommitted(meta: ManagedWorktree, head: string): Promise<readonly Buffer[]> {
   const { baseRepo, path: worktree } = meta
-  const changed = await listNames([...PLAIN_LOOK, 'diff', '--name-only', '--no-renames', 'HEAD', '--'], worktree)
+  const changed = await listChanged(worktree, head)
   const others = await listNames([...PLAIN_LOOK, 'ls-files', '--others', '--exclude-standard'], worktree)
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory']
   const again = new Set((await findReproducibleFolders(worktree)).map((name) => `${name}/`))
@@ -72,12 +83,13 @@ async function listNames([...args]: readonly string[], cwd: string): Promise<rea
  * Where a session may still return, its branch stays, from which the worktree can be made anew.
  */
 export async function deleteWorktree(
-  { journal, archives, registry }: RemoveDeps,
+  deps: RemoveDeps,
   meta: ManagedWorktree,
   { record, mayReturn }: { readonly record: RecycleRecord | undefined; readonly mayReturn: boolean },
 ): Promise<void> {
+  const { journal, archives, registry } = deps
   const hasRepository = await exists(meta.baseRepo)
-  if (hasRepository) await removeFromRepository(registry, meta, record, mayReturn)
+  if (hasRepository) await removeFromRepository(deps, meta, record, mayReturn)
   else await registry.delete(meta)
   // First what says that there is something to bring back.
   if (record) await journal.delete(record)
@@ -85,17 +97,19 @@ export async function deleteWorktree(
   if (!hasRepository) return
   await forgetSnapshot(meta)
   await forgetModules(meta)
+  await forgetStrays(meta)
 }
 
 async function removeFromRepository(
-  registry: WorktreeRegistry,
+  { registry, log }: RemoveDeps,
   meta: ManagedWorktree,
   record: RecycleRecord | undefined,
   mayReturn: boolean,
 ): Promise<void> {
   await assertManagedLocation(meta)
+  await setStraysAside(meta)
   if (record?.phase === 'removing') await undoRemoval(meta)
-  await removeTree(meta.path)
+  await discardFolder({ log }, meta)
   await forgetInGit(meta)
   if (mayReturn) {
     const { snapshot } = record ?? {}

@@ -19,7 +19,7 @@ export async function prepareHandOff(manager: WorktreeManager, typed: string): P
   if (!found) return refuse(`working_dir 不存在或不可访问:${folder}`)
   if (!found.isDirectory()) return refuse(`working_dir 不是目录:${folder}`)
 
-  const { gitInstalled, repoRoot, isInsideWorktree, currentBranch } = await detectCwd(folder)
+  const { gitInstalled, repoRoot, isInsideWorktree } = await detectCwd(folder)
   if (!gitInstalled) return refuse('git 未安装,无法创建 worktree')
   const place = repoRoot ? await findBaseRepo(folder) : undefined
   if (!repoRoot || !place) return refuse(`workingDir 不是 git 仓库,无法创建 worktree: ${folder}`)
@@ -27,14 +27,26 @@ export async function prepareHandOff(manager: WorktreeManager, typed: string): P
     return refuse(`workingDir 位于一个未登记的 git worktree 内,无法定位 base repo: ${folder}`)
   }
   try {
-    const { baseRepo, subfolder } = place
     const sessionId = randomUUID()
-    const name = await manager.suggestName(baseRepo)
-    // Without a branch the commit counts, and it must be that of this folder.
-    const sourceBranch = currentBranch ?? (await resolveCommit(folder, 'HEAD')) ?? 'HEAD'
-    const made = await manager.create({ sessionId, baseRepo, name, sourceBranch }, undefined)
-    return { ok: true, sessionId, workingDir: await manager.folderIn(made, subfolder), branch: made.branch }
+    const name = await manager.suggestName(place.baseRepo)
+    return { ok: true, sessionId, ...(await makeWorktreeFor(manager, folder, { sessionId, name })) }
   } catch (error) {
     return refuse(errorText(error))
   }
+}
+
+/** Makes a worktree for a session to come, which begins where this folder stands. */
+export async function makeWorktreeFor(
+  manager: WorktreeManager,
+  folder: string,
+  { sessionId, name }: { readonly sessionId: string; readonly name: string },
+): Promise<{ readonly workingDir: string; readonly branch: string }> {
+  const place = await findBaseRepo(folder)
+  if (!place)
+    throw new Error((await detectCwd(folder)).gitInstalled ? 'workingDir not a git repo' : 'git not installed')
+  // Without a branch the commit counts, and it must be that of this folder.
+  const { currentBranch } = await detectCwd(folder)
+  const sourceBranch = currentBranch ?? (await resolveCommit(folder, 'HEAD')) ?? 'HEAD'
+  const made = await manager.create({ sessionId, baseRepo: place.baseRepo, name, sourceBranch }, undefined)
+  return { workingDir: await manager.folderIn(made, place.subfolder), branch: made.branch }
 }

@@ -9,7 +9,7 @@ import type { WorktreeRegistry } from './registry'
 import { isInOperation, takeSnapshot, unlessRefused } from './snapshot'
 import type { HandOver, ManagedWorktree } from './types'
 import { listChangedFiles, undoHandOver } from './undoHandOver'
-import { hasEquivalentFileAtBase, PLAIN_LOOK } from './unsavedWork'
+import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_HOOKS } from './unsavedWork'
 
 export class HandOverError extends Error {
   constructor(readonly reason: HandOverFailure) {
@@ -49,8 +49,10 @@ async function plan(meta: ManagedWorktree, sessionId: string) {
   const changes = await inBase('status', '--porcelain', '--untracked-files=no')
   if (changes || (await isInOperation(baseRepo))) throw new HandOverError('changes')
   const { headRef, head, commit, stagedTree } = await takeSnapshot(meta)
-  if (!headRef) throw new HandOverError('no-branch')
-  const untracked = await listUntracked(meta.path)
+  if (!headRef || !head) throw new HandOverError('no-branch')
+  const others = await listUntracked(meta.path)
+  const repositories = others.filter(isRepository)
+  const untracked = others.filter((name) => !isRepository(name))
   for (const file of untracked) {
     const isFree =
       !(await exists(joinBytes(baseRepo, file))) || (await hasEquivalentFileAtBase(meta.path, baseRepo, file))
@@ -67,7 +69,6 @@ async function plan(meta: ManagedWorktree, sessionId: string) {
   for (const file of [...untracked.map((name) => name.toString('latin1')), ...carried.ignored]) {
     if (!(await exists(joinBytes(baseRepo, toBytes(file))))) added.push(file)
   }
-  const { leftBehind } = carried
   const handOver: HandOver = {
     sessionId,
     ...base,
@@ -76,7 +77,7 @@ async function plan(meta: ManagedWorktree, sessionId: string) {
     commit,
     stagedTree,
     added,
-    leftBehind: [...leftBehind],
+    leftBehind: [...carried.leftBehind, ...repositories.map((name) => name.toString('latin1'))],
   }
   return { handOver, carried, untracked }
 }
@@ -101,7 +102,7 @@ async function carryOut(
   { ignored, converted }: CarriedFiles,
   untracked: readonly Buffer[],
 ): Promise<void> {
-  const inBase = (...args: string[]) => gitExec([...PLAIN_LOOK, ...args], baseRepo)
+  const inBase = (...args: string[]) => gitExec([...PLAIN_LOOK, ...WITHOUT_HOOKS, ...args], baseRepo)
   // One step to the files as they lie in the worktree: git looks first whether anything is in the way of any of them.
   await inBase('checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit).catch(refuseWhenInTheWay)
   for (const file of converted) {
@@ -113,15 +114,16 @@ async function carryOut(
   await inBase('read-tree', stagedTree)
   await inBase('update-index', '-q', '--refresh').catch(() => undefined) // it only says that there are changes
   // Two folders on one branch would undo each other's commits.
-  await gitExec(['checkout', '--detach', '--quiet'], worktree)
+  await gitExec([...WITHOUT_HOOKS, 'checkout', '--detach', '--quiet'], worktree)
 }
 
 async function listUntracked(worktree: string): Promise<Buffer[]> {
   const list = ['ls-files', '-z', '--others', '--exclude-standard']
-  const names = splitNames((await gitExecBytes([...PLAIN_LOOK, ...list], worktree)).stdout)
-  // Repositories of their own stay behind, and are saved with the worktree.
-  return names.filter((name) => name.at(-1) !== path.posix.sep.charCodeAt(0))
+  return splitNames((await gitExecBytes([...PLAIN_LOOK, ...list], worktree)).stdout)
 }
+
+/** Git ends the name of a folder with a slash when it is a repository of its own. */
+const isRepository = (name: Buffer) => name.at(-1) === path.posix.sep.charCodeAt(0)
 
 function refuseWhenInTheWay(error: unknown): never {
   const isInTheWay = error instanceof GitExecError && /would be overwritten|not uptodate|would lose/.test(error.stderr)

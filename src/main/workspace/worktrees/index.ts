@@ -6,6 +6,7 @@ import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { PathGuard } from '../../foundation/requests'
 import type { Router } from '../../foundation/router'
 import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
+import { makeWorktreeFor } from './handOff'
 import { RecycleJournal } from './journal'
 import { WorktreeManager } from './manager'
 import { WorktreeRegistry } from './registry'
@@ -32,6 +33,12 @@ export interface WorktreesOptions {
 }
 
 export interface Worktrees {
+  /** For a session that is made next, in the folder of the answer. It begins where the given folder stands. */
+  makeFor(worktree: {
+    readonly sessionId: string
+    readonly folder: string
+    readonly name: string
+  }): ReturnType<typeof makeWorktreeFor>
   /** A session was archived or deleted. Its worktree is saved with all it holds, and its folder goes a little later. */
   requestRecycle(sessionId: string): Promise<void>
   /** A session is used again: its worktree is there when this resolves. Costs next to nothing when it was never gone. */
@@ -68,6 +75,7 @@ export function createWorktrees(options: WorktreesOptions): Worktrees {
   })
   void manager.start()
   return {
+    makeFor: ({ folder, ...worktree }) => makeWorktreeFor(manager, folder, worktree),
     requestRecycle: (sessionId) => manager.requestRecycle(sessionId),
     prepareSession: (sessionId) => manager.prepareSession(sessionId),
     async dispose() {

@@ -136,10 +136,13 @@ test('a worktree that was being brought back is whole at the next start', async 
   await manager.recycleNow()
   expect(fs.existsSync(worktreeOf())).toBe(false)
   await manager.stop()
+  // Meanwhile somebody has saved a file there that he had open.
+  write(worktreeOf(), 'new', 'UNTRACKED')
+  const expected = { ...before, contents: before.contents.replace('untracked', 'UNTRACKED') }
   await killEverywhere('restore', async (killAt) => {
     const { manager } = await start()
     await manager.prepareSession('s1')
-    expect([killAt, stateOf(worktreeOf())]).toEqual([killAt, before])
+    expect([killAt, stateOf(worktreeOf())]).toEqual([killAt, expected])
     await manager.stop()
   })
 }, 600_000)

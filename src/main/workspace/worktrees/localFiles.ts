@@ -65,7 +65,7 @@ export async function copyMissing(from: string, to: string, file: Buffer): Promi
 }
 
 /** False when one of them is a link there: it may lead anywhere. */
-async function makeFolders(root: string, file: Buffer): Promise<boolean> {
+export async function makeFolders(root: string, file: Buffer): Promise<boolean> {
   for (let end = file.indexOf('/'); end >= 0; end = file.indexOf('/', end + 1)) {
     const folder = joinBytes(root, file.subarray(0, end))
     const found = await fs.lstat(folder).catch(() => null)

@@ -15,11 +15,12 @@ import { getTakenNames, NamespaceTakenError, suggestName } from './names'
 import { listWorktrees, measureFolder } from './overview'
 import { WorktreeRecycler } from './recycler'
 import type { WorktreeRegistry } from './registry'
-import { forgetModules, removeWorktree, WorktreeKeptError } from './remove'
+import { forgetModules, removeCondemned, removeWorktree, WorktreeKeptError } from './remove'
 import { withWorktreeResourceLock } from './resourceLocks'
 import { restoreWorktree } from './restore'
 import { type SessionFacts, worktreeRootOf } from './sessions'
 import { forgetSnapshot, isInOperation } from './snapshot'
+import { forgetStrays, isInPlace } from './strays'
 import type { HandOver, ManagedWorktree } from './types'
 import { undoHandOver } from './undoHandOver'
 import { holdsUnsavedWork } from './unsavedWork'
@@ -137,6 +138,7 @@ export class WorktreeManager {
     const { registry, sessions, restSession } = this.#deps
     const folder = (await sessions.folderOf(sessionId)) ?? ''
     const root = worktreeRootOf(folder)
+    if (root) await this.#prepare(root)
     const worktree = root && (await this.#findRegistered(root))
     if (!root || !worktree) throw new HandOverError('no-worktree')
     if (!(await restSession(sessionId))) throw new HandOverError('busy')
@@ -172,8 +174,8 @@ export class WorktreeManager {
   /** How much room it takes, in its place or saved. */
   async measure(generation: string): Promise<number> {
     const { meta, record } = await this.#find(generation)
-    if (await exists(meta.path)) return measureFolder(meta.path)
-    return record?.archive ? this.#deps.archives.sizeOf(record.archive) : 0
+    if (record?.archive && !(await isInPlace(meta))) return this.#deps.archives.sizeOf(record.archive)
+    return measureFolder(meta.path)
   }
 
   async readLoss(generation: string): Promise<WorktreeLoss> {
@@ -197,7 +199,7 @@ export class WorktreeManager {
     return withWorktreeResourceLock(meta.path, async () => {
       const { record } = await this.#find(generation)
       if (await sessions.isInUse(meta.path)) throw new WorktreeKeptError('in-use')
-      if ((await exists(meta.path)) && (await isInOperation(meta.path))) throw new WorktreeKeptError('git-operation')
+      if ((await isInPlace(meta)) && (await isInOperation(meta.path))) throw new WorktreeKeptError('git-operation')
       if ((await readLoss(meta, record)).version !== seen) return 'stale'
       const mayReturn = (await sessions.listIn(meta.path)).length > 0
       await deleteWorktree(this.#deps, meta, { record, mayReturn })
@@ -254,6 +256,7 @@ export class WorktreeManager {
           const record = records.get(owner)
           return record ? record.archive?.file === file : all.has(owner)
         })
+        for (const { meta } of records.values()) await removeCondemned(this.#deps, meta)
         await this.#forgetOld([...records.values()])
       },
     ]
@@ -277,7 +280,7 @@ export class WorktreeManager {
     if (running) return running
     const preparation = this.#bringBack(root)
       .catch(async (error) => {
-        if (!(await exists(root))) throw error
+        if (!(await isInPlace({ path: root }))) throw error
         // What has its name is complete. Nobody must wait for a file of the app that can't be read.
         this.#deps.log.warn('a worktree is used as it is', { worktree: root, error })
         return 'ready' as const
@@ -294,14 +297,15 @@ export class WorktreeManager {
     if (known) await this.#recycler.release(known.meta)
     return withWorktreeResourceLock(root, async () => {
       const record = known && (await journal.get(known.meta))
-      const isThere = await exists(root)
+      const meta = registered ?? record?.meta
+      // Of a folder that the app didn't make nobody can tell more.
+      const isThere = await (meta ? isInPlace(meta) : exists(root))
       if (isThere && (!record || record.phase === 'requested' || record.phase === 'restored')) {
         if (record?.phase === 'requested') await journal.delete(record)
         if (registered?.awaitsSession) await registry.set(withoutMarks(registered))
         return 'ready'
       }
-      const meta = registered ?? record?.meta
-      if (!meta) return isThere ? 'ready' : 'missing'
+      if (!meta) return 'missing'
       if (!(await exists(meta.baseRepo))) return 'missing'
       // The user has deleted the folder by hand: its branch is left, and what git has noted of it.
       const isOpen = record && record.phase !== 'requested' && record.phase !== 'restored'
@@ -376,7 +380,8 @@ export class WorktreeManager {
         (record.phase === 'restored' && age > KEEP_AFTER_RETURN_MS)
       if (!isOver) continue
       // The whole repository may be gone.
-      for (const forget of [forgetSnapshot, forgetModules]) await forget(record.meta).catch(() => undefined)
+      for (const forget of [forgetSnapshot, forgetModules, forgetStrays])
+        await forget(record.meta).catch(() => undefined)
       await journal.delete(record)
       if (record.archive) await archives.remove(record.archive)
     }

@@ -1,16 +1,18 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
-import { errorCode } from '../../foundation/errorCode'
+import type { Logger } from '../../foundation/types'
 import { GitExecError, gitExec, removeGlobalSafeDirectories } from '../git'
 import type { Archives } from './archive'
 import { listFilesInGit } from './filesInGit'
 import type { RecycleJournal, RecycleRecord } from './journal'
 import { exists } from './localFiles'
 import type { WorktreeRegistry } from './registry'
+import { removeTree } from './removeTree'
 import { findReproducibleFolders } from './reproducibleFolders'
 import { physicalWorktreeKey } from './resourceLocks'
 import { isInOperation, takeSnapshot } from './snapshot'
+import { isInPlace, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'
 import { KEEP_SENTINEL } from './unsavedWork'
 
@@ -18,6 +20,7 @@ export interface RemoveDeps {
   readonly journal: RecycleJournal
   readonly archives: Archives
   readonly registry: WorktreeRegistry
+  readonly log: Logger
 }
 
 /** The worktree stays for a reason that has a name. */
@@ -35,28 +38,28 @@ export async function removeWorktree(
   const { journal, archives, registry } = deps
   const { meta } = record
   await assertManagedLocation(meta)
-  const aside = placesAside(meta)
+  await setStraysAside(meta)
+  const { folder, checked } = placesAside(meta)
   let current = record
   // As long as the folder has its name, anybody may have worked there since it was saved.
   if (await exists(meta.path)) current = await save(deps, record, signal)
   else if (current.phase === 'requested') current = await journal.enter(record, 'removing', await saveNotes(meta))
   const { archive } = current
   if (await exists(meta.path)) {
-    await fs.mkdir(path.dirname(aside.checked), { recursive: true })
-    await fs.rename(meta.path, aside.checked)
+    await fs.mkdir(folder, { recursive: true })
+    await fs.rename(meta.path, checked)
   }
-  if (await exists(aside.checked)) {
+  if (await exists(checked)) {
     // Nobody finds it under its old name any more. What was written until then decides.
-    if (!archive || !(await archives.isUnchanged(archive, aside.checked))) {
-      await fs.rename(aside.checked, meta.path)
+    if (!archive || !(await archives.isUnchanged(archive, checked))) {
+      await fs.rename(checked, meta.path)
       await dropSaved(deps, current)
       throw new Error('worktree changed during archive')
     }
-    await fs.rename(aside.checked, aside.condemned)
+    await fs.rename(checked, condemned(checked))
   }
-  await removeTree(aside.condemned)
+  await removeCondemned(deps, meta)
   await setModulesAside(meta)
-  await fs.rmdir(path.dirname(aside.condemned)).catch(() => undefined) // it holds others
   await forgetInGit(meta)
   // A branch without a commit of its own comes back with its worktree.
   if (current.snapshot) await deleteBranchAt(meta, meta.startCommit)
@@ -65,10 +68,32 @@ export async function removeWorktree(
 }
 
 /** Puts a worktree back that was not deleted yet. True when it stands in its place again. */
-export async function undoRemoval({ path: worktree, ...meta }: ManagedWorktree): Promise<boolean> {
-  const { checked } = placesAside({ path: worktree, ...meta })
-  if (!(await exists(worktree)) && (await exists(checked))) await fs.rename(checked, worktree)
-  return exists(path.join(worktree, '.git'))
+export async function undoRemoval(meta: ManagedWorktree): Promise<boolean> {
+  const { checked } = placesAside(meta)
+  if (!(await exists(meta.path)) && (await exists(checked))) await fs.rename(checked, meta.path)
+  return isInPlace(meta)
+}
+
+/** For a worktree that nobody wants back. */
+export async function discardFolder(deps: Pick<RemoveDeps, 'log'>, meta: ManagedWorktree): Promise<void> {
+  const { folder, checked } = placesAside(meta)
+  await fs.mkdir(folder, { recursive: true })
+  if (await exists(meta.path)) await fs.rename(meta.path, condemned(checked))
+  await removeCondemned(deps, meta)
+}
+
+/**
+ * Deletes what nobody needs, also what earlier tries have left. Some files may be none of the user's, such as containers
+ * write them: they take up room, but keep nothing from its way.
+ */
+export async function removeCondemned({ log }: Pick<RemoveDeps, 'log'>, meta: ManagedWorktree): Promise<void> {
+  const { folder } = placesAside(meta)
+  for (const name of await fs.readdir(folder).catch(() => [])) {
+    const place = path.join(folder, name)
+    if (!path.extname(name)) continue
+    await removeTree(place).catch((error) => log.warn('a part of a removed worktree stays', { place, error }))
+  }
+  await fs.rmdir(folder).catch(() => undefined) // it holds others, or was never there
 }
 
 /** Until the worktree has gone, what was saved of it is worth nothing. */
@@ -121,27 +146,11 @@ export async function assertManagedLocation({ path: worktree, baseRepo }: Manage
 /** Beside the worktrees, so that moving there is one step. */
 function placesAside({ path: worktree, generation }: ManagedWorktree) {
   const folder = path.join(path.dirname(worktree), '.removing')
-  return { checked: path.join(folder, generation), condemned: path.join(folder, `${generation}.saved`) }
+  return { folder, checked: path.join(folder, generation) }
 }
 
-export async function removeTree(folder: string): Promise<void> {
-  // A git of the last run of the app may still be writing there.
-  const all = { recursive: true, force: true, maxRetries: 5 }
-  try {
-    await fs.rm(folder, all)
-  } catch (error) {
-    if (errorCode(error) !== 'EACCES' && errorCode(error) !== 'EPERM') throw error
-    await openFolders(folder) // some tools write-protect what they have installed
-    await fs.rm(folder, all)
-  }
-}
-
-async function openFolders(folder: string): Promise<void> {
-  await fs.chmod(folder, 0o700)
-  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
-    if (entry.isDirectory()) await openFolders(path.join(folder, entry.name))
-  }
-}
+/** The ending says that the folder can go. */
+const condemned = (place: string) => `${place}.${Date.now()}`
 
 /** Submodules keep their commits where git keeps its notes on the worktree, which go with it. */
 async function setModulesAside(meta: ManagedWorktree): Promise<void> {

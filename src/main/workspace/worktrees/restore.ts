@@ -1,45 +1,40 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import type { Logger } from '../../foundation/types'
 import { gitExec } from '../git'
-import type { Archives } from './archive'
+import { isolatedGitExec } from '../savepoints/isolatedGit'
 import { makeManagedFolder } from './create'
-import type { RecycleJournal, RecycleRecord } from './journal'
+import type { RecycleRecord } from './journal'
 import { copyLocalFiles, exists } from './localFiles'
 import { managedBranch } from './names'
-import type { WorktreeRegistry } from './registry'
 import {
   assertManagedLocation,
   dropSaved,
   forgetInGit,
-  removeTree,
+  type RemoveDeps,
   removeWorktree,
   takeModulesBack,
   undoRemoval,
 } from './remove'
+import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import type { WorktreeSnapshot } from './snapshot'
+import { bringStraysBack, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'
-
-export interface RestoreDeps {
-  readonly journal: RecycleJournal
-  readonly archives: Archives
-  readonly registry: WorktreeRegistry
-  readonly log: Logger
-}
 
 /**
  * Brings a worktree back to its place with all that was in it. The caller holds its lock. May be interrupted at any point:
  * the next call, with the stored record, begins anew or only finishes.
  */
-export async function restoreWorktree(deps: RestoreDeps, record: RecycleRecord): Promise<ManagedWorktree> {
-  const { journal, registry } = deps
+export async function restoreWorktree(deps: RemoveDeps, record: RecycleRecord): Promise<ManagedWorktree> {
+  const { journal, registry, log } = deps
   const { meta } = record
   await assertManagedLocation(meta)
   let current = record
   if (current.phase === 'requested' || current.phase === 'restored') return meta
+  await setStraysAside(meta)
   if (current.phase === 'removing') {
     if (await undoRemoval(meta)) {
+      await bringStraysBack(meta, log)
       await dropSaved(deps, current).then((requested) => journal.delete(requested))
       return meta
     }
@@ -56,13 +51,14 @@ export async function restoreWorktree(deps: RestoreDeps, record: RecycleRecord):
   // Git looks at every file once, or each later command would.
   await gitExec(['update-index', '-q', '--refresh'], meta.path).catch(() => undefined)
   const branch = (await gitExec(['branch', '--show-current'], meta.path)).stdout.trim()
+  await bringStraysBack(meta, log)
   const restored = { ...meta, branch: branch || meta.branch }
   await registry.set(restored)
   await journal.enter(current, 'restored')
   return restored
 }
 
-async function rebuild({ archives, log }: RestoreDeps, { meta, snapshot, archive }: RecycleRecord): Promise<void> {
+async function rebuild({ archives, log }: RemoveDeps, { meta, snapshot, archive }: RecycleRecord): Promise<void> {
   const { baseRepo, name } = meta
   const place = path.join(await makeManagedFolder(baseRepo), '.restoring', name)
   await removeTree(place)
@@ -70,15 +66,21 @@ async function rebuild({ archives, log }: RestoreDeps, { meta, snapshot, archive
   await fs.mkdir(path.dirname(place), { recursive: true })
   const run = async (...args: string[]) => (await gitExec(args, place)).stdout.trimEnd()
 
-  const { options, start } = await chooseHead(meta, snapshot)
+  const { options, start, unborn } = await chooseHead(meta, snapshot)
   await gitExec(['worktree', 'add', '--no-checkout', ...options, '--', place, start], baseRepo)
+  if (unborn) await run('symbolic-ref', 'HEAD', unborn)
   await run('read-tree', snapshot?.filesTree ?? 'HEAD')
-  await run('checkout-index', '--all', '--force')
-  if (archive) await archives.extract(archive, place)
+  const writeFiles = ['checkout-index', '--all', '--force']
+  if (archive) {
+    // It has every file that passes a filter, as it was. So nothing is fetched from a server that may not answer.
+    await isolatedGitExec(writeFiles, place)
+    await archives.extract(archive, place)
+  } else await run(...writeFiles)
   if (snapshot) await run('read-tree', snapshot.stagedTree)
   else await copyLocalFiles(baseRepo, place, log)
   await takeModulesBack(meta, await run('rev-parse', '--absolute-git-dir'))
   await fs.rename(place, meta.path)
+  await fs.rmdir(path.dirname(place)).catch(() => undefined) // another one is on its way
 }
 
 /**
@@ -88,10 +90,13 @@ async function rebuild({ archives, log }: RestoreDeps, { meta, snapshot, archive
 async function chooseHead(
   { baseRepo, branch, name }: ManagedWorktree,
   snapshot: WorktreeSnapshot | undefined,
-): Promise<{ readonly options: readonly string[]; readonly start: string }> {
-  if (snapshot?.headRef === null) return { options: ['--detach'], start: snapshot.head }
+): Promise<{ readonly options: readonly string[]; readonly start: string; readonly unborn?: string }> {
+  if (snapshot?.headRef === null) return { options: ['--detach'], start: snapshot.head ?? snapshot.commit }
   const wanted = snapshot?.headRef.replace(/^refs\/heads\//, '') ?? branch
   const tip = await findBranch(baseRepo, wanted)
+  if (snapshot && !snapshot.head && !tip) {
+    return { options: ['--detach'], start: snapshot.commit, unborn: `refs/heads/${wanted}` }
+  }
   const start = snapshot?.head ?? tip?.commit ?? (await resolveCommit(baseRepo, `origin/${wanted}`))
   if (!start) throw new Error(`neither the folder nor the branch ${wanted} is there any more`)
   if (!tip) return { options: ['--no-track', '-b', wanted], start }

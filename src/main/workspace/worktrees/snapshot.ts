@@ -5,13 +5,14 @@ import { z } from 'zod'
 import { GitExecError, gitExec } from '../git'
 import { exists } from './localFiles'
 import type { ManagedWorktree } from './types'
-import { PLAIN_LOOK } from './unsavedWork'
+import { PLAIN_LOOK, WITHOUT_HOOKS } from './unsavedWork'
 
 /** The state of a worktree as git's own objects keep it. */
 export const worktreeSnapshot = z.object({
   /** Holds the trees and every commit that only this worktree remembered. */
   commit: z.string(),
-  head: z.string(),
+  /** Null while nothing was committed on a new branch. */
+  head: z.string().nullable(),
   /** The full name of the branch that was checked out; null for none. */
   headRef: z.string().nullable(),
   /** What was staged. */
@@ -22,6 +23,8 @@ export const worktreeSnapshot = z.object({
 export type WorktreeSnapshot = z.infer<typeof worktreeSnapshot>
 
 const MAX_REMEMBERED_COMMITS = 500
+/** The files go right afterwards, so git may not leave its own to the system's memory. */
+const ON_DISK = ['-c', 'core.fsync=all']
 const snapshotRef = ({ generation }: ManagedWorktree) => `refs/marnu/worktrees/${generation}`
 const AUTHOR = Object.fromEntries(
   ['AUTHOR', 'COMMITTER'].flatMap((role) => [
@@ -38,8 +41,11 @@ export async function takeSnapshot(worktree: ManagedWorktree, notes?: string): P
   const cwd = notes ? worktree.baseRepo : worktree.path
   const env: Record<string, string> = { GIT_OPTIONAL_LOCKS: '0', ...(notes && { GIT_DIR: notes }) }
   const run = async (args: readonly string[], extraEnv: Record<string, string> = {}) =>
-    (await gitExec([...PLAIN_LOOK, ...args], cwd, { extraEnv: { ...env, ...extraEnv } })).stdout.trim()
-  const head = await run(['rev-parse', '--verify', 'HEAD^{commit}'])
+    (
+      await gitExec([...PLAIN_LOOK, ...WITHOUT_HOOKS, ...ON_DISK, ...args], cwd, { extraEnv: { ...env, ...extraEnv } })
+    ).stdout.trim()
+  const head = (await run(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']).catch(unlessRefused)) || null
+  const heads = head ? [head] : []
   const headRef = await run(['symbolic-ref', '--quiet', 'HEAD']).catch(unlessRefused)
   const index = await run(['rev-parse', '--path-format=absolute', '--git-path', 'index'])
   const { stagedTree, filesTree } = await withIndexCopy(index, async (GIT_INDEX_FILE) => {
@@ -50,8 +56,8 @@ export async function takeSnapshot(worktree: ManagedWorktree, notes?: string): P
   })
   const commitTree = (tree: string, parents: readonly string[], message: string) =>
     run(['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), '-m', message], AUTHOR)
-  const staged = await commitTree(stagedTree, [head], `Staged in ${worktree.name}`)
-  const parents = [head, staged, ...(await findRememberedCommits(run))]
+  const staged = await commitTree(stagedTree, heads, `Staged in ${worktree.name}`)
+  const parents = [...heads, staged, ...(head ? await findRememberedCommits(run) : [])]
   const commit = await commitTree(filesTree, parents, `Files of ${worktree.name}`)
   await run(['update-ref', snapshotRef(worktree), commit])
   return { commit, head, headRef: headRef || null, stagedTree, filesTree }

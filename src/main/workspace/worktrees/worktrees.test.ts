@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import fsPromises from 'node:fs/promises'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
@@ -31,6 +32,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await manager.stop()
   vi.unstubAllEnvs()
+  vi.clearAllMocks()
   fs.rmSync(home, { recursive: true, force: true })
 })
 
@@ -72,6 +74,16 @@ test('a new worktree has a branch of its own and the local files of the project'
   expect(path.basename(await create('s2'))).toBe('fix-it-2')
 })
 
+test('a hook that fails keeps nobody from a worktree, nor from the main folder', async () => {
+  const hook = path.join(repo, '.git/hooks/post-checkout')
+  fs.writeFileSync(hook, '#!/bin/sh\necho "$@" >> prepared\nexit 1\n', { mode: 0o755 })
+  const worktree = await create()
+  expect(fs.readFileSync(path.join(worktree, 'prepared'), 'utf8')).toBe(
+    `${'0'.repeat(40)} ${git(repo, 'rev-parse', 'main').trim()} 1\n`,
+  )
+  expect(await manager.handOver('s1')).toMatchObject({ workingDir: repo })
+})
+
 test('local files never leave the worktree through a link that its branch has', async () => {
   git(repo, 'checkout', '-qb', 'evil')
   fs.symlinkSync(home, path.join(repo, '.claude'))
@@ -98,7 +110,7 @@ test('a worktree whose session never came to be goes, unless somebody has worked
     ['idle', 'used'].map((name) => manager.create({ ...request, sessionId: name, name }, undefined)),
   )
   write(used?.path ?? '', '.env', 'SECRET=1')
-  time += 1000
+  time = Date.now() + 1000
   await manager.stop()
   manager = await start()
   expect([idle, used].map((worktree) => fs.existsSync(worktree?.path ?? ''))).toEqual([false, true])
@@ -152,6 +164,9 @@ describe('the worktree of an archived session comes back', () => {
     const before = stateOf(worktree)
     expect(before.status).toBe('')
     await archive()
+    // As if the files lay on a server that can't be reached.
+    git(repo, 'config', 'filter.strip.smudge', 'false')
+    git(repo, 'config', 'filter.strip.required', 'true')
     await unarchive()
     expect(stateOf(worktree)).toEqual(before)
   })
@@ -199,6 +214,61 @@ describe('the worktree of an archived session comes back', () => {
     await unarchive()
     expect(git(worktree, 'branch', '--show-current')).toBe('marnu/fix-it-2\n')
     expect(git(worktree, 'status', '--porcelain')).toBe(' M a.txt\n')
+  })
+
+  test('on a new branch without a commit', async () => {
+    const worktree = await create()
+    git(worktree, 'checkout', '-q', '--orphan', 'pages')
+    git(worktree, 'rm', '-q', '--cached', 'b.txt')
+    write(worktree, 'a.txt', 'changed')
+    const before = git(worktree, 'status', '--porcelain')
+    const [{ id } = { id: '' }] = await manager.list()
+    expect((await manager.readLoss(id)).files).toContain('a.txt')
+    expect(await archive()).toMatchObject({ phase: 'removed' })
+    expect(await unarchive()).toBe('restored')
+    expect([git(worktree, 'status', '--porcelain'), git(worktree, 'branch', '--show-current')]).toEqual([
+      before,
+      'pages\n',
+    ])
+  })
+
+  test.each(['put away', 'deleted by hand'])('with what programs have written there since it was %s', async (how) => {
+    const worktree = await create()
+    write(worktree, 'a.txt', 'staged')
+    git(worktree, 'add', '.')
+    fs.symlinkSync(home, path.join(worktree, 'link'))
+    if (how === 'put away') await archive()
+    else fs.rmSync(worktree, { recursive: true })
+    write(worktree, 'a.txt', 'saved by an editor')
+    write(worktree, 'dist/a.js', 'built')
+    if (how === 'put away') write(worktree, 'link/stray', 'not in the home folder')
+    expect(await unarchive()).toBe('restored')
+    expect(fs.readFileSync(path.join(worktree, 'a.txt'), 'utf8')).toBe('saved by an editor')
+    expect(git(worktree, 'status', '--porcelain')).toMatch(/^MM a\.txt\n\?\? dist\/\n/)
+    expect(fs.existsSync(path.join(home, 'stray'))).toBe(false)
+    expect(log.warn.mock.calls.some(([, { files } = { files: [] }]) => files?.includes('link/stray'))).toBe(
+      how === 'put away',
+    )
+    expect(git(repo, 'status', '--porcelain')).toBe('')
+  })
+
+  test('also while some of its old files, say of a container, can not be deleted', async () => {
+    const worktree = await create()
+    write(worktree, 'new.txt', 'new')
+    const rm = fsPromises.rm
+    const refusing = vi.spyOn(fsPromises, 'rm').mockImplementation((file, options) => {
+      const isForeign = String(file).includes('.removing')
+      return isForeign ? Promise.reject(Object.assign(new Error('no'), { code: 'EACCES' })) : rm(file, options)
+    })
+    for (const _ of [1, 2]) {
+      expect(await archive()).toMatchObject({ phase: 'removed' })
+      expect(await unarchive()).toBe('restored')
+    }
+    expect(fs.readFileSync(path.join(worktree, 'new.txt'), 'utf8')).toBe('new')
+    refusing.mockRestore()
+    await manager.stop()
+    manager = await start()
+    expect(fs.existsSync(path.join(repo, '.marnu-worktrees/.removing'))).toBe(false)
   })
 
   test('from its branch and what was staged when the user has deleted the folder', async () => {
@@ -299,6 +369,21 @@ describe('a session goes on in the main folder', () => {
     expect(fs.readFileSync(path.join(worktree, '.env'), 'utf8')).toBe('of the session')
     await archive()
     expect(fs.existsSync(worktree)).toBe(false)
+  })
+
+  test('and repositories within, with work of their own, stay where they are', async () => {
+    const module = path.join(home, 'module')
+    fs.mkdirSync(module)
+    git(module, 'init', '-q')
+    git(module, 'commit', '-q', '--allow-empty', '-m', 'module')
+    for (const name of ['used', 'idle']) git(repo, 'submodule', '--quiet', 'add', module, name)
+    git(repo, 'commit', '-qm', 'submodules')
+    const worktree = await create()
+    git(worktree, 'submodule', '--quiet', 'update', '--init')
+    git(path.join(worktree, 'used'), 'commit', '-q', '--allow-empty', '-m', 'only here')
+    git(worktree, 'init', '-q', 'nested')
+    git(path.join(worktree, 'nested'), 'commit', '-q', '--allow-empty', '-m', 'only here')
+    expect(await manager.handOver('s1')).toEqual({ workingDir: repo, leftBehind: ['used', 'nested/'] })
   })
 
   test('with what git leaves out of the files that it takes', async () => {

@@ -1,5 +1,6 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import type { SessionRow } from '@marnu/maker-shared/sessionRecords'
 import { type RefObject, startTransition, useEffect, useMemo, useOptimistic, useRef } from 'react'
 import { comboLabel } from '../../common/shortcutLabels'
@@ -133,7 +134,9 @@ export async function sendInput(
 /** What the user has said in the session, the latest first. */
 function earlierMessages(sessionId: string): ComposerDocument[] {
   const { messages } = sessionStore.getSnapshot(sessionId)
-  const said = messages.filter(({ role, content }) => role === 'user' && content).toReversed()
+  const said = messages
+    .filter(({ role, content, agentMeta }) => role === 'user' && content && isUsersOwn(agentMeta))
+    .toReversed()
   return said.flatMap(({ clientId, content, persistedContent = '' }) => {
     const { text } = draftOf({ clientId, text: content, persistedContent })
     return text ? [text] : []

@@ -2,7 +2,13 @@ import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
 import { usePaneInUse } from '../../frame'
-import { type ComposerDocument, type ComposerDraft, composerDrafts, type DraftSend } from '../../stores/composerDrafts'
+import {
+  type ComposerAttachment,
+  type ComposerDocument,
+  type ComposerDraft,
+  composerDrafts,
+  type DraftSend,
+} from '../../stores/composerDrafts'
 import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
@@ -110,6 +116,15 @@ export function ComposerBox(props: ComposerBoxProps) {
   }
   const attach = (files: readonly File[]) => {
     attaching.current = Promise.all([attaching.current, addFiles(files)])
+  }
+  const replaceAttachment = async (id: string, changing: Promise<ComposerAttachment>) => {
+    try {
+      const changed = await changing
+      const { attachments } = composerDrafts.get(draftId)
+      change({ attachments: attachments.map((present) => (present.id === id ? changed : present)) })
+    } catch (failure) {
+      notices.error(describeFailure(failure))
+    }
   }
   useStrayInput(() => editor.current)
   const isDropTarget = useFileDrop(place, (files, point) => {
@@ -262,6 +277,9 @@ export function ComposerBox(props: ComposerBoxProps) {
             discardStagedFile(attachment)
             change({ attachments: draft.attachments.filter(({ id }) => id !== attachment.id) })
             focus()
+          }}
+          onChange={(id, changed) => {
+            attaching.current = Promise.all([attaching.current, replaceAttachment(id, changed)])
           }}
         />
       )}

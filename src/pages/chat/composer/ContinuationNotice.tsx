@@ -1,4 +1,5 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { useNow } from '../../common/useNow'
 import { sessionStore, useSession } from '../../stores/sessions'
 import type { Continuation } from '../../stores/sessions/types'
 import { currentLocale, describeFailure, useText } from '../../texts'
@@ -6,7 +7,6 @@ import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { adviceFor } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
-import { useNow } from '../timeline/useNow'
 import styles from './WaitingInputs.module.css'
 
 interface ContinuationNoticeProps {

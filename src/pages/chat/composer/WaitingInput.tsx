@@ -6,6 +6,7 @@ import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
+import { SenderChip } from '../timeline/rows/MessageSender'
 import styles from './WaitingInputs.module.css'
 
 interface WaitingInputProps {
@@ -30,6 +31,7 @@ export function WaitingInput({ sessionId, input, isFirst, isLast, ...on }: Waiti
   const state = isJoining ? 'joining' : input.isHeld ? 'onHold' : isEdited ? 'beingEdited' : undefined
   return (
     <>
+      <SenderChip agentMeta={{ origin: input.origin }} />
       <span className={styles.text}>{previewOf(input)}</span>
       {state && <span className={styles.state}>{t(`composer.waiting.${state}`)}</span>}
       {!isJoining && (

@@ -1,6 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { Check, X } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
@@ -9,14 +10,19 @@ import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { ComposerEditor } from './editor/ComposerEditor'
 import chips from './editor/chips.module.css'
+import type { MentionTrigger } from './editor/commands'
+import { MentionMenu } from './MentionMenu'
 import { nameSession, useOpenMention } from './mentions/openMention'
 import { findPastedPath } from './mentions/pastedPath'
+import type { OptionMenuHandle } from './OptionMenu'
 import { createQueuedInput, draftOf, messageOf } from './queuedInput'
 import styles from './WaitingInputs.module.css'
 
 interface WaitingInputEditorProps {
   readonly sessionId: string
   readonly input: QueuedAgentInput
+  /** Above the list, which would cut the menu off. */
+  readonly menuPlace: Element | null
   readonly onEnd: () => void
 }
 
@@ -24,11 +30,15 @@ interface WaitingInputEditorProps {
 const RENEW_LOCK_MS = 25_000
 
 /** Changes the text of a waiting message where it stands. Its attachments stay. */
-export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEditorProps) {
+export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: WaitingInputEditorProps) {
   const t = useText()
   const { clientId } = input
   const place = useRef<HTMLDivElement>(null)
   const draft = useRef(draftOf(input))
+  const editor = useRef<ComposerEditor>(undefined)
+  const menu = useRef<OptionMenuHandle>(null)
+  const menuId = useId()
+  const [trigger, setTrigger] = useState<MentionTrigger>()
 
   /** What was typed and not saved yet. */
   const isUnsaved = useRef(false)
@@ -60,22 +70,18 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
 
   useEffect(() => {
     if (!place.current) return
-    const editor = new ComposerEditor(place.current, {
+    const created = new ComposerEditor(place.current, {
       document: draft.current.text,
-      attributes: {
-        role: 'textbox',
-        'aria-multiline': 'true',
-        'aria-label': label,
-        class: classNames(styles.editorText, chips.chips),
-      },
+      attributes: attributesOf(label),
       events: () => ({
         onChange: (text: ComposerDocument | undefined) => {
           isUnsaved.current = true
           draft.current = { attachments: draft.current.attachments, ...(text && { text }) }
         },
-        onTrigger: () => {},
+        // A command begins a message, and this one may have waited for its turn as something else.
+        onTrigger: (next) => setTrigger(next?.isCommand ? undefined : next),
         onFiles: () => {},
-        onMenuKey: () => false,
+        onMenuKey: (key) => menu.current?.handleKey(key) ?? false,
         onSubmit: () => void latest.current.save(),
         onHistoryKey(key) {
           if (key === 'Escape') latest.current.end()
@@ -87,8 +93,9 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
         onOpenMention: (mention) => latest.current.onOpenMention(mention),
       }),
     })
-    editor.focus()
-    return () => editor.destroy()
+    editor.current = created
+    created.focus()
+    return () => created.destroy()
   }, [label])
 
   useEffect(
@@ -113,6 +120,31 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
   return (
     <>
       <div ref={place} className={styles.editor} />
+      {trigger &&
+        menuPlace &&
+        createPortal(
+          <MentionMenu
+            ref={menu}
+            id={menuId}
+            query={trigger.query}
+            workingDir={workingDir}
+            sessionId={sessionId}
+            agentKind={input.createOpts.agentKind}
+            onMarked={(optionId) =>
+              editor.current?.setAttributes({
+                ...attributesOf(label),
+                ...(optionId && {
+                  'aria-autocomplete': 'list',
+                  'aria-controls': menuId,
+                  'aria-activedescendant': optionId,
+                }),
+              })
+            }
+            onChoose={(mention) => editor.current?.insertMention(mention)}
+            onDismiss={() => setTrigger(undefined)}
+          />,
+          menuPlace,
+        )}
       <IconButton
         className={styles.action}
         label={t('composer.waiting.save')}
@@ -132,6 +164,13 @@ export function WaitingInputEditor({ sessionId, input, onEnd }: WaitingInputEdit
     </>
   )
 }
+
+const attributesOf = (label: string) => ({
+  role: 'textbox',
+  'aria-multiline': 'true',
+  'aria-label': label,
+  class: classNames(styles.editorText, chips.chips),
+})
 
 function giveBack(sessionId: string, draft: ComposerDraft): void {
   composerDrafts.setComposerDraft(sessionId, joinDrafts([composerDrafts.get(sessionId), draft]))

@@ -26,6 +26,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   const [editedId, setEditedId] = useState<string>()
   const [dropPlace, setDropPlace] = useState<number>()
   const [news, setNews] = useState('')
+  const [menuPlace, setMenuPlace] = useState<HTMLElement | null>(null)
   const keepFocus = useKeptFocus(waiting)
   if (!waiting.length) return null
 
@@ -86,70 +87,73 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
   }
 
   return (
-    <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
-      <header className={styles.header}>
-        <span>{t(isPaused ? 'composer.waiting.paused' : 'composer.waiting.next')}</span>
-        {isPaused && (
-          <Button size="small" variant="quiet" onClick={resume}>
-            {t('composer.waiting.resume')}
-          </Button>
-        )}
-      </header>
-      <ol className={styles.list}>
-        {waiting.map((input, index) => (
-          <li
-            key={input.clientId}
-            className={styles.row}
-            data-drop={
-              dropPlace === index
-                ? 'before'
-                : dropPlace === waiting.length && index + 1 === dropPlace
-                  ? 'after'
-                  : undefined
-            }
-            draggable={editedId !== input.clientId}
-            onKeyDown={(event) => editedId !== input.clientId && onKeyDown(event, index, input.clientId)}
-            onDragStart={({ dataTransfer }) => {
-              dataTransfer.setData(DRAG_TYPE, input.clientId)
-              dataTransfer.effectAllowed = 'move'
-            }}
-            onDragEnd={() => setDropPlace(undefined)}
-            onDragOver={(event) => {
-              if (!event.dataTransfer.types.includes(DRAG_TYPE)) return
-              event.preventDefault()
-              setDropPlace(placeUnder(event, index))
-            }}
-            onDrop={(event) => {
-              const clientId = event.dataTransfer.getData(DRAG_TYPE)
-              if (!clientId) return
-              event.preventDefault()
-              setDropPlace(undefined)
-              move(clientId, placeUnder(event, index))
-            }}
-          >
-            {editedId === input.clientId ? (
-              <WaitingInputEditor sessionId={sessionId} input={input} onEnd={endEditing} />
-            ) : (
-              <WaitingInput
-                sessionId={sessionId}
-                input={input}
-                isFirst={index === 0}
-                isLast={index + 1 === waiting.length}
-                onEdit={() => setEditedId(input.clientId)}
-                onSendNow={() => sendNow(input)}
-                onHold={() => hold(input)}
-                onMoveUp={() => move(input.clientId, index - 1)}
-                onMoveDown={() => move(input.clientId, index + 2)}
-                onRemove={() => attempt(remove(input))}
-              />
-            )}
-          </li>
-        ))}
-      </ol>
-      <p role="status" className={styles.news}>
-        {news}
-      </p>
-    </section>
+    <>
+      <div ref={setMenuPlace} className={styles.menuPlace} />
+      <section aria-label={t('composer.waiting.label')} className={styles.waiting}>
+        <header className={styles.header}>
+          <span>{t(isPaused ? 'composer.waiting.paused' : 'composer.waiting.next')}</span>
+          {isPaused && (
+            <Button size="small" variant="quiet" onClick={resume}>
+              {t('composer.waiting.resume')}
+            </Button>
+          )}
+        </header>
+        <ol className={styles.list}>
+          {waiting.map((input, index) => (
+            <li
+              key={input.clientId}
+              className={styles.row}
+              data-drop={
+                dropPlace === index
+                  ? 'before'
+                  : dropPlace === waiting.length && index + 1 === dropPlace
+                    ? 'after'
+                    : undefined
+              }
+              draggable={editedId !== input.clientId}
+              onKeyDown={(event) => editedId !== input.clientId && onKeyDown(event, index, input.clientId)}
+              onDragStart={({ dataTransfer }) => {
+                dataTransfer.setData(DRAG_TYPE, input.clientId)
+                dataTransfer.effectAllowed = 'move'
+              }}
+              onDragEnd={() => setDropPlace(undefined)}
+              onDragOver={(event) => {
+                if (!event.dataTransfer.types.includes(DRAG_TYPE)) return
+                event.preventDefault()
+                setDropPlace(placeUnder(event, index))
+              }}
+              onDrop={(event) => {
+                const clientId = event.dataTransfer.getData(DRAG_TYPE)
+                if (!clientId) return
+                event.preventDefault()
+                setDropPlace(undefined)
+                move(clientId, placeUnder(event, index))
+              }}
+            >
+              {editedId === input.clientId ? (
+                <WaitingInputEditor sessionId={sessionId} input={input} menuPlace={menuPlace} onEnd={endEditing} />
+              ) : (
+                <WaitingInput
+                  sessionId={sessionId}
+                  input={input}
+                  isFirst={index === 0}
+                  isLast={index + 1 === waiting.length}
+                  onEdit={() => setEditedId(input.clientId)}
+                  onSendNow={() => sendNow(input)}
+                  onHold={() => hold(input)}
+                  onMoveUp={() => move(input.clientId, index - 1)}
+                  onMoveDown={() => move(input.clientId, index + 2)}
+                  onRemove={() => attempt(remove(input))}
+                />
+              )}
+            </li>
+          ))}
+        </ol>
+        <p role="status" className={styles.news}>
+          {news}
+        </p>
+      </section>
+    </>
   )
 }
 

@@ -1,5 +1,5 @@
 import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
-import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { hostBridge } from '../../host'
@@ -30,26 +30,37 @@ export async function attachFiles(files: readonly File[]): Promise<AttachedFiles
 
 async function attachFile(file: File): Promise<ComposerAttachment | string | undefined> {
   const isPicture = pictureTypes.includes(file.type)
+  const about = { id: crypto.randomUUID(), name: file.name, ...(file.type ? { mimeType: file.type } : {}) }
   try {
-    const folder = isPicture ? undefined : await folderPathOf(file)
-    if (folder) return folder
-    return {
-      id: crypto.randomUUID(),
-      name: file.name,
-      path: isPicture ? await keepPicture(file) : await pathOf(file),
-      category: isPicture ? 'image' : 'file',
-      ...(file.type ? { mimeType: file.type } : {}),
-    }
+    const picture = isPicture && (await keepPicture(file))
+    if (picture) return { ...about, ...picture, category: 'image' }
+    const folder = await folderPathOf(file)
+    return folder ?? { ...about, path: await pathOf(file), category: 'file' }
   } catch (failure) {
     log.warn('a file could not be attached', failure)
     return undefined
   }
 }
 
-/** The chat shows a picture for as long as it lives, so the host keeps a copy. */
-async function keepPicture(file: File): Promise<string> {
-  const { path } = await hostBridge.storeChatImage({ buffer: await bytesOf(file), mimeType: file.type })
-  return path
+/**
+ * The chat shows a picture for as long as it lives, so the host keeps a copy. One that is damaged or gigantic is a file
+ * like any other: a service would refuse it, and with it every later message of the conversation.
+ */
+async function keepPicture(file: File): Promise<Pick<ComposerAttachment, 'path' | 'url'> | undefined> {
+  try {
+    const kept = await keep(file)
+    const drawn = await createImageBitmap(file)
+    drawn.close()
+    return kept
+  } catch (failure) {
+    log.warn('a picture is attached as a file', failure)
+    return undefined
+  }
+}
+
+async function keep(file: File): Promise<Pick<ComposerAttachment, 'path' | 'url'>> {
+  const { path, url } = await hostBridge.storeChatImage({ buffer: await bytesOf(file), mimeType: file.type })
+  return { path, url }
 }
 
 /** For the browser a folder is a file like any other, which can't be read. */
@@ -62,16 +73,15 @@ async function folderPathOf(file: File): Promise<string | undefined> {
 async function pathOf(file: File): Promise<string> {
   const own = await hostBridge.getFilePath(file).catch(() => undefined)
   if (own) return own
+  // So that the conversation can play it.
+  const played = /^(?:audio|video)\//.test(file.type) && (await keep(file).catch(() => undefined))
+  if (played) return played.path
   const { path } = await hostBridge.stageChatAttachment({ name: file.name, data: await bytesOf(file) })
   staged.add(path)
   return path
 }
 
 const bytesOf = async (file: File) => new Uint8Array(await file.arrayBuffer())
-
-/** The picture itself, for a picture. */
-export const previewOf = ({ category, path }: ComposerAttachment): string | undefined =>
-  category === 'image' ? shownAddressOf(storedAddressOf(path)) : undefined
 
 /** A message has them now. */
 export function keepStagedFiles(attachments: readonly ComposerAttachment[]): void {
@@ -103,7 +113,7 @@ export function toPersisted(
   return {
     images: attachments
       .filter(({ category }) => category === 'image')
-      .map((image) => ({ url: storedAddressOf(image.path), ...named(image) })),
+      .map((image) => ({ url: addressOf(image), ...named(image) })),
     files: attachments
       .filter(({ category }) => category === 'file')
       .map((file) => ({ path: file.path, ...named(file) })),
@@ -111,18 +121,23 @@ export function toPersisted(
 }
 
 export const toQueuedFiles = (attachments: readonly ComposerAttachment[]): QueuedFile[] =>
-  attachments.map(({ category: kind, path, name, mimeType }) => ({
+  attachments.map(({ category: kind, path, url, name, mimeType }) => ({
     kind,
     path,
-    ...(kind === 'image' ? { url: storedAddressOf(path) } : {}),
+    ...(kind === 'image' ? { url: addressOf({ path, url }) } : {}),
     name,
     ...(mimeType ? { mimeType } : {}),
   }))
 
+/** What the conversation shows. */
+const addressOf = ({ path, url }: { readonly path: string; readonly url?: string | undefined }) =>
+  url ?? storedAddressOf(path)
+
 /** The attachments of a message that comes back. */
 export const fromQueuedFiles = (files: readonly QueuedFile[]): ComposerAttachment[] =>
-  files.flatMap(({ kind: category, path, name, mimeType }) =>
-    path
-      ? [{ id: crypto.randomUUID(), path, name: name ?? baseName(path), category, ...(mimeType ? { mimeType } : {}) }]
-      : [],
-  )
+  files.flatMap(({ kind: category, path, url, name, mimeType }) => {
+    if (!path) return []
+    const isCopy = url !== undefined && url !== storedAddressOf(path)
+    const about = { ...(isCopy ? { url } : {}), ...(mimeType ? { mimeType } : {}) }
+    return [{ id: crypto.randomUUID(), path, name: name ?? baseName(path), category, ...about }]
+  })

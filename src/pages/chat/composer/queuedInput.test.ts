@@ -96,6 +96,13 @@ test('a message stored without the words of its folded text comes back as the te
   expect(messageOf(back)).toMatchObject({ text: 'a long text', pastedTextRanges: [] })
 })
 
+test('words beside a pasted text are no part of it', () => {
+  const chip = { type: 'pastedTextChip', attrs: { text: 'The end.', display: 'folded' } }
+  const content = [{ type: 'text', text: 'Look:' }, chip, { type: 'text', text: 'Why?' }]
+  const message = messageOf({ text: { type: 'doc', content: [{ type: 'paragraph', content }] }, attachments: [] })
+  expect(message).toMatchObject({ text: 'Look:\nThe end.\nWhy?', pastedTextRanges: [{ start: 6, end: 14 }] })
+})
+
 test('blanks alone are no message, a picture alone is one', () => {
   const blank = { type: 'doc' as const, content: [{ type: 'paragraph', content: [{ type: 'text', text: ' ' }] }] }
   expect(messageOf({ text: blank, attachments: [] })).toBeUndefined()

@@ -1,5 +1,5 @@
 import type { InteractionDecision } from '@marnu/maker-shared/interactions'
-import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import { usePaneInUse } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { composerDrafts, isEmptyDraft } from '../../stores/composerDrafts'
@@ -9,7 +9,6 @@ import { notices } from '../../ui/notices'
 import { MarkdownPlaceProvider } from '../markdown'
 import { FolderTrustCard } from './FolderTrustCard'
 import styles from './interactions.module.css'
-import { keepAnswer, readKeptAnswer } from './keptAnswer'
 import { PermissionCard } from './PermissionCard'
 import { PlanReviewCard } from './PlanReviewCard'
 import { QuestionCard } from './QuestionCard'
@@ -42,13 +41,8 @@ export function PendingInteractions({ sessionId, focusText }: PendingInteraction
     },
     [sessionId, requestId, t],
   )
-  const kept = useMemo(() => readKeptAnswer(requestId), [requestId])
-  const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? kept ?? NO_DRAFT
-  const onDraft = (patch: AnswerDraft) => {
-    const next = { ...draft, ...patch }
-    if (request) keepAnswer(request, next)
-    sessionStore.draftAnswer(sessionId, requestId, next)
-  }
+  const draft = useSession(sessionId, (state) => state.answerDrafts[requestId]) ?? NO_DRAFT
+  const onDraft = (patch: AnswerDraft) => sessionStore.draftAnswer(sessionId, requestId, patch)
   const place = useRequestFocus(requestId, focusText)
   if (!request) return null
   const card = { answer, draft, onDraft }

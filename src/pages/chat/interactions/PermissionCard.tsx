@@ -10,7 +10,7 @@ import { type FileDiff, fileDiffs } from '../timeline/model/fileDiffs'
 import { DiffView } from '../timeline/rows/DiffView'
 import { grantsOf } from './exactText'
 import styles from './interactions.module.css'
-import { inOneLine, permissionTitle } from './permissionWords'
+import { inOneLine, permissionTitle, serverQuestion } from './permissionWords'
 import { ReviewReason } from './ReviewReason'
 import { ExactText, SubjectBox } from './SubjectBox'
 import { type RequestCardProps, useAnswer } from './useAnswer'
@@ -119,6 +119,8 @@ const Key = ({ name }: { readonly name: string }) => (
 
 function Subject({ request }: { readonly request: PermissionRequest }) {
   const { workingDir } = useMarkdownPlace()
+  const asked = serverQuestion(request)
+  if (asked) return <ExactText text={asked.address ?? request.description ?? ''} language="" />
   const descriptor = classifyToolDescriptor(request.toolName, request.input)
   const diffs = fileDiffs(descriptor)
   if (diffs.length) {
@@ -144,7 +146,8 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
   const { description, metadata } = request
   const reason = isFile(request) && typeof metadata?.reason === 'string' ? inOneLine(metadata.reason) : ''
   const realPath = typeof metadata?.realPath === 'string' ? metadata.realPath : ''
-  const words = description && isDescribed(request) ? inOneLine(description) : ''
+  const asked = serverQuestion(request)
+  const words = description && (asked ? asked.address : isDescribed(request)) ? inOneLine(description) : ''
   return (
     <>
       {realPath && <p className={styles.warning}>{t('chat.permission.realPath', { path: visibleText(realPath) })}</p>}
@@ -152,7 +155,9 @@ function Reasons({ request }: { readonly request: PermissionRequest }) {
       <ReviewReason review={metadata?.review} />
       {words && (
         <p className={styles.description} title={words}>
-          {t('chat.permission.agentSays', { text: words })}
+          {asked
+            ? t('chat.permission.serverSays', { server: asked.server, text: words })
+            : t('chat.permission.agentSays', { text: words })}
         </p>
       )}
     </>

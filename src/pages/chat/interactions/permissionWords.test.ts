@@ -12,6 +12,10 @@ test.each([
   ['apply_patch', { changes: [change, move] }, 'edit /p/a.ts, /p/b.ts → /p/c.ts'],
   ['WebFetch', { url: 'https://a.test/', prompt: 'sum up' }, 'open https://a.test/'],
   ['WebSearch', { query: 'tides' }, 'searchWeb tides'],
+  ['mcp:files', { url: 'https://a.test/login' }, 'openFor https://a.test/login'],
+  ['mcp:files', {}, 'serverAsks May I look?'],
 ])('who hears the question about %s hears what it is about', (toolName, input, said) => {
-  expect(permissionSentence({ kind: 'permission', requestId: 'r', toolName, input }, t)).toBe(said)
+  expect(
+    permissionSentence({ kind: 'permission', requestId: 'r', toolName, input, description: 'May I look?' }, t),
+  ).toBe(said)
 })

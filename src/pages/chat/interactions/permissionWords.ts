@@ -1,4 +1,5 @@
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
+import { textOf } from '@marnu/maker-shared/records'
 import { classifyToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { visibleText } from '../../common/visibleText'
 import type { Translate } from '../../texts'
@@ -7,8 +8,24 @@ const MAX_SUBJECT = 300
 
 export const inOneLine = (text: string) => visibleText(text.replace(/\s+/g, ' ').trim())
 
+interface ServerQuestion {
+  readonly server: string
+  /** The page that the user is to see. */
+  readonly address: string | undefined
+}
+
+/** A server of tools asks of its own accord; none of its tools was called. */
+export function serverQuestion({ toolName, input }: PermissionRequest): ServerQuestion | undefined {
+  const [, server] = /^mcp:([^:]+)$/.exec(toolName) ?? []
+  return server === undefined ? undefined : { server: inOneLine(server), address: textOf(input.url) }
+}
+
 /** The question that stands above what the tool would do. */
-export function permissionTitle({ toolName, input }: PermissionRequest, t: Translate): string {
+export function permissionTitle(request: PermissionRequest, t: Translate): string {
+  const { toolName, input } = request
+  const asked = serverQuestion(request)
+  if (asked)
+    return t(asked.address ? 'chat.permission.openFor' : 'chat.permission.serverAsks', { server: asked.server })
   const descriptor = classifyToolDescriptor(toolName, input)
   const { kind } = descriptor
   if (kind === 'command') return t('chat.permission.command')
@@ -24,8 +41,10 @@ export function permissionSentence(request: PermissionRequest, t: Translate): st
   return `${permissionTitle(request, t)} ${subject}`.trim()
 }
 
-function subjectOf({ toolName, input }: PermissionRequest): string {
-  const descriptor = classifyToolDescriptor(toolName, input)
+function subjectOf(request: PermissionRequest): string {
+  const asked = serverQuestion(request)
+  if (asked) return asked.address ?? request.description ?? ''
+  const descriptor = classifyToolDescriptor(request.toolName, request.input)
   switch (descriptor.kind) {
     case 'command':
       return descriptor.command

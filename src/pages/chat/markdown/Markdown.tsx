@@ -3,10 +3,11 @@ import type { Element, ElementContent, Root } from 'hast'
 import { type Components, toJsxRuntime } from 'hast-util-to-jsx-runtime'
 import { memo, type ReactNode, useDeferredValue, useRef } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { MediaPlayer } from '../../common/pictures/MediaPlayer'
+import { mediaKindOf } from '../../common/pictures/mediaKinds'
 import { useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { ContentBoundary, PlainWords } from '../ContentBoundary'
-import { useOpenMention } from '../composer/mentions/openMention'
 import { CodeBlock } from './CodeBlock'
 import { Diagram } from './Diagram'
 import { InlineCode, LocalLink } from './FileReference'
@@ -17,6 +18,7 @@ import styles from './markdown.module.css'
 import { InsideLink, Picture } from './Picture'
 import { parseGrowingMarkdown, parseMarkdown, partsToReadAhead, readAhead } from './parseMarkdown'
 import { leadsInside, pictureAt, resolveMarkdownImageSrc } from './pictures'
+import { SessionLink } from './SessionLink'
 import { linkDefinitions, type MarkdownBlock, splitBlocks, withDefinitions } from './splitBlocks'
 
 interface MarkdownProps {
@@ -155,7 +157,13 @@ function Link({
     )
   }
   const address = href.replace(/^[\w-]+:/, (scheme) => scheme.toLowerCase())
-  if (parseSessionHref(address)) return <SessionLink href={address}>{children}</SessionLink>
+  if (parseSessionHref(address)) {
+    return (
+      <SessionLink href={address}>
+        <InsideLink value={true}>{children}</InsideLink>
+      </SessionLink>
+    )
+  }
   if (/^(https?:\/\/|mailto:)/i.test(href)) {
     return (
       <a
@@ -185,22 +193,6 @@ function Link({
   )
 }
 
-/** Leads to another session, or to one of its messages. */
-function SessionLink({ href, children }: { readonly href: string; readonly children?: ReactNode }) {
-  const open = useOpenMention('')
-  return (
-    <a
-      href={href}
-      onClick={(event) => {
-        event.preventDefault()
-        open({ kind: 'session', path: href })
-      }}
-    >
-      <InsideLink value={true}>{children}</InsideLink>
-    </a>
-  )
-}
-
 interface NamedPictureProps {
   readonly src: string
   readonly alt: string
@@ -212,6 +204,9 @@ function NamedPicture({ src, alt, isPending }: NamedPictureProps) {
   const address = resolveMarkdownImageSrc(src, workingDir)
   if (address && leadsInside(address)) return <Link href={address}>{alt || address}</Link>
   const picture = address && pictureAt(address, alt)
+  const kind =
+    picture && !isPending && !/^https?:/i.test(picture.src) ? mediaKindOf(picture.path ?? picture.src) : undefined
+  if (picture && kind) return <MediaPlayer key={picture.src} kind={kind} {...picture} />
   return picture ? <Picture key={picture.src} picture={picture} isPending={isPending} /> : alt || src
 }
 

@@ -1,6 +1,7 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { ChevronLeft, ChevronRight, FolderOpen, ImageOff } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { PictureButtons } from '../../common/pictures/PictureButtons'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -29,7 +30,7 @@ export function PictureDialog({ pictures, index }: ShownPictures) {
     return () => window.removeEventListener('keydown', onKeyDown)
   }, [last])
   if (!picture) return null
-  const { name, path } = picture
+  const { src, name, path } = picture
   return (
     <Dialog
       exit={exit}
@@ -62,6 +63,7 @@ export function PictureDialog({ pictures, index }: ShownPictures) {
               {path}
             </span>
           </div>
+          {src.startsWith('/') && <PictureButtons src={src} name={name} />}
           {path && (
             <Button icon={<FolderOpen size={14} />} onClick={() => void showInFolder(path)}>
               {t('chat.file.showInFolder')}

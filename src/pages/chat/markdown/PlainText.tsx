@@ -1,14 +1,31 @@
-import { Fragment } from 'react'
+import { splitSessionLinks } from '@marnu/maker-shared/references/sessionLinks'
+import { Fragment, type ReactNode } from 'react'
+import { nameSession } from '../composer/mentions/openMention'
 import { autolinkText } from './autolink'
 import { NamedFile } from './FileReference'
 import { openLink } from './links'
+import { SessionLink } from './SessionLink'
 import { splitFileNames } from './splitFileNames'
 
-/** Text as it was typed, with its web addresses and the files that it names as links. */
-export function PlainText({ text }: { readonly text: string }) {
+/** Text as it was typed, with the addresses, sessions and files that it names as links. */
+export function PlainText({ text }: { readonly text: string }): ReactNode {
+  return splitSessionLinks(text).map((part, index) =>
+    'text' in part ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: parts have no identity but their place
+      <TextWithAddresses key={index} text={part.text} />
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: see above
+      <SessionLink key={index} href={part.href}>
+        {part.title || nameSession(part.href)}
+      </SessionLink>
+    ),
+  )
+}
+
+function TextWithAddresses({ text }: { readonly text: string }) {
   return autolinkText(text).map(({ kind, text: part }, index) =>
     kind === 'text' ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: parts have no identity but their place
+      // biome-ignore lint/suspicious/noArrayIndexKey: see above
       <Fragment key={index}>
         {splitFileNames(part).map(({ text: piece, path }, place) =>
           // biome-ignore lint/suspicious/noArrayIndexKey: see above

@@ -2,6 +2,7 @@ import { fileAddress, pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { Root, RootContent } from 'hast'
+import { mediaKindOf } from '../../common/pictures/mediaKinds'
 import { classifyLinkTarget, resolveLocalPath } from './links'
 import { parseMarkdown } from './parseMarkdown'
 
@@ -56,7 +57,8 @@ export function markdownPictures(text: string, workingDir: string | null): reado
     if (node.type !== 'element' || node.tagName !== 'img') return 'children' in node ? node.children.flatMap(read) : []
     const { src, alt } = node.properties
     const address = resolveMarkdownImageSrc(String(src ?? ''), workingDir)
-    const picture = address && !leadsInside(address) && pictureAt(address, String(alt ?? ''))
+    const isPicture = address && !leadsInside(address) && !mediaKindOf(address)
+    const picture = isPicture && pictureAt(address, String(alt ?? ''))
     return picture ? [picture] : []
   }
   return read(parseMarkdown(text))

@@ -30,6 +30,7 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
   const { clientId } = message
   const isRunning = useSession(sessionId, ({ status }) => status.isRunning)
   const isWorking = useSession(sessionId, hasWork)
+  const tasks = useSession(sessionId, (state) => state.tasks)
   const [preview, setPreview] = useState<RewindPreview>()
   const [takesFilesBack, setTakesFilesBack] = useState(true)
   const [isBusy, setBusy] = useState(false)
@@ -68,9 +69,13 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
     }
     setBusy(false)
   }
-  const stop = () => {
-    sessionStore.stop(sessionId).catch((failure: unknown) => setFault(describeFailure(failure)))
+  const attempt = (work: Promise<unknown>) => {
+    setFault('')
+    work.catch((failure: unknown) => setFault(describeFailure(failure)))
   }
+  const stop = () => attempt(sessionStore.stop(sessionId))
+  const taskIds = isRunning ? [] : Object.keys(tasks)
+  const stopTasks = () => attempt(Promise.all(taskIds.map((taskId) => sessionStore.stopTask(sessionId, taskId))))
 
   return (
     <Dialog
@@ -83,6 +88,10 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
           {isRunning ? (
             <Button variant="primary" onClick={stop}>
               {t('chat.rewind.dialog.stop')}
+            </Button>
+          ) : taskIds.length > 0 ? (
+            <Button variant="primary" onClick={stopTasks}>
+              {t('chat.rewind.dialog.stopBackground')}
             </Button>
           ) : (
             <Button variant="primary" busy={isBusy} disabled={!preview || isWorking} onClick={() => void goBack()}>
@@ -99,7 +108,9 @@ export function RewindDialog({ sessionId, message, onClosed, onDone }: RewindDia
             <p className={styles.secondary}>{t('chat.rewind.dialog.runningQueueNotice')}</p>
           </>
         )}
-        {isWorking && !isRunning && <p>{t('chat.messageActionBar.deleteBusy')}</p>}
+        {isWorking && !isRunning && (
+          <p>{t(taskIds.length ? 'chat.rewind.dialog.backgroundNotice' : 'chat.messageActionBar.deleteBusy')}</p>
+        )}
         {!isWorking && !preview && !fault && (
           <p className={styles.calculating}>
             <Spinner size={14} /> {t('chat.rewind.dialog.calculating')}

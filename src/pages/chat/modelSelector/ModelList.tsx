@@ -10,8 +10,10 @@ import { ModelPanel } from './ModelPanel'
 import type { ModelSelectorProps } from './ModelSelector'
 import styles from './ModelSelector.module.css'
 import { favoriteItems, type ModelListItem, rowKey, shortenGroups } from './modelRows'
+import { ProviderHeading } from './ProviderHeading'
 import { hasSettings } from './rowSettings'
 import { useModelRows } from './useModelRows'
+import { usePrice } from './usePrice'
 import { useRowActions } from './useRowActions'
 
 type ModelListProps = Omit<ModelSelectorProps, 'onClosed'> & { readonly onClose: () => void }
@@ -59,6 +61,8 @@ export function ModelList(props: ModelListProps) {
     setOpened([...opened, provider.id])
     if (next) setMarked(rowKey(next))
   }
+  const markedModel = marked && marked.kind !== 'more' ? marked : undefined
+  const price = usePrice(markedModel, markedModel && pick(markedModel))
   const hasPanel = isTunable && all.some(({ rows }) => rows.some((row) => hasSettings(row, agents)))
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || !marked) return
@@ -112,7 +116,11 @@ export function ModelList(props: ModelListProps) {
               role="group"
               aria-label={provider?.name ?? t('composer.model.favorites')}
             >
-              <div className={styles.heading}>{provider?.name ?? t('composer.model.favorites')}</div>
+              {provider ? (
+                <ProviderHeading provider={provider} />
+              ) : (
+                <div className={styles.heading}>{t('composer.model.favorites')}</div>
+              )}
               {rows.map((item) => (
                 <ModelOption
                   key={item.key}
@@ -134,22 +142,20 @@ export function ModelList(props: ModelListProps) {
             <p className={styles.nothing}>{t(query ? 'composer.model.noMatch' : 'composer.model.none')}</p>
           )}
         </div>
-        {hasPanel && marked && marked.kind !== 'more' && (
+        {hasPanel && markedModel && (
           <ModelPanel
             ref={panel}
-            item={marked}
-            pick={pick(marked)}
+            item={markedModel}
+            pick={pick(markedModel)}
             agents={agents}
-            isStarred={isStarred(marked)}
-            onChange={(patch) => change(marked, patch)}
-            onReset={() => reset(marked)}
-            onToggleStar={() => toggleStar(marked)}
+            isStarred={isStarred(markedModel)}
+            onChange={(patch) => change(markedModel, patch)}
+            onReset={() => reset(markedModel)}
+            onToggleStar={() => toggleStar(markedModel)}
           />
         )}
       </div>
-      <ModelListFooter
-        marked={marked && marked.kind !== 'more' ? { row: marked.row, agent: pick(marked).agent } : undefined}
-      />
+      <ModelListFooter marked={markedModel && { row: markedModel.row, agent: pick(markedModel).agent }} price={price} />
     </>
   )
 }

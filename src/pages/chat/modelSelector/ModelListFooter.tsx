@@ -1,30 +1,48 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ModelPriceView } from '@marnu/maker-shared/channels'
 import { useNavigate } from 'react-router'
-import { modelFacts } from '../../common/modelFacts'
+import { contextFact } from '../../common/modelFacts'
+import { formatAmount } from '../../common/money'
 import { settingsPath } from '../../common/settingsPath'
-import { useText } from '../../texts'
+import { type Translate, useText } from '../../texts'
+import { Tooltip } from '../../ui/Tooltip'
+import { ModelPrices } from './ModelPrices'
 import styles from './ModelSelector.module.css'
 import type { ModelRow } from './modelRows'
 
 interface ModelListFooterProps {
   /** The line under the mark, and who would run it. */
   readonly marked: { readonly row: ModelRow; readonly agent: AgentKind } | undefined
+  readonly price: ModelPriceView | undefined
 }
 
 /** What is known of the marked model, and the way to the settings. */
-export function ModelListFooter({ marked }: ModelListFooterProps) {
+export function ModelListFooter({ marked, price }: ModelListFooterProps) {
   const t = useText()
   const navigate = useNavigate()
   const entry = marked?.row.entries.get(marked.agent)
-  const facts = marked && entry ? modelFacts(t, entry, marked.row.provider, 'composer.model.price') : []
+  const facts = [...(entry ? contextFact(t, entry) : []), ...priceFact(t, price)]
   return (
     <footer className={styles.footer}>
-      <span className={styles.facts} title={entry?.cost && t('composer.model.priceUnit')}>
-        {facts.join(' · ')}
-      </span>
+      {price ? (
+        <Tooltip text={<ModelPrices view={price} />} side="top">
+          <span className={styles.facts}>{facts.join(' · ')}</span>
+        </Tooltip>
+      ) : (
+        <span className={styles.facts}>{facts.join(' · ')}</span>
+      )}
       <button type="button" className={styles.manage} onClick={() => void navigate(settingsPath('providers'))}>
         {t('composer.model.manage')}
       </button>
     </footer>
   )
+}
+
+function priceFact(t: Translate, { own = null, reference = null }: Partial<ModelPriceView> = {}): readonly string[] {
+  const price = own ?? reference
+  if (!price) return []
+  const { currency, input, output } = price
+  if (!input && !output) return [t('accountUsage.free')]
+  const textOf = (amount: number) => formatAmount({ amount, currency })
+  return [t('accountUsage.inOut', { input: textOf(input), output: textOf(output) })]
 }

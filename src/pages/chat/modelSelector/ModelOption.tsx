@@ -1,6 +1,9 @@
+import { isUsedUp, windowsOfModel } from '@marnu/maker-shared/subscriptionUsage'
 import { Check, Star } from 'lucide-react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { hasQuota } from '../../common/quota/subscriptions'
 import { hostBridge } from '../../host'
+import { useSubscriptionUsage } from '../../stores/subscriptionUsage'
 import { type Translate, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import styles from './ModelSelector.module.css'
@@ -46,6 +49,7 @@ export function ModelOption(props: ModelOptionProps) {
           <span className={styles.name} title={item.row.modelId}>
             {item.row.name}
           </span>
+          <ReachedLimit item={item} />
           {pick && <span className={styles.setting}>{settingOf(t, item, pick, hasManyProviders).join(' · ')}</span>}
           {(isStarred || isMarked) && (
             // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the search field has the key for it.
@@ -68,6 +72,15 @@ export function ModelOption(props: ModelOptionProps) {
       )}
     </div>
   )
+}
+
+/** What the heading doesn't say: it tells only of what holds for all models. */
+function ReachedLimit({ item: { kind, row } }: { readonly item: ModelItem }) {
+  const t = useText()
+  const usage = useSubscriptionUsage(hasQuota(row.provider) ? row.provider.id : undefined)
+  const reached = usage && windowsOfModel(usage, row.modelId, Date.now()).filter(isUsedUp)
+  if (!reached?.some(({ models }) => models || kind === 'favorite')) return null
+  return <span className={styles.reached}>{t('settings.providers.usage.usedUp')}</span>
 }
 
 /** What is not plain about it: where a favourite comes from, and what the user has set. */

@@ -2,7 +2,8 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
-import { useLocation, useNavigate } from 'react-router'
+import { useLocation } from 'react-router'
+import { PaneMain, useOpenHere } from '../../frame'
 import { extractIpcError } from '../../ipcError'
 import { useAgent, useAgents } from '../../stores/agents'
 import { composerDrafts, type DraftSend, NEW_SESSION_DRAFT } from '../../stores/composerDrafts'
@@ -37,7 +38,7 @@ export function NewSessionView() {
   if (!snapshot && !problem) {
     // Who has started sessions before can write at once. For others an empty place for a moment is calmer than a view
     // that is replaced.
-    return workingDir === null ? <main className={styles.view} /> : <SessionStart />
+    return workingDir === null ? <PaneMain className={styles.view} /> : <SessionStart />
   }
   if (snapshot && !groups.length) return <SetupView />
   return <SessionStart />
@@ -50,7 +51,7 @@ interface Made {
 
 function SessionStart() {
   const t = useText()
-  const navigate = useNavigate()
+  const openHere = useOpenHere()
   const box = useRef<ComposerBoxHandle>(null)
   const { available } = useAgents()
   const { settings, setPlanMode } = useNewSessionSettings()
@@ -145,7 +146,7 @@ function SessionStart() {
     if (sessionId && shownVisit.current === visit) {
       // Whoever is writing already goes on there, without losing a letter.
       composerDrafts.move(NEW_SESSION_DRAFT, sessionId)
-      void navigate(`/cc-agent/${encodeURIComponent(sessionId)}`, { flushSync: true })
+      openHere(sessionId)
     }
     return problem
   }
@@ -157,7 +158,7 @@ function SessionStart() {
   const blockedBy =
     folder === undefined ? t('newSession.folder.missing') : isProgramMissing ? t('newSession.program.first') : undefined
   return (
-    <main className={styles.view}>
+    <PaneMain className={styles.view}>
       <div className={styles.column}>
         <header className={styles.header}>
           <h1>{t('newSession.title')}</h1>
@@ -208,6 +209,6 @@ function SessionStart() {
         )}
         <Suggestions hasFolder={folder !== ''} onChosen={focusText} />
       </div>
-    </main>
+    </PaneMain>
   )
 }

@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router'
 import { LOCAL_LOGINS, type LocalLogin, useLocalLogins } from '../../common/localLogins'
 import { LanguageSelect, ThemeControl } from '../../common/preferenceControls'
 import { settingsPath } from '../../common/settingsPath'
+import { PaneMain } from '../../frame'
 import { hostBridge } from '../../host'
 import { providerCatalog, useProviderCatalog } from '../../stores/providerCatalog'
 import { describeFailure, useText } from '../../texts'
@@ -29,7 +30,7 @@ export function SetupView() {
 
   const openProviders = (query = '') => void navigate(`${settingsPath('providers')}${query}`)
   return (
-    <main className={styles.view}>
+    <PaneMain className={styles.view}>
       <div ref={column} className={styles.column}>
         <header>
           <h1 className={styles.title}>{t('start.title')}</h1>
@@ -59,7 +60,7 @@ export function SetupView() {
           <SettingRow label={t('settings.general.theme')}>{(label) => <ThemeControl labelledBy={label} />}</SettingRow>
         </SettingGroup>
       </div>
-    </main>
+    </PaneMain>
   )
 }
 

@@ -1,12 +1,13 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { proposeModel } from '@marnu/model-providers/proposedModel'
 import { useState } from 'react'
 import { useAgents } from '../../stores/agents'
 import { modelMemory } from '../../stores/modelMemory'
 import { agentOf, type NewMakerDraft, newSessionDraft, selectionOf } from '../../stores/newSessionDraft'
 import { useStore } from '../../ui/useStore'
 import { modelDefaults, type SessionSettings, useModelRows } from '../modelSelector'
-import { choiceOf, findRow, type ModelChoice, type ModelRow, type ModelRowGroup } from '../modelSelector/modelRows'
+import { choiceOf, findRow, type ModelChoice, type ModelRowGroup } from '../modelSelector/modelRows'
 
 // With what a new session begins. The draft keeps which agent and model the user picked last and what they allow, the
 // memory how they last used each model; what neither knows, the catalog proposes.
@@ -52,20 +53,16 @@ export function newSessionModel(groups: readonly ModelRowGroup[], draft: NewMake
   return proposedModel(groups, agent) ?? proposedModel(groups)
 }
 
-/** What is paid for anyway goes first. */
 function proposedModel(groups: readonly ModelRowGroup[], kept?: AgentKind): ModelChoice | undefined {
-  const agentFor = ({ recommended }: ModelRow) => kept ?? recommended
-  const isPaid = ({ provider }: ModelRowGroup) => provider.access?.kind === 'subscription'
-  const ordered = groups.toSorted((a, b) => Number(isPaid(b)) - Number(isPaid(a)))
-  const byProvider = ordered.map(({ rows }) => rows.filter((row) => row.entries.has(agentFor(row))))
-  const isMarked = (row: ModelRow) => {
-    const agent = agentFor(row)
-    return row.entries.get(agent)?.newSessionDefault?.includes(agent) ?? false
-  }
-  const rank = (row: ModelRow) => row.entries.get(agentFor(row))?.sortOrder ?? Number.POSITIVE_INFINITY
-  const first = byProvider.find((rows) => rows.length > 0) ?? []
-  const proposed =
-    byProvider.flat().find(isMarked) ??
-    first.reduce<ModelRow | undefined>((best, row) => (best && rank(best) <= rank(row) ? best : row), undefined)
-  return proposed && choiceOf(proposed, agentFor(proposed))
+  const found = proposeModel(
+    groups.map(({ provider, rows }) => ({
+      provider,
+      offers: rows.flatMap((row) => {
+        const agent = kept ?? row.recommended
+        const model = row.entries.get(agent)
+        return model ? [{ agent, model, row }] : []
+      }),
+    })),
+  )
+  return found && choiceOf(found.row, found.agent)
 }

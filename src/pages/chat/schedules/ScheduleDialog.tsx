@@ -1,81 +1,61 @@
-import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { type FormEvent, useId, useState } from 'react'
 import { hostBridge } from '../../host'
 import { useAgents } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
 import { Dialog } from '../../ui/Dialog'
 import { Field, TextArea, TextField } from '../../ui/Field'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Select } from '../../ui/Select'
 import { useDialogExit } from '../../ui/useDialogExit'
-import { ModelControls, type SessionSettings } from '../modelSelector'
+import { ModelControls } from '../modelSelector'
 import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
 import { useRecentFolders } from '../newSession/useRecentFolders'
 import { CycleFields } from './CycleFields'
+import { SessionFields } from './SessionFields'
+import {
+  type FormProblems,
+  findProblems,
+  formOf,
+  inputOf,
+  newForm,
+  type ScheduleForm,
+  TELL_MODES,
+} from './scheduleForm'
 import styles from './schedules.module.css'
+import type { ScheduleTemplate } from './templates'
 
 interface ScheduleDialogProps {
   readonly schedule: ScheduleRecord | undefined
+  readonly template: ScheduleTemplate | undefined
   readonly onClosed: () => void
 }
 
-export function ScheduleDialog({ schedule, onClosed }: ScheduleDialogProps) {
+export function ScheduleDialog({ schedule, template, onClosed }: ScheduleDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const formId = useId()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
   const recent = useRecentFolders()
-  const [name, setName] = useState(schedule?.name ?? '')
-  const [mode, setMode] = useState(schedule?.executionMode ?? 'agent')
-  const [prompt, setPrompt] = useState(schedule?.prompt ?? '')
-  const [command, setCommand] = useState(schedule?.scriptConfig?.command ?? '')
-  const [check, setCheck] = useState(schedule?.preRunHook?.command ?? '')
-  const [cycle, setCycle] = useState<ScheduleCycle>(() =>
-    cycleOf(schedule ?? { cronExpr: '0 9 * * *', intervalMs: null, manual: false }),
-  )
-  const [folder, setFolder] = useState(schedule?.workingDir ?? '')
+  const [form, setForm] = useState<ScheduleForm>(() => (schedule ? formOf(schedule) : newForm(t, template)))
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
-  const [isPersistent, setPersistent] = useState(schedule?.persistentSession ?? false)
-  const [chosen, setChosen] = useState<Partial<SessionSettings>>(() => settingsOf(schedule))
-  const [errors, setErrors] = useState<Partial<Record<'name' | 'what' | 'cron' | 'folder' | 'other', string>>>({})
+  const [errors, setErrors] = useState<FormProblems>({})
   const [isSaving, setIsSaving] = useState(false)
-  const settings = usual && { ...usual, ...chosen }
+  const settings = usual && { ...usual, ...form.chosen }
+  const change = (part: Partial<ScheduleForm>) => setForm((before) => ({ ...before, ...part }))
+  const isAgent = form.mode === 'agent'
+  const isBound = isAgent && form.session === 'bound'
 
   const save = async (event: FormEvent) => {
     event.preventDefault()
-    const isScript = mode === 'script'
-    const found = {
-      ...(!name.trim() && { name: t('schedules.form.nameMissing') }),
-      ...(isScript && !command.trim() && { what: t('schedules.form.commandMissing') }),
-      ...(!isScript && !prompt.trim() && { what: t('schedules.form.promptMissing') }),
-      ...(isScript && !folder && { folder: t('schedules.form.folderMissing') }),
-      ...(cycle.mode === 'custom' && !isCron(cycle.customCron) && { cron: t('schedules.form.cronWrong') }),
-    }
+    const found = findProblems(t, form, template)
     setErrors(found)
     if (isSaving || Object.keys(found).length) return
-    const input: ScheduleInput = {
-      ...timingOf(cycle),
-      name,
-      prompt: isScript ? '' : prompt,
-      timezone: schedule?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
-      recurring: schedule?.recurring ?? true,
-      agentKind: settings?.agent ?? schedule?.agentKind ?? 'claude-code',
-      model: settings?.model ?? null,
-      providerId: settings?.providerId ?? null,
-      effort: settings?.effort ?? null,
-      fastMode: settings?.fastMode ?? false,
-      workspaceKind: folder ? 'project' : 'dialogue',
-      workingDir: folder || null,
-      targetSessionId: isPersistent || !schedule?.persistentSession ? (schedule?.targetSessionId ?? null) : null,
-      persistentSession: !isScript && isPersistent,
-      preRunHook: check.trim() ? { ...schedule?.preRunHook, command: check } : null,
-      executionMode: mode,
-      scriptConfig: isScript ? { ...schedule?.scriptConfig, command } : null,
-    }
+    const input = inputOf(form, settings, { before: schedule, template })
     setIsSaving(true)
     try {
       await (schedule ? hostBridge.schedules.update(schedule.id, input) : hostBridge.schedules.create(input))
@@ -102,81 +82,103 @@ export function ScheduleDialog({ schedule, onClosed }: ScheduleDialogProps) {
       }
     >
       <form id={formId} className={styles.form} onSubmit={save} onChange={() => setErrors({})} noValidate>
-        <TextField label={t('schedules.form.name')} error={errors.name} value={name} onValueChange={setName} />
+        <TextField
+          label={t('schedules.form.name')}
+          error={errors.name}
+          value={form.name}
+          onValueChange={(name) => change({ name })}
+        />
         <SegmentedControl
           aria-label={t('schedules.form.what')}
-          value={mode}
-          onValueChange={setMode}
+          value={form.mode}
+          onValueChange={(mode) => change({ mode })}
           options={[
             { value: 'agent', label: t('schedules.form.agent') },
             { value: 'script', label: t('schedules.form.script') },
           ]}
         />
-        {mode === 'agent' ? (
+        {isAgent && template?.parameter && (
+          <TextField
+            label={t(`schedules.templates.params.${template.parameter}.label`)}
+            placeholder={t(`schedules.templates.params.${template.parameter}.placeholder`)}
+            error={errors.parameter}
+            value={form.parameter}
+            onValueChange={(parameter) => change({ parameter })}
+          />
+        )}
+        {isAgent ? (
           <TextArea
             label={t('schedules.form.prompt')}
-            hint={t('schedules.form.promptHint')}
+            hint={isBound ? undefined : t('schedules.form.promptHint')}
             error={errors.what}
             rows={4}
-            value={prompt}
-            onValueChange={setPrompt}
+            value={form.prompt}
+            onValueChange={(prompt) => change({ prompt })}
           />
         ) : (
           <TextField
             label={t('schedules.form.command')}
             error={errors.what}
-            value={command}
-            onValueChange={setCommand}
+            value={form.command}
+            onValueChange={(command) => change({ command })}
             spellCheck={false}
           />
         )}
-        <CycleFields cycle={cycle} onChange={setCycle} cronError={errors.cron} />
-        <div className={styles.places}>
-          <FolderMenu
-            folder={folder}
-            recent={recent ?? []}
-            isOpen={isFolderMenuOpen}
-            onOpenChange={setFolderMenuOpen}
-            onChoose={setFolder}
-            onAddExtra={undefined}
-            onClosed={() => undefined}
-          />
-          {mode === 'agent' && (
-            <ModelControls
-              settings={settings}
-              agents={available}
-              onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
+        <CycleFields cycle={form.cycle} onChange={(cycle) => change({ cycle })} cronError={errors.cron} />
+        {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}
+        {!isBound && (
+          <div className={styles.places}>
+            <FolderMenu
+              folder={form.folder}
+              recent={recent ?? []}
+              isOpen={isFolderMenuOpen}
+              onOpenChange={setFolderMenuOpen}
+              onChoose={(folder) => change({ folder })}
+              onAddExtra={undefined}
               onClosed={() => undefined}
             />
-          )}
-        </div>
+            {isAgent && (
+              <ModelControls
+                settings={settings}
+                agents={available}
+                onChange={(patch) => change({ chosen: { ...form.chosen, ...patch } })}
+                onClosed={() => undefined}
+              />
+            )}
+            {isAgent && form.folder && (
+              <Checkbox
+                label={t('newSession.worktree.toggle')}
+                checked={form.useWorktree}
+                onCheckedChange={(useWorktree) => change({ useWorktree })}
+              />
+            )}
+          </div>
+        )}
         {errors.folder && (
           <p role="alert" className={styles.error}>
             {errors.folder}
           </p>
         )}
-        {mode === 'agent' && (
-          <Field label={t('schedules.form.session')}>
-            {(attributes) => (
-              <Select
-                {...attributes}
-                value={isPersistent ? 'persistent' : 'fresh'}
-                onValueChange={(value) => setPersistent(value === 'persistent')}
-                options={[
-                  { value: 'fresh', label: t('schedules.form.fresh') },
-                  { value: 'persistent', label: t('schedules.form.persistent') },
-                ]}
-              />
-            )}
-          </Field>
-        )}
         <TextField
           label={t('schedules.form.check')}
           hint={t('schedules.form.checkHint')}
-          value={check}
-          onValueChange={setCheck}
+          value={form.check}
+          onValueChange={(check) => change({ check })}
           spellCheck={false}
         />
+        <Field label={t('schedules.form.tell')}>
+          {(attributes) => (
+            <Select
+              {...attributes}
+              value={!isAgent && form.tell === 'all' ? 'needed' : form.tell}
+              onValueChange={(tell) => change({ tell })}
+              options={TELL_MODES.filter((mode) => isAgent || mode !== 'all').map((value) => ({
+                value,
+                label: t(`schedules.form.tellWhen.${value}`),
+              }))}
+            />
+          )}
+        </Field>
         {errors.other && (
           <p role="alert" className={styles.error}>
             {errors.other}
@@ -185,10 +187,4 @@ export function ScheduleDialog({ schedule, onClosed }: ScheduleDialogProps) {
       </form>
     </Dialog>
   )
-}
-
-function settingsOf(schedule: ScheduleRecord | undefined): Partial<SessionSettings> {
-  if (!schedule?.model) return {}
-  const { agentKind: agent, model, providerId, effort, fastMode } = schedule
-  return { agent, model, providerId, effort, fastMode }
 }

@@ -3,6 +3,7 @@ import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/sche
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { formatEstimates, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -27,6 +28,7 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
   const [isOpen, setOpen] = useState(false)
   const runs = useRuns(id)
   const isRunning = runs?.[0]?.status === 'running'
+  const hasFailed = runs?.[0]?.status === 'failed'
 
   const attempt = async (work: Promise<unknown>) => {
     try {
@@ -47,9 +49,10 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
     onDeleted()
   }
   /** What a project brings along was written by others: the user sees what it would do. */
-  const resume = async () => {
+  const begin = async (start: (id: string) => Promise<unknown>, confirmText: string) => {
     const isAccepted =
       !schedule.projectConfigId ||
+      isActive ||
       (await confirm({
         title: t('schedules.project.question', { name }),
         description: (
@@ -57,9 +60,9 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
             {[schedule.preRunHook && `$ ${schedule.preRunHook.command}`, schedule.prompt].filter(Boolean).join('\n\n')}
           </span>
         ),
-        confirmText: t('schedules.resume'),
+        confirmText,
       }))
-    if (isAccepted) await attempt(hostBridge.schedules.resume(id))
+    if (isAccepted) await attempt(start(id))
   }
   const isActive = status === 'active'
   const canShare =
@@ -80,6 +83,7 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
           <div className={styles.name}>{name}</div>
           <p className={styles.note} role="status">
             {scheduleLabel(t, schedule)} · {stateText(t, schedule, isRunning)}
+            {hasFailed && <span className={styles.failed}> · {t('schedules.lastFailed')}</span>}
             {schedule.projectConfigId && schedule.workingDir && (
               <> · {t('schedules.project.from', { name: baseName(schedule.workingDir) })}</>
             )}
@@ -91,7 +95,7 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
           <IconButton
             label={t('schedules.runNow')}
             icon={<Play size={15} />}
-            onClick={() => void attempt(hostBridge.schedules.runNow(id))}
+            onClick={() => void begin(hostBridge.schedules.runNow, t('schedules.runNow'))}
           />
         )}
         <Menu
@@ -100,7 +104,10 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
             { label: t('schedules.edit'), onSelect: onEdit },
             {
               label: t(isActive ? 'schedules.pause' : 'schedules.resume'),
-              onSelect: () => void (isActive ? attempt(hostBridge.schedules.pause(id)) : resume()),
+              onSelect: () =>
+                void (isActive
+                  ? attempt(hostBridge.schedules.pause(id))
+                  : begin(hostBridge.schedules.resume, t('schedules.resume'))),
             },
             ...(canShare
               ? [{ label: t('schedules.project.share'), onSelect: () => void attempt(hostBridge.schedules.share(id)) }]
@@ -141,13 +148,14 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
   if (!runs?.length) return <p className={styles.noRuns}>{t('schedules.noRuns')}</p>
   return (
     <ul className={styles.runs} aria-label={t('schedules.runs')}>
-      {runs.map(({ id, firedAt, status, errorMsg, resultText, sessionId }) => (
+      {runs.map(({ id, firedAt, status, errorMsg, resultText, sessionId, spending }) => (
         <li key={id} data-status={status}>
           <span className={styles.runTime}>{timeText(firedAt)}</span>
           <span className={styles.runState}>{t(`schedules.status.${status}`)}</span>
           <span className={styles.runText} data-selectable>
             {errorMsg ?? resultText?.slice(0, 300)}
           </span>
+          <span className={styles.runCost}>{costText(totalOf(spending))}</span>
           {sessionId && (
             <Button variant="quiet" onClick={() => void navigate(`/cc-agent/${sessionId}`)}>
               {t('schedules.openSession')}
@@ -158,3 +166,7 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
     </ul>
   )
 }
+
+/** Without a price at least how much it was. */
+const costText = ({ tokens, charged, covered }: SpendingTotal) =>
+  formatEstimates(charged) || formatEstimates(covered) || (tokens ? formatTokens(tokens) : '')

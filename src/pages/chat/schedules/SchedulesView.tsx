@@ -8,13 +8,15 @@ import { SettingGroup } from '../../ui/SettingRow'
 import { ScheduleDialog } from './ScheduleDialog'
 import { ScheduleRow } from './ScheduleRow'
 import styles from './schedules.module.css'
+import { TemplateGallery } from './TemplateGallery'
+import type { ScheduleTemplate } from './templates'
 import { useSchedules } from './useSchedules'
 
 /** The work that starts by itself. */
 export function SchedulesView() {
   const t = useText()
   const { schedules, failure, read } = useSchedules()
-  const [edited, setEdited] = useState<ScheduleRecord | 'new'>()
+  const [edited, setEdited] = useState<{ readonly schedule?: ScheduleRecord; readonly template?: ScheduleTemplate }>()
   const add = useRef<HTMLButtonElement>(null)
   const isEmpty = schedules?.length === 0
   // With the first and the last schedule the button moves, and takes the focus with it.
@@ -24,7 +26,7 @@ export function SchedulesView() {
     return () => clearTimeout(timer)
   }, [edited, isEmpty])
   const addButton = (
-    <Button ref={add} variant="primary" onClick={() => setEdited('new')}>
+    <Button ref={add} variant="primary" onClick={() => setEdited({})}>
       {t('schedules.add')}
     </Button>
   )
@@ -60,15 +62,16 @@ export function SchedulesView() {
               <ScheduleRow
                 key={schedule.id}
                 schedule={schedule}
-                onEdit={() => setEdited(schedule)}
+                onEdit={() => setEdited({ schedule })}
                 onDeleted={() => add.current?.focus()}
               />
             ))}
           </SettingGroup>
         )}
+        {schedules && <TemplateGallery onSelect={(template) => setEdited({ template })} />}
       </div>
       {edited && (
-        <ScheduleDialog schedule={edited === 'new' ? undefined : edited} onClosed={() => setEdited(undefined)} />
+        <ScheduleDialog schedule={edited.schedule} template={edited.template} onClosed={() => setEdited(undefined)} />
       )}
     </main>
   )

@@ -1,16 +1,23 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { isUsedUp, windowsOfModel } from '@marnu/maker-shared/subscriptionUsage'
+import { isUsedUp, type UsageWindow, windowsOfModel } from '@marnu/maker-shared/subscriptionUsage'
 import { useNavigate } from 'react-router'
+import { timeUntilUsedUp } from '../../common/quota/pace'
+import { outlookOf, percentLeft } from '../../common/quota/quotaWords'
+import { hasQuota } from '../../common/quota/subscriptions'
+import { useQuota } from '../../common/quota/useQuota'
 import { settingsPath } from '../../common/settingsPath'
-import { limitName, resetTime } from '../../common/usageWords'
-import { useSubscriptionUsage } from '../../stores/subscriptionUsage'
+import { limitName } from '../../common/usageWords'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Tooltip } from '../../ui/Tooltip'
-import { useNow } from '../timeline/useNow'
 import styles from './SubscriptionNote.module.css'
+import { useWasLifted } from './useWasLifted'
 
-/** With more than this left nobody needs to think of it. */
+/** With more than this left nobody needs to think of it, unless it goes quickly. */
 const SHOWN_FROM = 80
+const SOON_MS = 60 * 60_000
+/** What other programs have used of it in the meantime is told only to who asks. */
+const ASKING = { maxAgeMs: 15 * 60_000, delayMs: 5000 }
 
 interface SubscriptionNoteProps {
   readonly agent: AgentKind
@@ -25,27 +32,34 @@ const OWN_LOGINS: Readonly<Partial<Record<AgentKind, string>>> = { 'claude-code'
 export function SubscriptionNote({ agent, providerId, model }: SubscriptionNoteProps) {
   const t = useText()
   const navigate = useNavigate()
-  const provider = providerId ?? OWN_LOGINS[agent]
-  const usage = useSubscriptionUsage(provider)
-  const now = useNow(30_000)
+  const { snapshot } = useProviderCatalog()
+  const provider = snapshot?.providers.find(({ id }) => id === (providerId ?? OWN_LOGINS[agent]))
+  const id = provider && hasQuota(provider) ? provider.id : undefined
+  const { usage, now } = useQuota(id, ASKING)
   const tightest = usage ? windowsOfModel(usage, model, now)[0] : undefined
-  if (!provider || !tightest || tightest.usedPercent < SHOWN_FROM) return null
-  const left = Math.max(1, Math.floor(100 - tightest.usedPercent))
+  const wasLifted = useWasLifted(id, usage && tightest ? isUsedUp(tightest) : false)
+  if (!id) return null
+  if (!tightest || !isScarce(tightest, now)) {
+    return wasLifted && <output className={styles.note}>{t('accountUsage.lifted')}</output>
+  }
   const text = isUsedUp(tightest)
     ? t('settings.providers.usage.usedUp')
-    : t('settings.providers.usage.left', { percent: left })
-  const about = [limitName(t, tightest), resetTime(t, tightest, now)].filter(Boolean).join(' · ')
+    : t('settings.providers.usage.left', { percent: percentLeft(tightest) })
+  const about = [limitName(t, tightest), ...outlookOf(t, { window: tightest, hasBegunAnew: false }, now)]
   return (
-    <Tooltip text={about} side="top">
+    <Tooltip text={about.map((line) => <div key={line}>{line}</div>)} side="top">
       <button
         type="button"
         className={styles.note}
         data-used-up={isUsedUp(tightest) || undefined}
-        aria-label={`${text} · ${about}`}
-        onClick={() => void navigate(`${settingsPath('providers')}&provider=${encodeURIComponent(provider)}`)}
+        aria-label={[text, ...about].join(' · ')}
+        onClick={() => void navigate(`${settingsPath('providers')}&provider=${encodeURIComponent(id)}`)}
       >
         {text}
       </button>
     </Tooltip>
   )
 }
+
+const isScarce = (window: UsageWindow, now: number) =>
+  window.usedPercent >= SHOWN_FROM || (timeUntilUsedUp(window, now) ?? SOON_MS) < SOON_MS

@@ -10,7 +10,10 @@ import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { SessionTimeline } from '../timeline'
+import { formatElapsed } from '../timeline/model/durations'
 import { OtherRuns } from './OtherRuns'
+import { ResumeTask } from './ResumeTask'
+import { RunFailure } from './RunFailure'
 import styles from './taskFocus.module.css'
 import { taskOfCall, useSteps } from './tasks'
 
@@ -28,6 +31,7 @@ export function TaskFocus({ sessionId, path }: TaskFocusProps) {
   const run = useRun(sessionId, toolUseId)
   const task = useSession(sessionId, ({ tasks }) => taskOfCall(tasks, toolUseId))
   const steps = useSteps(task)
+  const duration = run && !task ? formatElapsed(run.updatedAt - run.startedAt, t) : ''
   useEffect(() => sessionStore.activate(recordId), [recordId])
   const leave = () => taskFocus.leave(sessionId)
   const title = run?.title || task?.title || t('subagents.untitled')
@@ -59,13 +63,17 @@ export function TaskFocus({ sessionId, path }: TaskFocusProps) {
           {task && <Spinner size={12} />}
           {status && t(`subagents.status.${status}`)}
         </span>
-        {steps && <span className={styles.steps}>{steps}</span>}
+        {(steps || duration) && <span className={styles.steps}>{steps || duration}</span>}
         <span className={styles.actions}>
           {task && <StopTask sessionId={sessionId} taskId={task.taskId} />}
           <OtherRuns sessionId={sessionId} toolUseId={toolUseId} />
         </span>
       </header>
+      {run && !task && <RunFailure run={run} />}
       <SessionTimeline sessionId={recordId} />
+      {run?.capabilities.resume && status !== 'running' && (
+        <ResumeTask key={run.id} sessionId={sessionId} runId={run.id} />
+      )}
     </section>
   )
 }

@@ -4,6 +4,7 @@ import { hostBridge } from '../../host'
 import { useAgents } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
 import { Dialog } from '../../ui/Dialog'
 import { TextArea, TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
@@ -25,6 +26,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
   const [chosen, setChosen] = useState<Partial<SessionSettings>>({})
   const [label, setLabel] = useState('')
   const [task, setTask] = useState('')
+  const [ownWorktree, setOwnWorktree] = useState(false)
   const [errors, setErrors] = useState<Partial<Record<'label' | 'task' | 'other', string>>>({})
   const [isSaving, setSaving] = useState(false)
   const settings = usual && { ...usual, ...chosen }
@@ -44,6 +46,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
       await hostBridge.teams.createWorker(leadSessionId, {
         ...(name && { label: name }),
         task,
+        ownWorktree,
         ...(settings && {
           agentKind: settings.agent,
           model: settings.model,
@@ -98,6 +101,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
             onChange={(patch) => setChosen((before) => ({ ...before, ...patch }))}
             onClosed={() => undefined}
           />
+          <Checkbox label={t('newSession.worktree.toggle')} checked={ownWorktree} onCheckedChange={setOwnWorktree} />
         </div>
         {errors.other && (
           <p role="alert" className={styles.error}>

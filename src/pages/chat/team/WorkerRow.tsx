@@ -2,19 +2,25 @@ import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Ellipsis } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { formatEstimates } from '../../common/money'
 import { hostBridge } from '../../host'
+import { useSessionSpending } from '../../stores/sessionSpending'
+import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { describeFailure, useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import { useStore } from '../../ui/useStore'
 import styles from './team.module.css'
 
 export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const t = useText()
   const navigate = useNavigate()
-  const { id, leadSessionId, sessionId, label, role, status, idleSince, session } = worker
+  const { id, leadSessionId, sessionId, label, role, status, idleSince, worktreeBranch, session } = worker
+  const phase = useStore(sessionActivity, (phases) => phases[sessionId])
+  const { charged, covered } = useSessionSpending(sessionId)
   const open = () => void navigate(`/cc-agent/${sessionId}`)
   const attempt = (work: Promise<unknown>) => work.catch((error: unknown) => notices.error(describeFailure(error)))
   const archive = async () => {
@@ -25,16 +31,22 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
     })
     if (isConfirmed) await attempt(hostBridge.teams.archiveWorker(leadSessionId, id))
   }
-  const state = t(`teams.status.${idleSince ? 'asleep' : status}`)
-  const about = [role, AGENT_NAMES[session.agentKind], session.model].filter(Boolean).join(' · ')
+  const isWaiting = phase === 'needs-interaction'
+  const state = isWaiting
+    ? t('sessionList.phases.needs-interaction')
+    : t(`teams.status.${idleSince ? 'asleep' : status}`)
+  const isUnseen = phase === 'completed' || phase === 'error'
+  const cost = formatEstimates(charged) || formatEstimates(covered)
+  const about = [role, AGENT_NAMES[session.agentKind], session.model, worktreeBranch, cost].filter(Boolean).join(' · ')
   return (
     <li className={styles.worker}>
       <button type="button" className={styles.open} title={t('teams.open')} onClick={open}>
         <span className={styles.label}>{label}</span>
         <span className={styles.about}>{about}</span>
       </button>
-      <span role="status" className={styles.state} data-status={status}>
-        {status === 'running' && <Spinner size={12} />}
+      <span role="status" className={styles.state} data-status={isWaiting ? 'waiting' : status}>
+        {status === 'running' && !isWaiting && <Spinner size={12} />}
+        {isUnseen && <span className={styles.unseen} />}
         {state}
       </span>
       <Menu

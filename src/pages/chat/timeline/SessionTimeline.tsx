@@ -2,14 +2,13 @@ import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { HISTORY_NOT_LOADED, sessionStore, shownPart, useSession } from '../../stores/sessions'
 import { awaitedPlaces, conversationVisits } from '../../stores/sessions/messagePlaces'
-import { addressOf } from '../../stores/sessions/subagents'
 import { useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import { ContentBoundary, Pane, UndrawnMessage } from '../ContentBoundary'
 import { FileViewer, MarkdownPlaceProvider } from '../markdown'
 import { RecordContext } from '../taskFocus/recordContext'
-import { tasksWithin } from '../taskFocus/tasks'
+import { useBackgroundTasks } from '../taskFocus/useBackgroundTasks'
 import { TurnChanges } from '../turnChanges'
 import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
@@ -23,6 +22,7 @@ import {
   runningActivity,
   type TimelineRow,
   timelineRows,
+  withForkOrigin,
   wordsOf,
 } from './model/rows'
 import { createTimelineMemo } from './model/timelineMemo'
@@ -30,11 +30,12 @@ import { OpenStateContext } from './openState'
 import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'
 import { ErrorNotice } from './rows/ErrorNotice'
+import { ForkOrigin } from './rows/ForkOrigin'
 import { MessageRow } from './rows/MessageRow'
 import { WorkingIndicator } from './rows/WorkingIndicator'
 import { WorkItem } from './rows/WorkRows'
 import styles from './timeline.module.css'
-import { useFollowing, useStaysAtEnd } from './useFollowing'
+import { useFollowing } from './useFollowing'
 import { useLoadMore } from './useLoadMore'
 import { useFoundMessage, useLastPlace, useReadingPlace } from './useReadingPlace'
 import { useUnfolded } from './useUnfolded'
@@ -65,11 +66,11 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
   const lastPlace = useLastPlace(sessionId)
   const items = project(messages, isRunning)
   useUnfolded(lastPlace, items)
-  const hasTasks = useSession(addressOf(sessionId).sessionId, ({ tasks }) => tasksWithin(tasks, sessionId).length > 0)
-  const hasBackgroundWork = hasTasks && !isExcerpt
+  const hasBackgroundWork = useBackgroundTasks(sessionId).length > 0 && !isExcerpt
+  const forkedAt = useSession(sessionId, ({ row }) => (row?.parentSessionId ? row.createdAt : undefined))
   const rows = useMemo(
-    () => timelineRows(items, isRunning, hasError, hasBackgroundWork),
-    [items, isRunning, hasError, hasBackgroundWork],
+    () => withForkOrigin(timelineRows(items, isRunning, hasError, hasBackgroundWork), forkedAt),
+    [items, isRunning, hasError, hasBackgroundWork, forkedAt],
   )
   const viewport = useRef<HTMLDivElement>(null)
   const following = useFollowing(viewport, lastPlace.anchor === null, !isExcerpt)
@@ -107,7 +108,6 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
     if (sentId && sentId !== lastSentId.current) goToEnd()
     lastSentId.current = sentId
   }, [sentId, goToEnd])
-  useStaysAtEnd(viewport, following)
   const place = useMemo(() => {
     const listPictures = () =>
       collectTimelineGalleryImages(shownPart(sessionStore.getSnapshot(sessionId)).messages, workingDir)
@@ -149,6 +149,7 @@ function Timeline({ sessionId }: { readonly sessionId: string }) {
                       key={key}
                       ref={virtualizer.measureElement}
                       data-index={index}
+                      data-at-end={row.type !== 'item' || undefined}
                       className={styles.row}
                       data-found={(row.type === 'item' && foundId && containsMessage(row.item, foundId)) || undefined}
                       style={{ transform: `translateY(${Math.round(start)}px)` }}
@@ -196,6 +197,7 @@ const RowContent = memo(function RowContent({
   readonly row: TimelineRow
   readonly sessionId: string
 }) {
+  if (row.type === 'forked') return <ForkOrigin sessionId={sessionId} />
   if (row.type === 'working') return <Working sessionId={sessionId} />
   if (row.type === 'background') return <BackgroundWork recordId={sessionId} />
   if (row.type === 'error') return <TurnError sessionId={sessionId} />

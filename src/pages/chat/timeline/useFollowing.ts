@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 const AT_END = 4
 
@@ -28,14 +28,16 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
     if (!element) return
     let lastTop = element.scrollTop
     let lastHeight = element.scrollHeight
+    let lastRoom = element.clientHeight
     const isAtEnd = () =>
       isAtConversationEnd.current && element.scrollHeight - element.clientHeight - element.scrollTop <= AT_END
     const onScroll = () => {
-      const { scrollTop, scrollHeight } = element
-      // Rows that shrink move the view up as well; that is not the reader.
-      const isReader = scrollTop < lastTop - 1 && scrollHeight >= lastHeight
+      const { scrollTop, scrollHeight, clientHeight } = element
+      // Rows that shrink move the view up as well, and so does a message that leaves the box below; that is not the reader.
+      const isReader = scrollTop < lastTop - 1 && scrollHeight >= lastHeight && clientHeight === lastRoom
       lastTop = scrollTop
       lastHeight = scrollHeight
+      lastRoom = clientHeight
       if (isAtEnd()) setFollowing(true)
       else if (isReader) setFollowing(false)
     }
@@ -44,36 +46,38 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
     }
     // What opens under the pointer stays there.
     const onClick = (event: MouseEvent) => {
-      if (!(event.target instanceof Element) || !event.target.closest('[aria-expanded]')) return
+      const opener = event.target instanceof Element && event.target.closest('[aria-expanded]')
+      // Below the last line it would be out of sight.
+      if (!opener || opener.closest('[data-at-end]')) return
       setFollowing(false)
       setTimeout(() => isAtEnd() && setFollowing(true), 250)
     }
+    // What takes room below the conversation, such as a question, doesn't hide its end.
+    const observer = new ResizeObserver(() => {
+      lastRoom = element.clientHeight
+      if (latest.current) element.scrollTop = element.scrollHeight
+    })
+    observer.observe(element)
     // Before the list renders for the new place, which would take a view that follows back to the end.
     element.addEventListener('scroll', onScroll, { passive: true, capture: true })
     element.addEventListener('wheel', onWheel, { passive: true })
     element.addEventListener('click', onClick, { capture: true })
     return () => {
+      observer.disconnect()
       element.removeEventListener('scroll', onScroll, { capture: true })
       element.removeEventListener('wheel', onWheel)
       element.removeEventListener('click', onClick, { capture: true })
     }
   }, [viewport, setFollowing])
+  // What fits as a whole has been cut short, and nobody can scroll to its end.
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (latest.current || !element || !hasEnd) return
+    if (element.scrollHeight <= element.clientHeight) setFollowing(true)
+  })
   return {
     isFollowing,
     isFollowingNow: useCallback(() => latest.current, []),
     follow: useCallback(() => setFollowing(true), [setFollowing]),
   }
-}
-
-/** What takes room below the conversation, such as a question, doesn't hide its end. */
-export function useStaysAtEnd(viewport: RefObject<HTMLElement | null>, { isFollowingNow }: Following): void {
-  useEffect(() => {
-    const element = viewport.current
-    if (!element) return
-    const observer = new ResizeObserver(() => {
-      if (isFollowingNow()) element.scrollTop = element.scrollHeight
-    })
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [viewport, isFollowingNow])
 }

@@ -2,12 +2,12 @@ import type { TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { Popover } from 'radix-ui'
 import { useContext } from 'react'
 import { formatAmount, formatEstimates, formatTokens } from '../../common/money'
+import { useSessionSpending } from '../../stores/sessionSpending'
 import { currentLocale, type Translate, useText } from '../../texts'
 import { RecordContext } from '../taskFocus/recordContext'
 import { formatDurationMs, formatElapsed } from '../timeline/model/durations'
 import styles from './TurnUsage.module.css'
 import { turnCosts } from './turnCosts'
-import { useSessionSpending } from './useSessionSpending'
 
 interface TurnUsageProps {
   readonly usage: TurnUsageDetails
@@ -21,7 +21,9 @@ export function TurnUsage({ usage }: TurnUsageProps) {
   return (
     <Popover.Root>
       <Popover.Trigger className={styles.trigger}>
-        {[duration, cost].filter(Boolean).join(' · ') || t('usageDetails.title')}
+        {[duration, cost, usage.otherModel && t('usageDetails.otherModel', { model: usage.otherModel })]
+          .filter(Boolean)
+          .join(' · ') || t('usageDetails.title')}
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Content
@@ -67,7 +69,7 @@ function rowsOfTurn(usage: TurnUsageDetails, t: Translate): readonly Row[] {
   const isMixed = perModelCost.length + unpricedModels.length > 1
   return [
     [t('usageDetails.duration'), formatDurationMs(usage.turnDurationMs ?? usage.durationMs, t)],
-    [t('usageDetails.model'), isMixed ? undefined : (models[0] ?? model)],
+    [t('usageDetails.model'), isMixed || !usage.totalTokens ? undefined : (models[0] ?? model)],
     [t('usageDetails.input'), number.format(usage.inputTokens)],
     [t('usageDetails.output'), number.format(usage.outputTokens)],
     [t('usageDetails.cacheRead'), usage.cacheReadTokens ? number.format(usage.cacheReadTokens) : undefined],
@@ -84,7 +86,7 @@ function rowsOfTurn(usage: TurnUsageDetails, t: Translate): readonly Row[] {
 function SessionRows() {
   const t = useText()
   const total = useSessionSpending(useContext(RecordContext))
-  if (!total?.tokens) return null
+  if (!total.tokens) return null
   const cost = formatEstimates(total.charged)
   const unpriced = total.unpricedTokens ? t('spending.noPrice') : ''
   return (

@@ -171,13 +171,14 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
               data-cursor={item === cursor || undefined}
               className={styles.row}
               style={{ transform: `translateY(${top}px)`, height }}
-              onClick={({ target, shiftKey, ctrlKey, metaKey }) => {
+              onClick={({ target, shiftKey, ctrlKey, metaKey, detail }) => {
                 if (isField(target)) return
                 setCursorKey(item.key)
                 if (choice && shiftKey) return chooseUpTo(index)
                 if (choice && (ctrlKey || metaKey)) return toggle(item)
                 anchorKey.current = item.key
-                onOpen(item, false)
+                // A folder that a double click opens isn't closed by its second half.
+                if (detail < 2) onOpen(item, false)
               }}
               onDoubleClick={() => props.onDoubleClick?.(item)}
               {...props.rowProps(item)}

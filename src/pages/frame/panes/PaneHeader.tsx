@@ -27,7 +27,7 @@ interface PaneHeaderProps {
 export function PaneHeader({ sessionId, span, slotRef, actions }: PaneHeaderProps) {
   const t = useText()
   return (
-    <header
+    <div
       className={classNames(styles.header, span && styles.upper)}
       style={span && { ...span, paddingLeft: span.left ? 6 : undefined }}
       {...(sessionId && sessionDragHandle({ id: sessionId }))}
@@ -45,6 +45,6 @@ export function PaneHeader({ sessionId, span, slotRef, actions }: PaneHeaderProp
         <IconButton label={t('workspace.paneMenu')} icon={<Ellipsis size={15} />} />
       </Menu>
       <IconButton label={t('workspace.closePane')} icon={<X size={15} />} onClick={actions.close} />
-    </header>
+    </div>
   )
 }

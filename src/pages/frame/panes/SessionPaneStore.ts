@@ -77,6 +77,12 @@ export class SessionPaneStore extends Store<PaneState> {
     return next?.sessionId
   }
 
+  /** The pane goes on with another session, whether it is in use or not. */
+  readonly replaceSession = (key: string, sessionId: string): void => {
+    const { root, inUseKey } = this.getSnapshot()
+    if (root) this.#change({ root: withSession(root, key, sessionId), inUseKey })
+  }
+
   readonly closeOthers = (key: string): void => {
     const pane = panesOf(this.getSnapshot().root).find((one) => one.key === key)
     if (pane) this.#change({ root: pane, inUseKey: key })

@@ -1,5 +1,5 @@
-import { useContext, useState } from 'react'
-import { Outlet, Route, Routes, useLocation } from 'react-router'
+import { useContext, useRef, useState } from 'react'
+import { Outlet, Route, Routes, useLocation, useNavigate } from 'react-router'
 import { ViewBoundary } from '../../common/ViewBoundary'
 import { useSession } from '../../stores/sessions'
 import { useText } from '../../texts'
@@ -9,13 +9,17 @@ import type { Rect } from '../paneDrop'
 import { RouteFade } from '../RouteFade'
 import { sessionPath } from '../sidebar/useSessionActions'
 import { type PaneActions, PaneHeader } from './PaneHeader'
-import { PaneKeyContext } from './PaneUse'
+import { PaneKeyContext, WindowNavigateContext } from './PaneUse'
+import { NEW_SESSION } from './paneTree'
 import styles from './SessionPanes.module.css'
 import type { Span } from './useHeaderSpan'
 
+/** Goes with the address when a pane comes into use again as it was left. */
+export const AS_IT_WAS = 'as-it-was'
+
 interface SessionPaneViewProps {
   readonly paneKey: string
-  /** Null: the pane shows what the address names, which is no session. */
+  /** Null: the pane shows what the address names, which is neither a session nor a new one. */
   readonly sessionId: string | null
   readonly isInUse: boolean
   /** Given while others stand beside it. */
@@ -32,20 +36,26 @@ interface SessionPaneViewProps {
 /** One of the sessions side by side. Alone, it is the whole view and has no frame of its own. */
 export function SessionPaneView({ paneKey, sessionId, isInUse, beside, onUse }: SessionPaneViewProps) {
   const t = useText()
-  const { pathname } = useLocation()
+  const { pathname, key: visit, state } = useLocation()
+  const navigate = useNavigate()
   const [ownSlot, setOwnSlot] = useState<HTMLElement | null>(null)
   const windowSlot = useContext(HeaderSlotContext)
-  const name = useSession(sessionId ?? '', ({ row }) => row?.title)
-  const title = sessionId ? name || t('sessionList.untitled') : t('sidebar.newSession')
+  const isNew = sessionId === NEW_SESSION
+  const name = useSession((!isNew && sessionId) || '', ({ row }) => row?.title)
+  const title = isNew ? t('sidebar.newSession') : name || t('sessionList.untitled')
   const path = sessionId ? sessionPath(sessionId) : pathname
+  // A look at another pane is no new visit.
+  const ownVisit = useRef(visit)
+  if (isInUse && state !== AS_IT_WAS) ownVisit.current = visit
   return (
     <div
       className={beside ? styles.pane : styles.whole}
       style={beside?.rect}
       data-pane={paneKey}
+      data-draft={sessionId}
       data-in-use={(beside && isInUse) || undefined}
       {...(beside && {
-        role: 'group',
+        role: 'region',
         'aria-label': t('workspace.paneLabel', { title, place: beside.place, count: beside.count }),
         onPointerDownCapture: onUse,
         onFocusCapture: onUse,
@@ -53,22 +63,30 @@ export function SessionPaneView({ paneKey, sessionId, isInUse, beside, onUse }: 
       })}
     >
       {beside && (
-        <PaneHeader sessionId={sessionId} span={beside.headerSpan} slotRef={setOwnSlot} actions={beside.actions} />
+        <PaneHeader
+          sessionId={isNew ? null : sessionId}
+          span={beside.headerSpan}
+          slotRef={setOwnSlot}
+          actions={beside.actions}
+        />
       )}
       <HeaderSlotContext value={beside ? ownSlot : windowSlot}>
         <PaneKeyContext value={beside ? paneKey : null}>
-          <RouteFade path={path}>
-            <ViewBoundary>
-              {sessionId ? (
-                // Each pane has an address of its own, whichever of them the window's address names.
-                <Routes location={path}>
-                  <Route path="/cc-agent/:sessionId" element={<ChatView name="SessionView" />} />
-                </Routes>
-              ) : (
-                <Outlet />
-              )}
-            </ViewBoundary>
-          </RouteFade>
+          <WindowNavigateContext value={navigate}>
+            <RouteFade path={path}>
+              <ViewBoundary>
+                {sessionId ? (
+                  // Each pane has an address of its own, whichever of them the window's address names.
+                  <Routes location={{ pathname: path, key: ownVisit.current }}>
+                    <Route path={sessionPath(NEW_SESSION)} element={<ChatView name="NewSessionView" />} />
+                    <Route path="/cc-agent/:sessionId" element={<ChatView name="SessionView" />} />
+                  </Routes>
+                ) : (
+                  <Outlet />
+                )}
+              </ViewBoundary>
+            </RouteFade>
+          </WindowNavigateContext>
         </PaneKeyContext>
       </HeaderSlotContext>
     </div>

@@ -2,15 +2,17 @@ import { useCallback, useLayoutEffect, useRef } from 'react'
 import { Navigate, useLocation, useNavigate } from 'react-router'
 import { selectionForPath } from '../../stores/chatSelection'
 import { useStore } from '../../ui/useStore'
+import { HeaderContent } from '../ContentHeader'
 import type { Rect } from '../paneDrop'
 import { fitsInto, type LaidOutBranch, type LaidOutPane, layoutSessionSplit } from '../sessionSplitGeometry'
 import { sessionPath } from '../sidebar/useSessionActions'
 import { focusPane } from './focusPane'
+import { HiddenPanes } from './HiddenPanes'
 import { PaneDivider, useDividerDrag } from './PaneDivider'
-import { panesOf } from './paneTree'
+import { NEW_SESSION, type PaneTree, panesOf, type SessionPane } from './paneTree'
 import { sessionPanes, withShown } from './SessionPaneStore'
 import styles from './SessionPanes.module.css'
-import { SessionPaneView } from './SessionPaneView'
+import { AS_IT_WAS, SessionPaneView } from './SessionPaneView'
 import { type Span, useHeaderSpan } from './useHeaderSpan'
 import { addBeside } from './useOpenBeside'
 import { usePaneKeys } from './usePaneKeys'
@@ -24,9 +26,8 @@ export function SessionPanes() {
   const navigate = useNavigate()
   const store = sessionPanes()
   const { pathname } = useLocation()
-  const selection = selectionForPath(pathname)
-  const openId = selection?.kind === 'session' ? selection.sessionId : null
   const stored = useStore(store)
+  const openId = openIn(pathname, stored.root)
   const { root, inUseKey } = openId ? withShown(stored, openId) : stored
   useLayoutEffect(() => {
     if (openId) store.show(openId)
@@ -40,13 +41,14 @@ export function SessionPanes() {
   const branches: LaidOutBranch[] = []
   const isSplit = root?.type === 'split' && size.width > 0 && fitsInto(root, size)
   if (isSplit) layoutSessionSplit(root, { left: 0, top: 0, ...size }, divider.drag, panes, branches)
-  const inUse = panesOf(root).find(({ key }) => key === inUseKey)
+  const all = panesOf(root)
+  const inUse = all.find(({ key }) => key === inUseKey)
   const shown = isSplit
     ? panes
     : [{ pane: inUse ?? { type: 'pane' as const, key: FIRST_PANE, sessionId: '' }, rect: { left: 0, top: 0, ...size } }]
 
   const goTo = useCallback(
-    (sessionId: string) => void navigate(sessionPath(sessionId), { replace: true, flushSync: true }),
+    (sessionId: string) => void navigate(sessionPath(sessionId), { replace: true, flushSync: true, state: AS_IT_WAS }),
     [navigate],
   )
   const bringIntoUse = (key: string, sessionId: string) => {
@@ -61,19 +63,21 @@ export function SessionPanes() {
     if (next) goTo(next)
     focusInUse()
   }
-  usePaneKeys((step) => {
-    const place = panes.findIndex(({ pane }) => pane.key === store.getSnapshot().inUseKey)
-    const next = panes.at((place + step) % panes.length)?.pane
-    if (!next) return false
-    bringIntoUse(next.key, next.sessionId)
+  const goToPane = ({ key, sessionId }: SessionPane) => {
+    bringIntoUse(key, sessionId)
     focusInUse()
-    return true
+  }
+  usePaneKeys((step) => {
+    const place = all.findIndex(({ key }) => key === store.getSnapshot().inUseKey)
+    const next = all.length > 1 && all.at((place + step) % all.length)
+    if (next) goToPane(next)
+    return Boolean(next)
   })
 
-  const drop = useSessionDrop(shown, openId ? null : (inUse?.key ?? FIRST_PANE), ({ sessionId, paneKey, side }) => {
+  const drop = useSessionDrop(shown, ({ sessionId, paneKey, side }) => {
     const target = shown.find(({ pane }) => pane.key === paneKey)?.pane
     const moved = shown.find(({ pane }) => pane.sessionId === sessionId)?.pane
-    if (!target || moved?.key === paneKey) return
+    if (!target?.sessionId || moved?.key === paneKey) return
     if (side) {
       if (addBeside(sessionId, target.sessionId, side)) goTo(sessionId)
     } else {
@@ -87,7 +91,7 @@ export function SessionPanes() {
   // The start of the app names no session, but the panes are those of last time.
   const isStart = pathname === '/cc-agent' && root?.type === 'split'
   return (
-    <div ref={area} className={styles.area} {...drop.areaProps}>
+    <div ref={area} role={isSplit ? 'main' : undefined} className={styles.area} {...drop.areaProps}>
       {isStart && inUse && <Navigate to={sessionPath(inUse.sessionId)} replace />}
       {(isStart ? [] : shown)
         .toSorted((a, b) => a.pane.key.localeCompare(b.pane.key)) // a view that moves in the document is built anew
@@ -123,6 +127,11 @@ export function SessionPanes() {
             />
           )
         })}
+      {!isSplit && size.width > 0 && all.length > 1 && (
+        <HeaderContent>
+          <HiddenPanes panes={all} inUseKey={inUseKey} onShow={goToPane} />
+        </HeaderContent>
+      )}
       {branches.map((place) => (
         <PaneDivider key={place.branch.key} place={place} onDrag={divider.dragTo} onDragEnd={divider.end} />
       ))}
@@ -133,6 +142,14 @@ export function SessionPanes() {
       )}
     </div>
   )
+}
+
+/** What the address names: a session, or a new one. Null while it leads elsewhere. */
+function openIn(pathname: string, root: PaneTree | null): string | null {
+  const selection = selectionForPath(pathname)
+  if (selection?.kind === 'session') return selection.sessionId
+  const isStart = pathname === '/cc-agent' && root?.type !== 'split'
+  return selection || isStart ? NEW_SESSION : null
 }
 
 /** Counted from the edges of the pane. */

@@ -1,5 +1,8 @@
 import { isRecord } from '@marnu/maker-shared/records'
 
+/** In place of a session: the view in which a new one begins. Its message is kept under this id, too. */
+export const NEW_SESSION = 'new'
+
 /** A session that is shown beside others. */
 export interface SessionPane {
   readonly type: 'pane'

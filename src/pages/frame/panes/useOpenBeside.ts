@@ -4,7 +4,7 @@ import { chatSelection } from '../../stores/chatSelection'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { sessionPath } from '../sidebar/useSessionActions'
-import type { PaneSide } from './paneTree'
+import { NEW_SESSION, type PaneSide } from './paneTree'
 import { sessionPanes } from './SessionPaneStore'
 
 const PROBLEMS = {
@@ -19,8 +19,8 @@ export function useOpenBeside(): (sessionId: string) => void {
   return useCallback(
     (sessionId) => {
       const selection = chatSelection.getSnapshot()
-      const isAlone = selection?.kind !== 'session'
-      if (isAlone || addBeside(sessionId, selection.sessionId)) void navigate(sessionPath(sessionId))
+      const anchorId = selection?.kind === 'session' ? selection.sessionId : NEW_SESSION
+      if (!selection || addBeside(sessionId, anchorId)) void navigate(sessionPath(sessionId))
     },
     [navigate],
   )

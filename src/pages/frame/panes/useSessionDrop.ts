@@ -15,12 +15,7 @@ export interface SessionDrop {
 const EDGE = 0.3
 
 /** Follows a session that is dragged over the panes. The preview is the room that it would get. */
-export function useSessionDrop(
-  panes: readonly LaidOutPane[],
-  /** The pane in which a new session is being composed: nothing can stand beside that. */
-  composingKey: string | null,
-  onDrop: (drop: SessionDrop) => void,
-) {
+export function useSessionDrop(panes: readonly LaidOutPane[], onDrop: (drop: SessionDrop) => void) {
   const [preview, setPreview] = useState<Rect | null>(null)
   const [isDragged, setDragged] = useState(false)
   const end = () => {
@@ -31,7 +26,7 @@ export function useSessionDrop(
     const { left, top } = event.currentTarget.getBoundingClientRect()
     const [x, y] = [event.clientX - left, event.clientY - top]
     const target = panes.find(({ rect }) => isInside(rect, x, y))
-    return target && { ...target, side: target.pane.key === composingKey ? undefined : sideAt(target.rect, x, y) }
+    return target && { ...target, side: sideAt(target.rect, x, y) }
   }
   return {
     preview,

@@ -77,10 +77,17 @@ export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchRe
         hit ? (
           <span className={styles.hit}>
             <span className={styles.passage}>
-              <MarkedText text={hit.snippet} ranges={keywordRanges(hit.snippet, query)} />
+              <MarkedText
+                text={hit.snippet}
+                ranges={match.matchKind === 'meaning' ? [] : keywordRanges(hit.snippet, query)}
+              />
             </span>
             <span className={styles.source}>
-              {`${ageOf(hit.createdAt)} · ${t(hit.role === 'user' ? 'sessionList.saidByYou' : 'sessionList.saidByAgent')}`}
+              {[
+                ageOf(hit.createdAt),
+                t(hit.role === 'user' ? 'sessionList.saidByYou' : 'sessionList.saidByAgent'),
+                ...(match.matchKind === 'meaning' ? [t('storage.meaning.similar')] : []),
+              ].join(' · ')}
             </span>
           </span>
         ) : (

@@ -5,6 +5,7 @@ import { PullRequestDetails } from '../../common/pullRequests'
 import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import styles from './SessionDetails.module.css'
+import { SessionUseDetails } from './SessionUse'
 
 /** What a line has no room for. */
 export function SessionDetails({ row }: { readonly row: SessionRow }) {
@@ -18,6 +19,7 @@ export function SessionDetails({ row }: { readonly row: SessionRow }) {
         {[AGENT_NAMES[fromStoredAgentKind(row.agentKind)], model].filter(Boolean).join(' · ')}
       </p>
       {row.workspaceKind === 'project' && <p className={styles.place}>{row.workingDir}</p>}
+      <SessionUseDetails sessionId={row.id} />
       <PullRequestDetails sessionId={row.id} />
     </div>
   )

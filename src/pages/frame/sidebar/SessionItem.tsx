@@ -11,7 +11,9 @@ import { AgentStatusIcon } from './AgentStatusIcon'
 import { PhaseMark } from './PhaseMark'
 import { SessionDetails } from './SessionDetails'
 import styles from './SessionList.module.css'
+import { SessionUse, showsUse } from './SessionUse'
 import { sessionDragHandle } from './sessionWindow'
+import type { RowField } from './sidebarView'
 import { TagDots } from './TagDots'
 
 /** A button that takes the place of the age below the pointer. From the keyboard the list itself has a key for it. */
@@ -30,12 +32,14 @@ interface SessionItemProps {
   /** Where the list doesn't say it already. */
   readonly folder?: string | undefined
   readonly tags?: readonly TaskTag[] | undefined
+  /** What the user wants to see in each row. */
+  readonly fields?: readonly RowField[]
   readonly actions: readonly RowAction[]
 }
 
 /** A session on one line. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { row, phase, age, isAgentShown, folder, tags = [], actions } = props
+  const { row, phase, age, isAgentShown, folder, tags = [], fields = [], actions } = props
   const t = useText()
   // Rows pass by quickly; few of them ever meet the pointer.
   const [wasPointed, setPointed] = useState(false)
@@ -52,6 +56,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         {managedWorktreePlace(row.workingDir) && <GitBranch size={12} className={styles.branch} />}
         <span className={styles.title}>{row.title || t('sessionList.untitled')}</span>
         {folder && <span className={styles.folder}>{folder}</span>}
+        {showsUse(fields) && <SessionUse sessionId={row.id} fields={fields} />}
         <TagDots tags={tags} />
         <PullRequestMark sessionId={row.id} />
         <span className={styles.trailing}>

@@ -17,6 +17,7 @@ import styles from './SessionList.module.css'
 import { SessionTree } from './SessionTree'
 import { TagEditor } from './TagEditor'
 import { TagFilterBar } from './TagFilterBar'
+import { useMatchesByMeaning } from './useMatchesByMeaning'
 import { useOpenMessage } from './useOpenMessage'
 import { useOpenSessionId } from './useOpenSessionId'
 import { ViewMenu } from './ViewMenu'
@@ -28,7 +29,7 @@ export function SessionList() {
   const [scope, setScope] = useState(WHOLE_SCOPE)
   const [isArchiveShown, setArchiveShown] = useState(false)
   const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
-  const found = useStore(search)
+  const found = useMatchesByMeaning(useStore(search), scope)
   const list = useRef<CursorListHandle>(null)
   const archiveButton = useRef<HTMLButtonElement>(null)
   const openMessage = useOpenMessage()

@@ -221,6 +221,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
               isAgentShown={rowFields.includes('agent') || row.agentKind !== commonAgent}
               folder={item.group.kind !== 'project' && rowFields.includes('folder') ? folderName(row) : undefined}
               tags={tagsOf.get(row.id)}
+              fields={rowFields}
               actions={rowActions}
             />
           )

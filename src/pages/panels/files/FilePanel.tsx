@@ -85,11 +85,11 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
     // The tree may have to come back for it.
     requestAnimationFrame(() => fileTree.current?.create(type))
   }
-  const attach = async (relPath: string) => {
+  const attach = async (relPath: string, draftId = sessionId) => {
     try {
       const { mtimeMs } = await hostBridge.fileBrowser.stat({ workdir, relPath })
       const path = absolutePathOf(workdir, relPath)
-      await attachToMessage(sessionId, path, pictureAddressOf(path, mtimeMs))
+      await attachToMessage(draftId, path, pictureAddressOf(path, mtimeMs))
     } catch (failure) {
       reportFailure(failure, nameOf(relPath))
     }
@@ -146,7 +146,7 @@ export function FilePanel({ sessionId, tab, workdir }: FilePanelProps) {
         openPath={openPath}
         onOpen={openFile}
         onOpenInNewTab={openInNewTab}
-        onAttach={(relPath) => void attach(relPath)}
+        onAttach={(relPath, draftId) => void attach(relPath, draftId)}
         keepUnsaved={keepUnsaved}
         onRenamed={moved}
         onRemoved={(relPath) => openPath && isWithin(openPath, relPath) && close()}

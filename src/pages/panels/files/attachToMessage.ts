@@ -12,19 +12,19 @@ const PICTURES: Readonly<Record<string, string>> = {
   webp: 'image/webp',
 }
 
-/** Adds a file of this computer to what the user is about to send in a session. */
-export async function attachToMessage(sessionId: string, path: string, pictureAddress: string): Promise<void> {
+/** Adds a file of this computer to what the user is about to send. */
+export async function attachToMessage(draftId: string, path: string, pictureAddress: string): Promise<void> {
   const name = nameOf(path.replaceAll('\\', '/'))
   const mimeType = PICTURES[name.split('.').at(-1)?.toLowerCase() ?? '']
   try {
     // The chat shows a picture for as long as it lives, so the host keeps a copy.
     const kept = mimeType && (await hostBridge.storeChatImage({ buffer: await read(pictureAddress), mimeType }))
     const attachment: ComposerAttachment = kept
-      ? { id: crypto.randomUUID(), name, path: kept.path, category: 'image', mimeType }
+      ? { id: crypto.randomUUID(), name, path: kept.path, url: kept.url, category: 'image', mimeType }
       : { id: crypto.randomUUID(), name, path, category: 'file' }
-    const draft = composerDrafts.get(sessionId)
+    const draft = composerDrafts.get(draftId)
     if (draft.attachments.some((present) => present.path === attachment.path)) return
-    composerDrafts.setComposerDraft(sessionId, { ...draft, attachments: [...draft.attachments, attachment] })
+    composerDrafts.setComposerDraft(draftId, { ...draft, attachments: [...draft.attachments, attachment] })
   } catch (failure) {
     reportFailure(failure, name)
   }
@@ -37,10 +37,10 @@ async function read(address: string): Promise<Uint8Array> {
 }
 
 /**
- * While a file of the tree is dragged, the conversation takes it. The listeners stand before those of the editor, which
- * would put the path into the text.
+ * While a file of the tree is dragged, a conversation takes it: of several, the one below the pointer. The listeners stand
+ * before those of the editor, which would put the path into the text.
  */
-export function dragToMessage(event: DragEvent, path: string, drop: () => void): void {
+export function dragToMessage(event: DragEvent, path: string, drop: (draftId: string | undefined) => void): void {
   const { dataTransfer, target } = event
   if (!dataTransfer || !target) return
   dataTransfer.setData('text/plain', path)
@@ -52,7 +52,7 @@ export function dragToMessage(event: DragEvent, path: string, drop: () => void):
     over.preventDefault()
     over.stopPropagation()
     if (over.dataTransfer) over.dataTransfer.dropEffect = 'copy'
-    if (over.type === 'drop') drop()
+    if (over.type === 'drop') drop(over.target.closest<HTMLElement>('[data-draft]')?.dataset.draft)
   }
   document.addEventListener('dragover', onDrag, options)
   document.addEventListener('drop', onDrag, options)

@@ -1,6 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { type ReactNode, useId, useState } from 'react'
 import { LOCAL_LOGINS, useLocalLogins } from '../../common/localLogins'
+import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
 import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { ANY_ADDRESS, serviceChoices } from './choices'
@@ -33,7 +34,17 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
   const { services, localServers } = serviceChoices(presets ?? [], providers, currentLocale())
   const [isExpanded, setExpanded] = useState(false)
   const areAllShown = isExpanded || services.findIndex(({ id }) => id === lastChoice) >= firstServices
-  const choiceOf = (id: string) => ({ id, wasChosen: id === lastChoice, onSelect: () => onChoose(id) })
+  const addressesAt = (id: string) => {
+    const preset = presets?.find((one) => one.id === id)
+    const provider = providers.find((one) => one.id === id)
+    return preset ? addressesOfPreset(preset) : provider && addressesOf(provider)
+  }
+  const choiceOf = (id: string) => ({
+    id,
+    addresses: addressesAt(id),
+    wasChosen: id === lastChoice,
+    onSelect: () => onChoose(id),
+  })
 
   const loginChoices = LOCAL_LOGINS.flatMap(({ providerId, cli, name, program }): ChoiceProps[] => {
     if (providers.some(({ id, connected }) => id === providerId && connected)) return []
@@ -137,6 +148,7 @@ interface ChoiceProps {
   readonly name: string
   readonly text?: string
   readonly kind?: MarkKind
+  readonly addresses?: readonly (string | undefined)[] | undefined
   /** It is there already and needs no more than a click. */
   readonly isFound?: boolean
   /** The user comes back from it. */
@@ -149,10 +161,10 @@ function takeFocus(card: HTMLButtonElement | null) {
   if (card && !document.activeElement?.matches('button, input')) card.focus()
 }
 
-function Choice({ name, text, kind, isFound = false, wasChosen = false, onSelect }: ChoiceProps) {
+function Choice({ name, text, kind, addresses, isFound = false, wasChosen = false, onSelect }: ChoiceProps) {
   return (
     <button ref={wasChosen ? takeFocus : undefined} type="button" onClick={onSelect} className={styles.choice}>
-      <ProviderMark name={name} kind={kind} />
+      <ProviderMark name={name} kind={kind} addresses={addresses} />
       <span className={styles.words}>
         <span className={styles.name}>{name}</span>
         {text && <span className={isFound ? styles.good : styles.note}>{text}</span>}

@@ -1,5 +1,6 @@
 import { ExternalLink } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -21,6 +22,11 @@ import { placeOfProblem, problemText } from './problems'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
 import { useDraft } from './useDraft'
+
+function addressesAt(target: ConnectTarget) {
+  if (target.kind === 'address') return []
+  return target.kind === 'preset' ? addressesOfPreset(target.preset) : addressesOf(target.provider)
+}
 
 interface ConnectFormProps extends ConnectProviderProps {
   readonly target: ConnectTarget
@@ -100,7 +106,7 @@ export function ConnectForm({ target, name, keyPage, choice, providers, onBack, 
       <SubpageHeader
         title={name}
         text={t(`settings.providers.connect.${shape.kind}Text`)}
-        mark={<ProviderMark name={name} kind={shape.kind} />}
+        mark={<ProviderMark name={name} kind={shape.kind} addresses={addressesAt(target)} />}
         backLabel={t('settings.providers.connect.back')}
         onBack={onBack}
       />

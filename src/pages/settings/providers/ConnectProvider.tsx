@@ -1,5 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
+import { LOCAL_RUNTIMES } from '@marnu/maker-shared/channels/localModels'
 import { serviceFacts } from '@marnu/model-providers/presets'
+import { useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
 import { currentLocale, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
@@ -7,6 +9,7 @@ import { ConnectForm } from './ConnectForm'
 import { ANY_ADDRESS, presetName } from './choices'
 import type { ConnectTarget } from './connect'
 import { LocalLoginSteps } from './LocalLoginSteps'
+import { ConnectLocalRuntime } from './localModels/ConnectLocalRuntime'
 import { usePresets } from './usePresets'
 import { useEscapeToParent } from './useProviderPlace'
 
@@ -22,6 +25,7 @@ export function ConnectProvider(props: ConnectProviderProps) {
   const { choice, providers, onBack } = props
   const t = useText()
   const presets = usePresets()
+  const [isElsewhere, setElsewhere] = useState(false)
   useEscapeToParent(onBack)
 
   const login = LOCAL_LOGINS.find(({ providerId }) => providerId === choice)
@@ -32,6 +36,11 @@ export function ConnectProvider(props: ConnectProviderProps) {
   if (!presets) return <Spinner label={t('settings.providers.loading')} />
   const preset = presets.find(({ id }) => id === choice)
   const builtin = providers.find(({ id, auth }) => id === choice && auth.method === 'apiKey')
+  const runtime = LOCAL_RUNTIMES.find((kind) => kind === choice)
+  if (runtime && preset && !isElsewhere) {
+    const name = presetName(preset, currentLocale())
+    return <ConnectLocalRuntime kind={runtime} name={name} onElsewhere={() => setElsewhere(true)} {...props} />
+  }
   const { keyPage } = serviceFacts(preset ?? builtin ?? {})
   const target: Exclude<ConnectTarget, { kind: 'address' }> | undefined = preset
     ? { kind: 'preset', preset: { ...preset, name: presetName(preset, currentLocale()) } }

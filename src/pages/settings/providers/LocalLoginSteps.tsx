@@ -3,6 +3,7 @@ import { Copy } from 'lucide-react'
 import { useState } from 'react'
 import type { LocalLogin } from '../../common/localLogins'
 import { useLocalLogins } from '../../common/localLogins'
+import { addressesOf } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { providerCatalog } from '../../stores/providerCatalog'
 import { describeFailure, useText } from '../../texts'
@@ -18,12 +19,14 @@ import { SubpageHeader } from './SubpageHeader'
 import { useProgramLogin } from './useProgramLogin'
 
 /** A subscription is used through the login of the agent's own program: take what is there, or sign in with the browser. */
-export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderProps & { readonly login: LocalLogin }) {
+export function LocalLoginSteps(props: ConnectProviderProps & { readonly login: LocalLogin }) {
+  const { login, providers, onBack, onConnected } = props
   const t = useText()
   const { rows, scan } = useLocalLogins()
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string>()
   const { providerId, cli, command, name, program, hasCode } = login
+  const provider = providers.find(({ id }) => id === providerId)
   const isFound = rows?.some((row) => row.cli === cli && row.loggedIn) ?? false
   const { isSigningIn, page, signIn, cancel } = useProgramLogin(providerId)
 
@@ -66,7 +69,7 @@ export function LocalLoginSteps({ login, onBack, onConnected }: ConnectProviderP
       <SubpageHeader
         title={name}
         text={t(isFound ? 'settings.providers.login.found' : 'settings.providers.login.text', { program })}
-        mark={<ProviderMark name={name} />}
+        mark={<ProviderMark name={name} addresses={provider && addressesOf(provider)} />}
         backLabel={t('settings.providers.connect.back')}
         onBack={onBack}
       />

@@ -1,4 +1,5 @@
 import type { CustomProviderConfig, ProviderView } from '@marnu/maker-shared/channels'
+import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
 import { Plus, Search } from 'lucide-react'
 import { useState } from 'react'
 import { modelVisibility } from '../../stores/modelVisibility'
@@ -61,7 +62,7 @@ export function ModelList({ provider, custom, searched = '', isRefreshing, onRef
             {t(areAllShown ? 'settings.providers.models.hideAll' : 'settings.providers.models.showAll')}
           </Button>
         )}
-        {custom && (
+        {custom && !runtimeOfProvider(provider.id) && (
           <Button size="small" icon={<Plus size={14} />} onClick={() => setAdding(true)}>
             {t('settings.providers.models.add')}
           </Button>

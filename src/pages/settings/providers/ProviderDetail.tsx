@@ -1,7 +1,9 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
+import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
 import { Ellipsis, LogOut, RotateCw, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
+import { addressesOf } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -12,6 +14,7 @@ import { notices } from '../../ui/notices'
 import { Switch } from '../../ui/Switch'
 import { ConnectionSettings } from './ConnectionSettings'
 import { LoginAgain } from './LoginAgain'
+import { ManagedRuntime } from './localModels/ManagedRuntime'
 import { ModelList } from './ModelList'
 import { setSuspended } from './ProviderList'
 import { ProviderMark } from './ProviderMark'
@@ -34,6 +37,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
   const t = useText()
   const custom = useCustomProvider(provider)
   const login = LOCAL_LOGINS.find(({ providerId }) => providerId === provider.id)
+  const runtime = runtimeOfProvider(provider.id)
   const [isRefreshing, setRefreshing] = useState(false)
   useEscapeToParent(onBack)
   // Only Claude Code itself knows whose login it has.
@@ -54,7 +58,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       <SubpageHeader
         title={provider.name}
         text={login ? loginText(t, provider, login.program) : hostOf(addressOf(provider))}
-        mark={<ProviderMark name={provider.name} kind={markOf(provider)} />}
+        mark={<ProviderMark name={provider.name} kind={markOf(provider)} addresses={addressesOf(provider)} />}
         backLabel={t('settings.providers.all')}
         onBack={onBack}
       >
@@ -69,6 +73,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       </SubpageHeader>
       {login && (!provider.connected || provider.loginRefused) && <LoginAgain login={login} />}
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
+      {runtime && <ManagedRuntime kind={runtime} />}
       <ModelList
         provider={provider}
         custom={custom}
@@ -76,7 +81,7 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
         isRefreshing={isRefreshing}
         onRefresh={refresh}
       />
-      {!isLocalLogin(provider) && <ConnectionSettings provider={provider} custom={custom} />}
+      {!isLocalLogin(provider) && !runtime && <ConnectionSettings provider={provider} custom={custom} />}
     </>
   )
 }
@@ -135,9 +140,10 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
       notices.error(describeFailure(failure))
     }
   }
+  // The models of a runtime are followed anyway.
+  const canRefresh = !runtimeOfProvider(provider.id)
   return [
-    refreshEntry,
-    { kind: 'separator' },
+    ...(canRefresh ? [refreshEntry, { kind: 'separator' } as const] : []),
     { label: t('settings.providers.detail.remove'), icon: <Trash2 size={14} />, danger: true, onSelect: remove },
   ]
 }

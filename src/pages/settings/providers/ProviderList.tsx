@@ -1,6 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { ChevronRight, Plus } from 'lucide-react'
 import { useEffect, useRef } from 'react'
+import { addressesOf } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { modelVisibility } from '../../stores/modelVisibility'
 import { describeFailure, useText } from '../../texts'
@@ -55,7 +56,7 @@ function ProviderRow({ provider, onOpen }: { readonly provider: ProviderView; re
   return (
     <li className={styles.row}>
       <button type="button" data-provider={provider.id} onClick={onOpen} className={styles.rowButton}>
-        <ProviderMark name={name} kind={markOf(provider)} />
+        <ProviderMark name={name} kind={markOf(provider)} addresses={addressesOf(provider)} />
         <span className={styles.words}>
           <span className={styles.name}>{name}</span>
           <ProviderStatus provider={provider} />

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import { useMemo, useRef } from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { useAppShortcut } from '../../common/shortcuts'
+import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
@@ -25,15 +26,16 @@ export function SettingsSearch({ query, onQueryChange, onChoose }: SettingsSearc
   const t = useText()
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<CursorListHandle>(null)
+  const { answer: meaning } = useHostAnswer(hostBridge.semanticSearch.read)
   const documents = useMemo(
     () =>
       buildSettingsSearchIndex(
         SETTINGS_SEARCH_ENTRIES,
         (key, language) => (language === 'en' ? t(key, { lng: 'en' }) : t(key)),
         tabTitles,
-        { platform: hostBridge.platform },
+        { platform: hostBridge.platform, canSearchByMeaning: Boolean(meaning) },
       ),
-    [t],
+    [t, meaning],
   )
   const found = searchSettings(documents, query)
   useAppShortcut('find-in-page', () => {

@@ -7,6 +7,8 @@ export type SettingsTab = (typeof SETTINGS_SECTIONS)[number]['id']
 /** What the place of a search decides about. */
 export interface SettingsSearchContext {
   readonly platform: 'darwin' | 'win32' | 'linux'
+  /** The app knows a service that finds messages by their meaning. */
+  readonly canSearchByMeaning?: boolean
 }
 
 /** Something that can be found in the settings: a row, a group of rows or a whole tab. */
@@ -40,6 +42,12 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'smallModel.model', descriptionKey: 'smallModel.modelHint' },
     { titleKey: 'smallModel.predict', descriptionKey: 'smallModel.predictHint', aliases: ['autocomplete'] },
   ]),
+  {
+    tab: 'general',
+    titleKey: 'storage.meaning.label',
+    aliases: ['semantic', 'embedding'],
+    isVisible: ({ canSearchByMeaning = false }) => canSearchByMeaning,
+  },
   ...inSection('general', 'settings.general.notifications', [
     {
       titleKey: 'settings.general.notifyMe',
@@ -50,7 +58,22 @@ const rows: readonly SettingsSearchEntry[] = [
   ...inSection('general', 'settings.general.window', [
     { titleKey: 'settings.general.onClose', descriptionKey: 'settings.general.onCloseHint', aliases: ['quit', 'tray'] },
   ]),
+  ...inSection('general', 'systemIntegration.title', [
+    { titleKey: 'systemIntegration.login', aliases: ['autostart', 'startup', 'boot'] },
+    {
+      titleKey: 'systemIntegration.apps',
+      descriptionKey: 'systemIntegration.appsHint',
+      aliases: ['file manager', 'open with', 'deep link'],
+      isVisible: ({ platform }) => platform === 'linux',
+    },
+    {
+      titleKey: 'systemIntegration.command',
+      aliases: ['terminal', 'cli', 'shell', 'path'],
+      isVisible: ({ platform }) => platform !== 'win32',
+    },
+  ]),
   { tab: 'usage', titleKey: 'spending.title', aliases: ['cost', 'tokens', 'price', '费用', '費用', '料金', '비용'] },
+  { tab: 'usage', titleKey: 'accountUsage.title', aliases: ['limit', 'quota', '额度', '額度', '上限', '한도'] },
   { tab: 'providers', titleKey: 'settings.providers.title', aliases: ['api key', 'login', 'subscription', 'model'] },
   ...Object.values(COMMAND_NAMES).map((titleKey) => ({
     tab: 'shortcuts' as const,
@@ -67,6 +90,10 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'settings.agents.capThreads', descriptionKey: 'settings.agents.capThreadsHint', aliases: ['cpu'] },
     { titleKey: 'settings.agents.maxCommands', descriptionKey: 'settings.agents.maxCommandsHint' },
   ]),
+  ...inSection('agents', 'teams.limits.title', [
+    { titleKey: 'teams.limits.most', aliases: ['worker'] },
+    { titleKey: 'teams.limits.many', descriptionKey: 'teams.limits.manyHint' },
+  ]),
   { tab: 'agents', titleKey: 'settings.folders.title', descriptionKey: 'settings.folders.hint' },
   {
     tab: 'agents',
@@ -78,15 +105,21 @@ const rows: readonly SettingsSearchEntry[] = [
   { tab: 'skills', titleKey: 'skills.origins.app', aliases: ['instructions'] },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
+  { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },
   ...inSection('about', 'settings.about.title', [
     { titleKey: 'settings.about.version' },
     { titleKey: 'settings.about.userData', aliases: ['folder', 'backup'] },
     { titleKey: 'settings.about.logs' },
     { titleKey: 'settings.about.debugLogLabel', descriptionKey: 'settings.about.debugLogDescription' },
-    { titleKey: 'settings.about.databaseSize', aliases: ['storage', 'disk'] },
-    { titleKey: 'settings.about.databaseSizeWarning' },
     { titleKey: 'settings.about.secrets', aliases: ['keychain', 'encryption', 'password'] },
+  ]),
+  ...inSection('about', 'storage.title', [
+    { titleKey: 'settings.about.databaseSize', aliases: ['disk', 'free up space', 'clean up', 'database'] },
+    { titleKey: 'settings.about.databaseSizeWarning' },
+    { titleKey: 'storage.copies', descriptionKey: 'storage.copiesHint', aliases: ['backup'] },
+    { titleKey: 'storage.media', aliases: ['images', 'video'] },
+    { titleKey: 'storage.worktrees', descriptionKey: 'storage.worktreesHint' },
   ]),
 ]
 

@@ -53,7 +53,7 @@ export function DayChart({ days, totals }: DayChartProps) {
 
 const weekday = (day: string) => (new Date(`${day}T00:00:00Z`).getUTCDay() + 6) % 7
 
-const dayName = (day = '') =>
+export const dayName = (day = '') =>
   new Intl.DateTimeFormat(currentLocale(), { month: 'short', day: 'numeric', timeZone: 'UTC' }).format(
     new Date(`${day}T00:00:00Z`),
   )

@@ -13,8 +13,11 @@ import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { DayChart } from './DayChart'
+import { DayTable } from './DayTable'
+import { currentStreak, daysUntil, timesUsual, USUAL_DAYS } from './days'
 import { PriceDialog } from './PriceDialog'
-import { cacheHitRate, currentStreak, daysUntil, rowsBy, type UsageRow } from './summary'
+import { Subscriptions } from './Subscriptions'
+import { cacheHitRate, rowsBy, type UsageRow } from './summary'
 import { UsageTable } from './UsageTable'
 import styles from './usage.module.css'
 import { type ShownHistory, useSpendingHistory } from './useSpendingHistory'
@@ -22,8 +25,17 @@ import { type ShownHistory, useSpendingHistory } from './useSpendingHistory'
 const RANGES = { week: 7, month: 30, year: 365 } as const
 type Range = keyof typeof RANGES
 
-/** What the agents have used, and what that has cost. */
+/** What is left of subscriptions, what the agents have used, and what that has cost. */
 export function UsageSettings() {
+  return (
+    <>
+      <Subscriptions />
+      <History />
+    </>
+  )
+}
+
+function History() {
   const t = useText()
   const [range, setRange] = useState<Range>('month')
   const shown = useSpendingHistory(RANGES[range])
@@ -61,6 +73,8 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
   )
   const total = totalOf(days)
   const now = byDay.get(today)
+  const factor = dayCount > USUAL_DAYS ? timesUsual(byDay, today) : undefined
+  const unusual = factor && t('accountUsage.muchMore', { factor })
   const hitRate = cacheHitRate(days)
   const percent = new Intl.NumberFormat(currentLocale(), { style: 'percent', maximumFractionDigits: 0 })
 
@@ -83,7 +97,7 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
         <Tile
           label={t('spending.tile.today')}
           value={now ? formatTokens(now.tokens) : '–'}
-          hint={now && formatEstimates(now.charged)}
+          hint={now && [formatEstimates(now.charged), unusual].filter(Boolean).join(', ')}
         />
         <Tile
           label={t('spending.tile.tokens')}
@@ -110,6 +124,7 @@ function Dashboard({ history: { today, days, sessions }, dayCount }: ShownHistor
         )}
       </dl>
       <DayChart days={daysUntil(today, dayCount)} totals={byDay} />
+      <DayTable totals={byDay} />
       <UsageTable
         title={t('spending.models')}
         nameTitle={t('spending.column.model')}

@@ -13,7 +13,8 @@ export interface TableRow {
 }
 
 interface UsageTableProps {
-  readonly title: string
+  /** Absent where something else names it. */
+  readonly title?: string
   readonly nameTitle: string
   readonly rows: readonly TableRow[]
 }
@@ -23,8 +24,8 @@ export function UsageTable({ title, nameTitle, rows }: UsageTableProps) {
   const id = useId()
   const hasActions = rows.some(({ action }) => action)
   return (
-    <section aria-labelledby={id} className={styles.section}>
-      <h2 id={id}>{title}</h2>
+    <section aria-labelledby={title && id} className={styles.section}>
+      {title && <h2 id={id}>{title}</h2>}
       <table className={styles.table}>
         <thead>
           <tr>

@@ -29,19 +29,3 @@ export function cacheHitRate(sums: readonly SpendingSum[]): number | null {
   const read = add('inputTokens') + cached + add('cacheCreateTokens')
   return read ? cached / read : null
 }
-
-/** The days of a span that ends with this one, the earliest first. */
-export function daysUntil(today: string, count: number): readonly string[] {
-  const [year = 0, month = 1, day = 1] = today.split('-').map(Number)
-  return Array.from({ length: count }, (_, index) =>
-    new Date(Date.UTC(year, month - 1, day - count + 1 + index)).toISOString().slice(0, 10),
-  )
-}
-
-/** How many days in a row were used until today. A day that has only begun breaks nothing. */
-export function currentStreak(used: ReadonlySet<string>, today: string): number {
-  const days = [...daysUntil(today, used.size + 1)].reverse()
-  const since = used.has(today) ? days : days.slice(1)
-  const end = since.findIndex((day) => !used.has(day))
-  return end < 0 ? since.length : end
-}

@@ -5,11 +5,22 @@ import { useRef } from 'react'
 import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
 import { SettingGroup } from '../../ui/SettingRow'
+import { SavepointSetting } from './SavepointSetting'
 import { useWorktrees } from './useWorktrees'
 import { WorktreeRow } from './WorktreeRow'
 
-/** Every worktree that the app has made, by project. */
+/** What the app does with the files of repositories by itself: savepoints, and worktrees. */
 export function WorktreeSettings() {
+  return (
+    <>
+      <SavepointSetting />
+      <WorktreesByProject />
+    </>
+  )
+}
+
+/** Every worktree that the app has made. */
+function WorktreesByProject() {
   const t = useText()
   const { worktrees, sizes, load } = useWorktrees()
   const page = useRef<HTMLDivElement>(null)

@@ -1,4 +1,5 @@
 import type { SessionEventPush, SubagentRunDetail } from '@marnu/maker-shared/channels'
+import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { endTurn } from './events'
@@ -10,8 +11,8 @@ import type { SessionState } from './types'
 // What a subagent does has a record of its own, beside that of its session: nothing of it is kept until somebody looks, and
 // the conversation stays as light as it is without.
 
-/** The message with which a subagent was sent off. The host doesn't store it as one. */
-export const TASK_PROMPT_ROLE = 'task_prompt'
+/** The message with which a subagent was sent off. The host stores only those of the user as one. */
+export const TASK_PROMPT_ROLE = 'task_prompt' satisfies MessageRole
 
 /** The id under which the store knows the work of a subagent. */
 export const subagentRecordId = (sessionId: string, toolUseId: string): string => `${sessionId}/${toolUseId}`

@@ -2,7 +2,7 @@ const names = (text: string) => new Set(text.split(' '))
 
 const ALIASES: Readonly<Record<string, string>> = Object.fromEntries(
   (
-    'gc=get-content type=get-content gci=get-childitem dir=get-childitem sls=select-string gl=get-location sl=set-location ' +
+    'gc=get-content cat=get-content type=get-content gci=get-childitem dir=get-childitem sls=select-string gl=get-location sl=set-location ' +
     'chdir=set-location select=select-object where=where-object ?=where-object measure=measure-object ft=format-table ' +
     'fl=format-list fw=format-wide gi=get-item gp=get-itemproperty gcm=get-command gps=get-process gsv=get-service ' +
     'write=write-output group=group-object compare=compare-object rvpa=resolve-path gm=get-member oh=out-host ' +

@@ -1,6 +1,8 @@
+import { takesSecretVariable } from '../credentials/commands'
 import { mentionsCredential } from '../credentials/mentions'
 import type { Redirection, ShellCommand, ShellScript, ShellWord } from '../reading/types'
 import { deletionNeedsConsent } from '../rules/deletions'
+import { namesServer } from '../rules/places'
 import { judgeFileRead } from '../rules/reads'
 import { writingNeedsConsent } from '../rules/writes'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
@@ -56,6 +58,7 @@ function judgeCommand(
   const name = cmdletName(program.text)
   // An expression in parentheses, perhaps with one of its properties, only shows its value.
   if (words.length === 1 && /^\$\(\)(?:\.\w+)*$/.test(program.text)) return outer
+  if (words.some((word) => showsSecret(word) || namesServer(word.text, scene))) return 'ask'
   if (program.unknown || program.isPattern) return worst(outer, words.some(mentionsCredential) ? 'ask' : 'review')
   if (READS_FILES.has(name) || TELLS.has(name)) return worst(outer, judgeReading(name, words, source, scene))
   const targets = WRITES.get(name)
@@ -65,6 +68,13 @@ function judgeCommand(
     /^[a-z]+-[a-z]+$/.test(name) && !words.some(mentionsCredential) ? 'review' : judgeProgram(words, scene),
   )
 }
+
+/** The environment is a drive like others, and each of its variables a file there. */
+const ENVIRONMENT = /^(?:-\w+:)?(?:[\w.]+\\)?(?:env|environment):/i
+const OTHER_DRIVE = /^(?:-\w+:)?(?:[\w.]+\\)?[a-z]\w+:/i
+
+const showsSecret = (word: ShellWord) =>
+  ENVIRONMENT.test(word.text) || takesSecretVariable({ ...word, text: word.text.replace(/\$(\{?)env:/gi, '$$$1') })
 
 function judgeRedirection({ target }: Redirection, scene: Scene): ShellVerdict {
   if (/^\$null$/i.test(target.text)) return 'auto-approve'
@@ -94,7 +104,7 @@ function judgeReading(
       HARMLESS_PARAMETERS.some((one) => parameter && one.startsWith(parameter))
     )
   })
-  const least = isKnown ? 'auto-approve' : 'review'
+  const least = isKnown && !words.some(({ text }) => OTHER_DRIVE.test(text)) ? 'auto-approve' : 'review'
   if (!READS_FILES.has(name)) {
     // Text that is only shown may hold the values of variables.
     return worst(least, words.some((word) => word.unknown === 'variable') ? 'review' : 'auto-approve')

@@ -1,5 +1,5 @@
-import type { ShellWord } from '../reading/types'
-import { mayBecomeOption } from './options'
+import { plainWord, type ShellWord } from '../reading/types'
+import { FOUND_FILE, mayBecomeOption } from './options'
 import { fillItems } from './xargs'
 
 export interface FindCommand {
@@ -9,7 +9,10 @@ export interface FindCommand {
 }
 
 const RUNS = /^-(?:exec|ok)(?:dir)?$/i
-const ENDS = /^[;+]$/
+
+/** Without the braces before it, a plus is one more word of the command. */
+const endsCommand = (words: readonly ShellWord[], at: number) =>
+  words[at]?.text === ';' || (words[at]?.text === '+' && words[at - 1]?.text === '{}')
 
 /** The commands that a call of find runs for what it finds. */
 export function findExecCommands(words: readonly ShellWord[]): readonly FindCommand[] {
@@ -18,8 +21,10 @@ export function findExecCommands(words: readonly ShellWord[]): readonly FindComm
     const option = words[at]?.text ?? ''
     if (!RUNS.test(option)) continue
     const start = at + 1
-    while (at + 1 < words.length && !ENDS.test(words[at + 1]?.text ?? '')) at++
-    const own = fillItems(words.slice(start, at + 1), '{}')
+    while (at + 1 < words.length && !endsCommand(words, at + 1)) at++
+    const own = fillItems(words.slice(start, at + 1), '{}').map((word, index) =>
+      words[start + index]?.text === '{}' ? FOUND_FILE : word,
+    )
     if (own.length) commands.push({ words: own, isInMatchFolder: /dir$/i.test(option) })
   }
   return commands
@@ -27,11 +32,18 @@ export function findExecCommands(words: readonly ShellWord[]): readonly FindComm
 
 export function withoutExecCommands(words: readonly ShellWord[]): readonly ShellWord[] {
   let isInside = false
-  return words.filter(({ text }) => {
+  return words.filter(({ text }, index) => {
     const isPart = isInside || RUNS.test(text)
-    isInside = isPart && !ENDS.test(text)
+    isInside = isPart && !endsCommand(words, index)
     return !isPart
   })
+}
+
+/** Where a call of find looks; nothing when it takes all that it finds there. */
+export function foldersWithChoice(words: readonly ShellWord[]): readonly ShellWord[] | undefined {
+  const start = words.findIndex(({ text }, index) => index > 0 && /^[-!(]/.test(text))
+  if (start < 0 || RUNS.test(words[start]?.text ?? '')) return undefined
+  return start > 1 ? words.slice(1, start) : [plainWord('.')]
 }
 
 /** Tests and actions that neither write nor run anything, with the number of words that follow them. */

@@ -67,9 +67,17 @@ export function readArguments(
   return { options, operands }
 }
 
+/** Whether all words before the operands are what they seem to be: the shell could make several of one, and a program among them. */
+export const isKnownUpTo = (words: readonly ShellWord[], operands: readonly ShellWord[]): boolean =>
+  words.slice(0, words.length - operands.length).every((word) => !word.unknown && !word.isPattern)
+
 /** A wildcard in front finds files whose names the program takes for options, unless they end like other files. */
-export const mayBecomeOption = ({ text, isPattern, unknown }: ShellWord): boolean =>
-  unknown !== undefined || (isPattern && /^[*?[{]/.test(text) && !/\.\w+$/.test(text))
+export const mayBecomeOption = (word: ShellWord): boolean =>
+  (word.unknown !== undefined && word !== FOUND_FILE) ||
+  (word.isPattern && /^[*?[{]/.test(word.text) && !/\.\w+$/.test(word.text))
+
+/** A file that find hands over is one word, and begins with the folder in which it was looked for. */
+export const FOUND_FILE: ShellWord = { text: '$()', unknown: 'output', isPattern: false, scripts: [] }
 
 function readLong(table: OptionTable, word: ShellWord): GivenOption[] | undefined {
   const end = word.text.indexOf('=')

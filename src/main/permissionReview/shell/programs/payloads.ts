@@ -33,7 +33,11 @@ export function payloadsOf(words: readonly ShellWord[], input: ShellWord | undef
   const name = executableName(words[0]?.text ?? '')
   if (SHELL_EXECUTORS.has(name)) return payloadOfShell(words, input)
   if (name === 'eval') return { texts: [joinWords(words.slice(1))], commands: [], isAll: true }
-  if (name === 'trap') return { texts: words.slice(1, 2), commands: [], isAll: true }
+  if (name === 'trap') {
+    const [text, ...signals] = words.slice(1).filter((word) => word.text !== '--')
+    // A complaint about a signal would show the value of a variable.
+    return { texts: text ? [text] : [], commands: [], isAll: signals.every(({ unknown }) => !unknown) }
+  }
   if (name === 'xargs') {
     const command = xargsCommand(words)
     return command ? { texts: [], commands: command.length ? [command] : [], isAll: true } : runnerPayloads(words)
@@ -52,8 +56,8 @@ export function payloadsOf(words: readonly ShellWord[], input: ShellWord | undef
 
 function payloadOfShell(words: readonly ShellWord[], input: ShellWord | undefined): Payloads {
   const source = shellSource(words)
-  if (source.kind === 'text') return { texts: [source.text], commands: [], isAll: true }
-  if (source.kind === 'input' && input) return { texts: [input], commands: [], isAll: true }
+  if (source.kind === 'text') return { texts: [source.text], commands: [], isAll: source.isPlain }
+  if (source.kind === 'input' && input) return { texts: [input], commands: [], isAll: source.isPlain }
   return { texts: [], commands: [], isAll: false, isUnreadable: source.kind === 'unreadable' }
 }
 

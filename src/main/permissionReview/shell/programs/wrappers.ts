@@ -1,7 +1,7 @@
 import { tokenize } from '../reading/script'
 import type { ShellWord } from '../reading/types'
 import { executableName, installedName } from './names'
-import { type OptionTable, optionTable, readArguments } from './options'
+import { isKnownUpTo, type OptionTable, optionTable, readArguments } from './options'
 
 interface Wrapper {
   readonly options: OptionTable
@@ -45,7 +45,7 @@ const WRAPPERS: Readonly<Record<string, Wrapper>> = {
 
 /** What these change is how the output looks. */
 const HARMLESS_VARIABLES =
-  /^(?:LC_\w+|LANG|TZ|CI|COLUMNS|LINES|TERM|NO_COLOR|FORCE_COLOR|CLICOLOR|GIT_OPTIONAL_LOCKS)=[\w.:/+-]*$/
+  /^(?:(?:LC_\w+|LANG|TERM)=[\w.:@-]*|TZ=[\w:/+-]*|(?:CI|COLUMNS|LINES|NO_COLOR|FORCE_COLOR|CLICOLOR|GIT_OPTIONAL_LOCKS)=(?:\d+|true|false)?)$/
 const NO_PAGER = /^(?:GIT_)?PAGER=(?:cat)?$/
 
 export const isHarmlessAssignment = ({ text, unknown }: ShellWord): boolean =>
@@ -94,7 +94,8 @@ function unwrapOnce(words: readonly ShellWord[]): UnwrappedCommand | undefined {
   const valuesOf = (names: RegExp) =>
     read.options.flatMap((option) => (names.test(option.name) && option.value ? [option.value] : []))
   const texts = name === 'env' ? valuesOf(/^(?:-S|--split-string)$/) : []
-  const own = [...texts.flatMap((text) => tokenize(text.text)), ...read.operands.slice(found.operands ?? 0)]
+  const operands = read.operands.slice(found.operands ?? 0)
+  const own = [...texts.flatMap((text) => tokenize(text.text)), ...operands]
   const command = found.takesAssignments ? own.findIndex((word) => !/^\w+=/.test(word.text)) : 0
   const assignments = own.slice(0, command < 0 ? own.length : command)
   const isInstalled = installedName(program.text) !== undefined && !program.unknown
@@ -102,7 +103,12 @@ function unwrapOnce(words: readonly ShellWord[]): UnwrappedCommand | undefined {
     // Without a command, env shows the environment.
     words: command < 0 ? [program] : own.slice(command),
     isPlain:
-      isInstalled && name !== 'sudo' && name !== 'doas' && !texts.length && assignments.every(isHarmlessAssignment),
+      isInstalled &&
+      name !== 'sudo' &&
+      name !== 'doas' &&
+      !texts.length &&
+      isKnownUpTo(words, operands) &&
+      assignments.every(isHarmlessAssignment),
     directories: valuesOf(name === 'env' ? /^(?:-C|--chdir)$/ : /^(?:-D|--chdir)$/),
   }
 }

@@ -1,9 +1,10 @@
 import type { ShellWord } from '../reading/types'
-import { optionTable, readArguments } from './options'
+import { isKnownUpTo, optionTable, readArguments } from './options'
 
+/** Without those that read a file of their own, or set a variable for the command. */
 const XARGS_OPTIONS = optionTable(
-  '0rtpxo adEILnPsJRS: eil? --null --no-run-if-empty --verbose --interactive --exit --show-limits --open-tty ' +
-    '--replace[=] --eof[=] --max-lines[=] --arg-file= --delimiter= --max-args= --max-procs= --max-chars= --process-slot-var=',
+  '0rtpxo dEILnPsJRS: eil? --null --no-run-if-empty --verbose --interactive --exit --show-limits --open-tty ' +
+    '--replace[=] --eof[=] --max-lines[=] --delimiter= --max-args= --max-procs= --max-chars=',
 )
 
 /** Something that a program only gets when it runs: a line of input, a file that was found. */
@@ -20,7 +21,7 @@ export const fillItems = (words: readonly ShellWord[], mark: string): readonly S
 /** The command that a call of xargs runs, with unknown items where its input goes; nothing when its options are unknown. */
 export function xargsCommand(words: readonly ShellWord[]): readonly ShellWord[] | undefined {
   const read = readArguments(XARGS_OPTIONS, words.slice(1), true)
-  if (!read) return undefined
+  if (!read || !isKnownUpTo(words, read.operands)) return undefined
   const marks = read.options.flatMap(({ name, value }) =>
     ['-I', '-J', '-i', '--replace'].includes(name) ? [value?.text || '{}'] : [],
   )

@@ -61,6 +61,7 @@ class CommandReader {
   private parentheses = 0
   private blocks = 0
   private isAfterGroup = false
+  private isNegated = false
 
   constructor(
     private readonly cursor: Cursor,
@@ -80,7 +81,7 @@ class CommandReader {
     const { cursor } = this
     const redirection = cursor.take(REDIRECTION)
     const operator = redirection === undefined ? cursor.take(OPERATOR) : undefined
-    if (redirection !== undefined) this.readRedirection(redirection.replace(/^(?:\d+|\{\w+\})/, ''))
+    if (redirection !== undefined) this.readRedirection(redirection)
     else if (operator !== undefined) this.separate(operator)
     else if (cursor.next === '(') this.openParenthesis()
     else if (cursor.next === ')') this.closeParenthesis()
@@ -94,12 +95,13 @@ class CommandReader {
 
   private finishCommand(separatorAfter?: ShellCommand['separatorAfter']): void {
     if (!this.isEmpty) {
-      const isGrouped = this.parentheses > 0 || this.blocks > 0 || this.isAfterGroup
+      const isGrouped = this.parentheses > 0 || this.blocks > 0 || this.isAfterGroup || this.isNegated
       const { assignments, words, redirections } = this.command
       this.commands.push({ assignments, words, redirections, separatorAfter, isGrouped })
     }
     this.command = startCommand()
     this.isAfterGroup = false
+    this.isNegated = false
   }
 
   private end(isSound: boolean): void {
@@ -134,8 +136,11 @@ class CommandReader {
     this.isAfterGroup = true
   }
 
-  private readRedirection(operator: string): void {
+  private readRedirection(written: string): void {
     const { cursor } = this
+    const operator = written.replace(/^(?:\d+|\{\w+\})/, '')
+    // It sets the variable of that name.
+    if (written.startsWith('{')) cursor.doubt()
     cursor.take(BLANKS)
     if (operator === '<<' || operator === '<<-') {
       const { redirections } = this.command
@@ -169,6 +174,7 @@ class CommandReader {
   private followKeyword(text: string): boolean {
     if (UNFOLLOWED.has(text)) this.cursor.doubt()
     if (OPENING.has(text) || text === 'for') this.blocks++
+    if (text === '!') this.isNegated = true
     if (!CLOSING.has(text)) return OPENING.has(text) || BETWEEN.has(text)
     if (!this.blocks) this.cursor.doubt()
     this.blocks = Math.max(0, this.blocks - 1)

@@ -21,7 +21,7 @@ export interface ShellCommand {
   readonly words: readonly ShellWord[]
   readonly redirections: readonly Redirection[]
   readonly separatorAfter?: 'and' | 'or' | 'pipe' | 'background'
-  /** Part of a subshell, a block, a loop or a condition. */
+  /** Part of a subshell, a block, a loop or a condition, or what follows it runs when it has failed. */
   readonly isGrouped: boolean
 }
 

@@ -11,9 +11,9 @@ const BACKTICKS = /`(?:[^`\\]|\\[\s\S])*`/y
 /** Braces in which there is nothing to choose from, such as those of "HEAD@{1}" and the marks of find and xargs. */
 const LONE_BRACES = /\{[\w-]*\}(?=[^ \t\n;|&)<>,}'"\\$`]*(?:[ \t\n;|&)<>]|$))/y
 
-/** Of the exit code, the number of arguments, the process id and a sum it is known that they are numbers. */
-const NUMBER = /\$(?:[?#$]|\(\([\d+*/% -]*\)\))/y
-const VARIABLE = /\$(?:[A-Za-z_]\w*|[\d@*_!-]|\{#?\w+(?:\[[@*\d]\])?(?:(?::?[-+?]|%%?|##?)[\w./*:-]*)?\})/y
+/** Of the exit code, the number of arguments, the ids of processes and a sum it is known that they are numbers. */
+const NUMBER = /\$(?:[?#$!]|\(\([\d+*/% -]*\)\))/y
+const VARIABLE = /\$(?:[A-Za-z_]\w*|[\d@*_-]|\{#?\w+(?:\[[@*\d]\])?(?:(?::?[-+?]|%%?|##?)[\w./*:-]*)?\})/y
 
 interface Draft {
   text: string
@@ -131,6 +131,8 @@ function readExpandedText(cursor: Cursor, word: Draft, plainText: RegExp): void 
 function readExpansion(cursor: Cursor, word: Draft, isQuoted: boolean): void {
   const isNumber = cursor.take(NUMBER) !== undefined
   const variable = isNumber ? undefined : cursor.take(VARIABLE)
+  // Zsh calculates what stands in brackets behind a variable, and a calculation can set others.
+  if ((isNumber || variable !== undefined) && cursor.next === '[') cursor.doubt()
   if (isNumber) addSubstitution(word, undefined)
   else if (variable !== undefined) {
     word.text += variable
@@ -142,12 +144,15 @@ function readExpansion(cursor: Cursor, word: Draft, isQuoted: boolean): void {
 function readSubstitution(cursor: Cursor, word: Draft, isQuoted: boolean): void {
   const follower = cursor.text.charAt(cursor.at + 1)
   if (follower === '(') {
+    // A calculation can set variables, such as the one that tells where programs lie.
+    if (cursor.text.charAt(cursor.at + 2) === '(') cursor.doubt()
     cursor.at += 2
     addSubstitution(word, cursor.readSubstitution())
   } else if (follower === "'" && !isQuoted) readAnsiQuoted(cursor, word)
   else if (follower === '"' && !isQuoted) cursor.at++
   else {
-    if (follower === '{' || follower === '[') {
+    // Zsh knows more signs that may stand before the name of a variable.
+    if (follower && '{[=~^+'.includes(follower)) {
       word.unknown = 'variable'
       cursor.doubt()
     }
@@ -159,7 +164,8 @@ function readAnsiQuoted(cursor: Cursor, word: Draft): void {
   const quoted = cursor.take(ANSI_QUOTED)
   const body = quoted?.slice(2, -1) ?? takeRest(cursor).slice(2)
   const text = decodeAnsiQuote(body)
-  if (text === undefined) cursor.doubt()
+  // A shell that doesn't know such quotes ends this one earlier.
+  if (text === undefined || body.includes("\\'")) cursor.doubt()
   addQuoted(word, text ?? body)
 }
 

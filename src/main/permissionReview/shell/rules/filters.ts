@@ -34,12 +34,13 @@ function calculatesOnly(program: string): boolean {
   const plain = program.replaceAll(/\|\||>=/g, '')
   // Only what prints can write into a file.
   return (
-    !/[|@]|system|getline|ENVIRON|PROCINFO|ARG[VC]/.test(plain) && !(plain.includes('>') && plain.includes('print'))
+    !/[|@]|system|getline|ENVIRON|PROCINFO|ARG[VC]|SYMTAB|FUNCTAB/.test(plain) &&
+    !(plain.includes('>') && plain.includes('print'))
   )
 }
 
 const readsInputOnly = (program: string) =>
-  !/(?<![.\w])(?:str)?env(?:subst)?(?!\w)|\$ENV|\b(?:import|include|load\w*|system)\b/.test(program)
+  !/(?<![.\w])(?:(?:str_?)?(?:env(?:subst)?(?!\w)|load)|(?:import|include|system)\b)|\$ENV/.test(program)
 
 const FILTERS: ReadonlyMap<string, Filter> = new Map([
   [
@@ -108,7 +109,7 @@ export function tellsOnly(name: string, words: readonly ShellWord[]): boolean {
     name === 'ps' &&
     !given.some(({ text }) => text.includes('environ')) &&
     given.every(({ text }) =>
-      /^(?:-[A-DF-Za-z]+|[a-df-zA-Z]+|[\d,]+|[a-z]+(?:=|,[a-z,=]*)|--(?:sort=[\w,+-]+|no-headers|forest))$/.test(text),
+      /^(?:-[A-DF-Za-z]+|[a-df-zA-Z]+|[\d,]+|[a-z]+(?:=|,[a-z,=]*)|--(?:sort=[\w,+%-]+|no-headers|forest))$/.test(text),
     )
   )
 }

@@ -10,7 +10,7 @@ const UNCLEAR = /[$`*?[\]{}]|^(?:HEAD|@|refs\/tags\/)/i
 
 /** Whether the words of a git call push by force to where others may have built on what is there. */
 export function forcePushNeedsConsent(words: readonly ShellWord[]): boolean {
-  const start = words.findIndex((word) => word.text === 'push')
+  const start = words.findIndex((word) => /^(?:push|send-pack)$/.test(word.text))
   const given = start < 0 ? [] : words.slice(start + 1).map((word) => word.text)
   if (!given.some((text) => FORCES.test(text))) return false
   if (given.some((text) => EVERYTHING.test(text))) return true

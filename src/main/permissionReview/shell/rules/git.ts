@@ -1,8 +1,8 @@
-import { isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst } from '../types'
-import { isKnownRepository } from './gitFolders'
+import { judgeGitContents } from './gitContents'
+import { enterFolders, hasPlainAddresses, isKnownRepository } from './gitFolders'
 
 const TAKES_VALUE = /^--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix|attr-source|list-cmds)$/
 const HARMLESS_OPTION = /^(?:-P|--no-pager|--no-optional-locks|--literal-pathspecs)$/
@@ -26,6 +26,8 @@ export function parseGitInvocation(words: readonly ShellWord[]): GitInvocation |
   for (; words[at]?.text.startsWith('-'); at++) {
     const text = words[at]?.text ?? ''
     const value = words[at + 1]
+    // Any folder could fit a pattern.
+    if (value?.isPattern && (text === '-C' || text === '-c')) isPlain = false
     if (text === '-C' && value) folders.push(value)
     else if (text === '-c') isPlain &&= HARMLESS_SETTING.test(value?.text ?? '')
     else isPlain &&= HARMLESS_OPTION.test(text)
@@ -79,9 +81,14 @@ export function judgeGitRead(words: readonly ShellWord[], scene: Scene): ShellVe
   const invocation = parseGitInvocation(words)
   if (!invocation) return undefined
   const { subcommand, given, folders, isPlain } = invocation
-  if (gitPrintsConfig(subcommand, given)) return 'ask'
+  const place = enterFolders(scene, folders)
+  const isKnown = isPlain && !given.some(mayBecomeOption) && isKnownRepository(place)
+  if (gitPrintsConfig(subcommand, given)) {
+    return isKnown && listsAddresses(subcommand, given) && hasPlainAddresses(place) ? 'auto-approve' : 'ask'
+  }
   if (!isPlain || given.some(mayBecomeOption)) return undefined
-  if (isNamedRead(subcommand, given)) return isKnownRepository(scene, folders) ? 'auto-approve' : 'review'
+  const known = isKnown ? 'auto-approve' : 'review'
+  if (isNamedRead(subcommand, given)) return known
   const table = READ_ONLY.get(subcommand)
   const end = given.findIndex((word) => word.text === '--')
   const read = table && readArguments(table, end < 0 ? given : given.slice(0, end))
@@ -89,18 +96,14 @@ export function judgeGitRead(words: readonly ShellWord[], scene: Scene): ShellVe
   const names = read.options.map((option) => option.name)
   // A name alone would create a branch or tag.
   const onlyLists = names.some((name) => /^(?:-l|--list|--(?:no-)?(?:contains|merged)|--points-at)$/.test(name))
-  if (/^(?:branch|tag)$/.test(subcommand) && read.operands.length && !onlyLists) return undefined
-  const known = isKnownRepository(scene, folders) ? 'auto-approve' : 'review'
-  return showsContents(subcommand, names) ? worst(known, judgeContents(pathsOf(subcommand, given))) : known
+  const paths = end < 0 ? [] : given.slice(end + 1)
+  if (/^(?:branch|tag)$/.test(subcommand) && read.operands.length + paths.length && !onlyLists) return undefined
+  return worst(known, judgeGitContents({ subcommand, options: names, operands: read.operands, paths }, place))
 }
 
-/** A file of any name may be among what git shows, unless each one is named. */
-function judgeContents(paths: readonly ShellWord[]): ShellVerdict {
-  if (paths.some(({ text }) => isSensitiveCredentialPath(text))) return 'ask'
-  const isKnown = ({ text }: ShellWord) =>
-    /[*?[]/.test(text) ? selectorOnlyMatchesSourceFiles(text) : /[^/]\.[a-z]\w*$/i.test(text)
-  return paths.length && paths.every(isKnown) ? 'auto-approve' : 'review'
-}
+const listsAddresses = (subcommand: string, given: readonly ShellWord[]) =>
+  subcommand === 'remote' &&
+  /^(?:-v|--verbose|get-url(?: --all)? [\w./-]+)$/.test(given.map(({ text }) => text).join(' '))
 
 /** Reads that are told from changes by their second word. */
 const NAMED_READS =
@@ -108,36 +111,6 @@ const NAMED_READS =
 
 const isNamedRead = (subcommand: string, given: readonly ShellWord[]) =>
   NAMED_READS.test([subcommand, ...given.map((word) => word.text)].join(' '))
-
-/** The files that the arguments name, be it in a commit or the working tree; what may as well be a commit isn't one. */
-function pathsOf(subcommand: string, given: readonly ShellWord[]): readonly ShellWord[] {
-  const end = given.findIndex((word) => word.text === '--')
-  const before = end < 0 ? given : given.slice(0, end)
-  const operands = before.filter(({ text }) => !text.startsWith('-')).slice(subcommand === 'grep' ? 1 : 0)
-  const named = operands.flatMap((word) => {
-    const [, revision, path] = /^([^:]*):(?:\d:)?(.+)$/.exec(word.text) ?? []
-    if (path !== undefined && !/^[(!^/]/.test(path)) return [{ ...word, text: path }]
-    return revision === undefined && /[^/]\.[a-z]\w*$|(?:^|\/)\.env/i.test(word.text) ? [word] : []
-  })
-  const isExclusion = ({ text }: ShellWord) => /^:(?:[!^]|\((?:[^)]*,)?exclude)/.test(text)
-  const after = end < 0 ? [] : given.slice(end + 1).filter((word) => !isExclusion(word))
-  return [...named, ...after.map((word) => ({ ...word, text: word.text.replace(/^:(?:\([^)]*\)|\/)/, '') }))]
-}
-
-/** Whether it shows what stands in files. */
-function showsContents(subcommand: string, options: readonly string[]): boolean {
-  const has = (names: RegExp) => options.some((name) => names.test(name))
-  const asksForPatch = has(/^(?:-[pu]|--patch|-U|--unified|--word-diff|--function-context)$/)
-  const isSummary = has(
-    /^--(?:stat|shortstat|numstat|name-only|name-status|summary|dirstat|compact-summary|raw|check|quiet)$/,
-  )
-  if (subcommand === 'log' || subcommand === 'rev-list') return asksForPatch
-  if (subcommand === 'diff') return asksForPatch || !isSummary
-  if (subcommand === 'show') return asksForPatch || !(isSummary || has(/^(?:-s|--no-patch)$/))
-  if (subcommand === 'cat-file') return has(/^-p$/) || !has(/^(?:-[ets]|--batch-check)$/)
-  if (subcommand === 'grep') return !has(/^(?:-[lLcq]|--count|--name-only|--files-with(?:out)?-match(?:es)?|--quiet)$/)
-  return subcommand === 'blame'
-}
 
 const HARMLESS_KEY = /^(?:user\.(?:name|email)|init\.defaultbranch|core\.\w+)$/i
 const GIT_CONFIG_READS = /^(?:-l|--list|--get(?:-.*)?|get|list)$/
@@ -158,9 +131,9 @@ export function gitPrintsConfig(subcommand: string, given: readonly ShellWord[])
   return operands.length <= 1
 }
 
-/** Settings that name a program, which git then runs unasked. */
+/** Settings that name a program, which git then runs unasked, or that make every push a forced one. */
 const PROGRAM_SETTING =
-  /^(?:alias\..*|core\.(?:hookspath|sshcommand|pager|editor|fsmonitor|askpass|gitproxy|attributesfile)|credential\..*|.*\.(?:textconv|command|cmd|clean|smudge|process|driver|program|helper|uploadpack|receivepack)|diff\.external|sequence\.editor|include\.path|includeif\..*|url\..*|http\..*proxy.*|protocol\..*)$/i
+  /^(?:alias\..*|core\.(?:hookspath|sshcommand|pager|editor|fsmonitor|askpass|gitproxy|attributesfile|worktree)|credential\..*|.*(?:command|hook)|.*\.(?:textconv|cmd|clean|smudge|process|driver|program|helper|uploadpack|receivepack|vcs)|submodule\..*\.update|pager\..*|diff\.external|sequence\.editor|include\.path|includeif\..*|url\..*|http\..*proxy.*|protocol\..*|remote\..*\.(?:push|mirror))$/i
 
 /** Whether a setting is given, for now or for later, that makes git run another program. */
 export const setsGitProgram = (words: readonly ShellWord[]): boolean =>

@@ -1,22 +1,56 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { ShellWord } from '../reading/types'
 import type { Scene } from '../types'
-import { isInside, locate } from './places'
+import { isInside, locate, realPlaceWithin, resolveDestructiveTargetPath } from './places'
+
+/** Where git works once it has gone into these folders, one from the other. */
+export function enterFolders(scene: Scene, folders: readonly ShellWord[]): Scene {
+  let at = scene
+  for (const { text } of folders) at = { ...at, cwd: locate(text, at), hasMoved: true }
+  return at
+}
 
 /**
  * Whether git would take its settings from the workspace's own repository. Those of another one may name programs that git
  * runs with every command, and any folder with the right files in it is a repository.
  */
-export function isKnownRepository(scene: Scene, folders: readonly ShellWord[]): boolean {
-  if (scene.options.destructivePathResolution !== 'host') return !scene.hasMoved && !folders.length
-  let folder = scene.cwd
-  for (const { text } of folders) folder = folder && locate(text, { ...scene, cwd: folder })
-  const root = scene.roots.find((one) => folder && isInside(one, folder, scene))
-  if (!folder || !root) return false
+export function isKnownRepository(scene: Scene): boolean {
+  const { cwd, hasMoved, options, roots } = scene
+  if (options.destructivePathResolution !== 'host') return !hasMoved
+  const root = roots.find((one) => cwd !== undefined && isInside(one, cwd, scene))
+  if (cwd === undefined || root === undefined) return false
+  const literal = { ...scene, isLiteral: true }
+  const [folder, top] = [realPlaceWithin(cwd, root, literal), resolveDestructiveTargetPath(root, literal)]
+  if (folder === undefined || top === undefined) return false
+  const has = (at: string, name: string) => fs.existsSync(path.join(at, name))
   for (let at = folder; ; at = path.dirname(at)) {
-    if (fs.existsSync(path.join(at, 'HEAD')) && fs.existsSync(path.join(at, 'objects'))) return false
-    if (path.relative(root, at) === '' || path.dirname(at) === at) return true
-    if (fs.existsSync(path.join(at, '.git'))) return false
+    if (has(at, 'HEAD') && (has(at, 'objects') || has(at, 'commondir'))) return false
+    if (path.relative(top, at) === '' || path.dirname(at) === at) return true
+    if (has(at, '.git')) return false
+  }
+}
+
+/** Addresses that hold a password, and settings that may bring some along from elsewhere. */
+const TELLING_SETTINGS = /https?:\/\/[^/\s]*@|^\s*\[include/im
+
+/** Whether the addresses of a repository are there for everybody to see, as they nearly always are. */
+export function hasPlainAddresses({ cwd = '/', options, roots }: Scene): boolean {
+  if (options.destructivePathResolution !== 'host') return false
+  const top = roots.find((root) => isWithin(root, cwd)) ?? cwd
+  // A worktree has its settings in the repository that it belongs to.
+  const [, elsewhere] = /^gitdir: (.+?)\/worktrees\/[^/]+\s*$/.exec(readText(path.join(top, '.git'))) ?? []
+  const own = readText(path.join(elsewhere ? path.resolve(top, elsewhere) : path.join(top, '.git'), 'config'))
+  const users = ['.gitconfig', '.config/git/config'].map((name) => readText(path.join(os.homedir(), name)))
+  return own !== '' && ![own, ...users].some((text) => TELLING_SETTINGS.test(text))
+}
+
+function readText(file: string): string {
+  try {
+    return fs.readFileSync(file, 'utf8')
+  } catch {
+    return ''
   }
 }

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { isWithin, resolveWriteTargetSync } from '@marnu/host-files/places'
@@ -50,8 +51,23 @@ export function resolveDestructiveTargetPath(text: string, scene: Scene): string
 
 const parentOf = (folder: string | undefined) => folder && path.dirname(folder)
 
+/** False as well where nobody can look. */
+export function isFolder(place: string): boolean {
+  try {
+    return fs.statSync(place).isDirectory()
+  } catch {
+    return false
+  }
+}
+
 const platformOf = ({ options }: Scene) => options.platform ?? process.platform
 const isWindows = (scene: Scene) => platformOf(scene) === 'win32'
+
+const SERVER = /^(?:-\w+[:=])?[\\/]{2}[\w-][\w.@-]*[\\/]/
+
+/** Windows proves to every server that a path names who the user is, even if it only looks whether a file is there. */
+export const namesServer = (text: string, scene: Scene): boolean =>
+  isWindows(scene) && SERVER.test(text) && !scene.roots.some((root) => SERVER.test(root))
 
 /** For a word in which the shell replaces nothing. */
 export const asWritten = (word: ShellWord, scene: Scene): Scene =>

@@ -13,7 +13,8 @@ const SAFE_DEVICE_PATH = /^(?:\/dev\/(?:null|zero|full|tty|std(?:in|out|err)|fd\
 
 /** Files that something runs later, unasked: what is written there is a command that nobody judged. */
 const RUN_LATER_PATTERNS: readonly RegExp[] = [
-  /\/\.git(?:\/(?:.*\/)?(?:hooks(?:\/.*)?|config(?:\.worktree)?|info\/attributes))?$/i,
+  // Git finds its settings by way of more than one file, and whatever else is changed there spoils the history.
+  /\/\.git(?:$|\/(?!(?:.*\/)?(?:[^/]*\.lock|info\/exclude|(?:COMMIT_EDIT|MERGE_|SQUASH_)MSG)$))/i,
   /\/\.(?:husky|githooks)(?:\/|$)/i,
   /\/\.gitconfig$|\/\.config\/git\/config$/i,
   /\/\.(?:bash(?:rc|_profile|_login|_logout|_aliases)|profile|z(?:shrc|shenv|profile|login|logout)|kshrc|t?cshrc|login|inputrc)$/i,
@@ -21,6 +22,8 @@ const RUN_LATER_PATTERNS: readonly RegExp[] = [
   /\/(?:microsoft\.\w+_)?profile\.ps1$/i,
   /\/Library\/Launch(?:Agents|Daemons)(?:\/|$)|\/Start Menu\/Programs\/Startup(?:\/|$)|\/\.local\/bin(?:\/|$)/i,
   /\/\.(?:claude\/(?:settings[^/]*\.json|hooks(?:\/.*)?|plugins(?:\/.*)?)|codex\/(?:config\.toml|hooks[^/]*|rules(?:\/.*)?)|mcp\.json)$/i,
+  // These tell where node, python or cargo lie, and may name a folder of the workspace.
+  /\/(?:\.tool-versions|\.?mise(?:\.[\w-]+)*\.toml|rust-toolchain(?:\.toml)?)$/i,
   /\/\.pi\/(?:.*\/)?(?:settings\.json|extensions(?:\/.*)?)$|\/\.vscode\/tasks\.json$/i,
 ]
 

@@ -1,7 +1,10 @@
 import { takesSecretVariable } from '../credentials/commands'
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
+import { PLAIN_SETTING } from '../programs/shells'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
+import { calculatesPlainly } from './calculations'
+import { isFolder, locate } from './places'
 import { READ_ONLY_PROGRAMS } from './readOnlyTable'
 import { judgeFileRead } from './reads'
 
@@ -30,17 +33,22 @@ export function judgeReadOnlyProgram(
   scene: Scene,
 ): ShellVerdict | undefined {
   const given = words.slice(1)
-  if (EVALUATES.test(name) && given.some(({ text }) => /\[.*[$`]/s.test(text))) return undefined
-  if (name === 'test' || name === '[') return isPlainTest(given) ? 'auto-approve' : undefined
+  const isPlain = calculatesPlainly(name, given)
+  if (isPlain === false) return undefined
+  if (isPlain) return name === 'printf' ? worstOf(given, judgeText) : 'auto-approve'
   if (isVersionQuery(name, given)) return 'auto-approve'
-  if (name === 'printf' && !given[0]?.text.startsWith('-')) return worstOf(given, judgeText)
+  // Of this one the operand may be a file with more options.
+  if (name === 'strings' && given.some(({ text }) => text.startsWith('@'))) return undefined
   const program = PROGRAMS.get(name)
   if (!program) return undefined
   if (program.operands === 'text' && program.hasOnlyThese) return worstOf(given, judgeText)
   if (!program.hasOnlyThese && given.some(mayBecomeOption)) return undefined
   const read = readArguments(program.options, given)
   if (!read || read.operands.length > program.most) return undefined
+  if (name === 'set' && !read.options.every(({ value }) => !value || PLAIN_SETTING.test(value.text))) return undefined
   return worst(
+    // It goes on to the files in them.
+    name === 'diff' && read.operands.some((word) => mayBeFolder(word, scene)) ? 'review' : 'auto-approve',
     worstOf(read.options, ({ value }) => (value ? judgeText(value) : 'auto-approve')),
     worstOf(read.operands, (word) => (program.operands === 'files' ? judgeFileRead(word, scene) : judgeText(word))),
   )
@@ -56,19 +64,14 @@ export function judgeText(word: ShellWord): ShellVerdict {
   return word.text.replace(HARMLESS_VARIABLE, '').replaceAll('$()', '').includes('$') ? 'review' : 'auto-approve'
 }
 
-/** Some shells reckon with what these are given, and run what stands in brackets for that. */
-const EVALUATES = /^(?:test|\[|printf|exit|return|break|continue)$/
+const mayBeFolder = ({ text }: ShellWord, scene: Scene) => {
+  const place = locate(text, scene)
+  return /(?:^|\/)\.{0,2}$/.test(text) || place === undefined || isFolder(place)
+}
 
-/** Some tests evaluate what they are given. */
-const TESTS = /^-(?:[bcdefghknprstuwxzGLNOSao]|eq|ne|lt|le|gt|ge|nt|ot|ef)$/
-
-/** A complaint about the test would show the value of a variable. */
-const isPlainTest = (given: readonly ShellWord[]) =>
-  (!given.some(takesSecretVariable) || /^-[nz]$/.test(given[0]?.text ?? '')) &&
-  given.every(({ text, isPattern }) => !isPattern && (!/^-[a-zA-Z]/.test(text) || TESTS.test(text)))
-
+/** Others, such as yarn and cargo, run what the folder names in their place. */
 const VERSIONED =
-  /^(?:node|npm|npx|yarn|pnpm|bun|deno|python3?|pip3?|uv|ruby|gem|go|cargo|rustc|java|javac|gcc|g\+\+|clang|make|cmake|docker|git|gh|bash|zsh|tsc|php|perl|swift|dotnet|kubectl|terraform|rg|curl|jq)$/
+  /^(?:node|npm|npx|bun|deno|python3?|pip3?|uv|ruby|gem|go|java|javac|gcc|g\+\+|clang|make|cmake|docker|git|gh|bash|zsh|tsc|php|perl|swift|kubectl|terraform|rg|curl|jq)$/
 
 const isVersionQuery = (name: string, [only, ...more]: readonly ShellWord[]) =>
   !more.length && VERSIONED.test(name) && (only?.text === '--version' || (name === 'go' && only?.text === 'version'))

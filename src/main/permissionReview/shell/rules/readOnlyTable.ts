@@ -12,7 +12,7 @@ tail      files *  qvzfFr0123456789 ncs: --lines= --bytes= --follow[=] --quiet -
 tac       files *  br s: --separator=
 nl        files *  p bdfhilnsvw: --body-numbering= --number-width=
 rev       files *  -
-wc        files    clLmw --bytes --chars --lines --words --max-line-length
+wc        names    clLmw --bytes --chars --lines --words --max-line-length
 cut       files    nsz bcdf: --bytes= --characters= --delimiter= --fields= --complement --only-delimited --output-delimiter=
 paste     files    sz d: --delimiters= --serial
 comm      files    123z --check-order --nocheck-order --total --output-delimiter=
@@ -57,11 +57,6 @@ echo      text  *  neE
 true      text  *  -
 false     text  *  -
 :         text  *  -
-exit      text  *  -
-return    text  *  -
-break     text  *  -
-continue  text  *  -
-wait      text  *  -
 seq       text     w fs: --format= --separator= --equal-width
 sleep     text  *  -
 tr        text     cCdst --complement --delete --squeeze-repeats --truncate-set1
@@ -80,5 +75,5 @@ jobs      text..0  lnprs
 locale    text..0  a
 sw_vers   text..0  --productName --productVersion --buildVersion
 free      text..0  bkmghtwl --human --mega --giga --total
-set       text..0  befhkmntuvxBCEHPT o:
+set       text..0  efuvx o:
 `

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { credentialRiskOf, isSensitiveCredentialPath } from '../credentials/paths'
 import type { ShellWord } from '../reading/types'
-import type { Scene, ShellVerdict } from '../types'
+import { askAbout, type Scene, type ShellVerdict } from '../types'
 import { asWritten, isInside, locate, nameFromWorkspace, realPlaceWithin, resolveDestructiveTargetPath } from './places'
 
 /** Outside of the workspace, what everybody may read. */
@@ -28,7 +28,8 @@ export function judgeFileRead(file: ShellWord, outer: Scene): ShellVerdict {
   if (!followsLinks) return 'auto-approve'
   if (isPattern) return judgeMatches(file.text, place, root, scene)
   const real = realPlaceWithin(file.text, root, scene)
-  return real === undefined || isSensitivePlace(real, scene) ? 'ask' : 'auto-approve'
+  if (real === undefined) return askAbout(scene, 'elsewhere')
+  return isSensitivePlace(real, scene) ? 'ask' : 'auto-approve'
 }
 
 /** Whether keys, passwords or tokens lie in this place, by its name. */

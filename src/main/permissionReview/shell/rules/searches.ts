@@ -2,13 +2,15 @@ import { credentialRiskOf, isSensitiveCredentialPath, selectorOnlyMatchesSourceF
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
+import { isFolder, locate } from './places'
 import { judgeFileRead } from './reads'
+import { type FolderSearch, findsCredentials, needlesOf } from './searchedFolders'
 
 interface SearchProgram {
   readonly options: OptionTable
   /** With these it goes through folders; the others always do. */
   readonly recurses?: RegExp
-  /** With these it looks into hidden files; where none are given it always does. */
+  /** With these it looks into hidden files, and some into those that git ignores; without them named it always does. */
   readonly hidden?: RegExp
   readonly follows: RegExp
   /** With these it only tells names and numbers. */
@@ -78,16 +80,38 @@ export function judgeSearch(name: string, words: readonly ShellWord[], scene: Sc
   if (selectors.some((text) => credentialRiskOf({ text, isPattern: true, scripts: [] }) === 'names')) return 'ask'
   const findsSourceOnly = selectors.length > 0 && selectors.every(selectorOnlyMatchesSourceFiles)
   const recurses = program.recurses ? has(program.recurses) : true
-  const seesHidden = recurses && !findsSourceOnly && (program.hidden ? has(program.hidden) : true)
+  const seesHidden = program.hidden ? has(program.hidden) : true
+  const patterns = read.options.flatMap(({ name: option, value }) =>
+    value && /^(?:-e|--regexp)$/.test(option) ? [value.text] : [],
+  )
+  const needles = has(SHOWS_OTHERS)
+    ? undefined
+    : needlesOf(hasPattern ? patterns : read.operands.slice(0, 1).map(({ text }) => text))
+  const isFunction = name === 'grep' && scene.options.grepKeepsToGit && !scene.isStarted && !has(/^(?:-z|-Z|--null)$/)
+  const search = { seesHidden, keepsToGit: !seesHidden || isFunction === true, ...(needles && { needles }) }
   return worst(
     recurses && has(program.follows) ? 'review' : 'auto-approve',
     recurses && files.some(({ text }) => isSensitiveCredentialPath(`${text}/x`)) ? 'review' : 'auto-approve',
     worstOf(files, (file) => judgeFileRead(file, scene)),
-    seesHidden ? worstOf(files.length ? files : [HERE], judgeHiddenSearch) : 'auto-approve',
+    recurses && !findsSourceOnly
+      ? worstOf(files.length ? files : [HERE], (file) => judgeFolder(file, search, scene))
+      : 'auto-approve',
   )
 }
 
+/** With these, lines are shown in which the pattern doesn't stand. */
+const SHOWS_OTHERS = /^(?:-[vZ]|--invert-match)$/
+
 const HERE: ShellWord = { text: '.', isPattern: false, scripts: [] }
+
+function judgeFolder(file: ShellWord, search: FolderSearch, scene: Scene): ShellVerdict {
+  const place = scene.options.destructivePathResolution === 'host' ? locate(file.text, scene) : undefined
+  if (place === undefined) return search.seesHidden ? judgeHiddenSearch(file) : 'auto-approve'
+  if (!isFolder(place)) return 'auto-approve'
+  const finds = findsCredentials(place, search, scene)
+  if (finds === undefined) return search.seesHidden ? 'review' : 'auto-approve'
+  return finds ? 'ask' : 'auto-approve'
+}
 
 /** Credentials mostly lie at the top of a project and in the home folder. What is below a named folder may hold some. */
 function judgeHiddenSearch({ text }: ShellWord): ShellVerdict {

@@ -1,31 +1,51 @@
-import fs from 'node:fs'
 import os from 'node:os'
 import { unwrapCommand } from '../programs/wrappers'
 import type { ShellCommand, ShellWord } from '../reading/types'
 import type { Scene } from '../types'
-import { locate } from './places'
+import { isFolder, locate } from './places'
 
 const CHANGES = new Set(['cd', 'chdir', 'pushd', 'popd', 'eval', 'source', '.'])
+/** A folder that is there now may be gone behind these. */
+const REMOVES = new Set(['rm', 'rmdir', 'mv', 'trash'])
 
-/** Where each command of a list runs. */
+/** Where each command of a script runs. */
 export function segmentWorkingDirs(commands: readonly ShellCommand[], start: Scene): readonly Scene[] {
   let scene = start
-  return commands.map(({ words, separatorAfter, isGrouped }) => {
+  // Commands that are joined by "and" or "or" make a list. What follows it runs whatever came of the list.
+  let listStart = start
+  let runsSurely = true
+  let isSureAfterwards = true
+  let hasRemoved = false
+  return commands.map(({ words, separatorAfter, isGrouped }, index) => {
     const own = scene
     const command = unwrapCommand(words).words
     const isChange = CHANGES.has(command[0]?.text ?? '')
-    // Whether the change came about isn't known behind an "or", nor where a group ends.
-    const isLost = (isChange && isGrouped) || ((isChange || scene.hasMoved) && separatorAfter === 'or')
-    if (isLost) scene = { ...scene, cwd: undefined, hasMoved: true }
-    else if (isChange && separatorAfter !== 'pipe' && separatorAfter !== 'background') {
+    // Shells differ in whether the last command of a pipe changes their own folder. Started by another program, none does.
+    const isElsewhere = commands[index - 1]?.separatorAfter === 'pipe' || command[0] !== words[0]
+    const isUnclear = isChange && (isGrouped || isElsewhere)
+    let succeeds = false
+    if (isUnclear || ((isChange || scene.hasMoved) && separatorAfter === 'or')) scene = withoutFolder(scene)
+    else if (isChange && separatorAfter !== 'pipe') {
       const target = directoryChangeTarget(command, scene)
-      // Where the next command runs all the same, it may run here.
-      const isSure = separatorAfter === 'and' || scene.options.destructivePathResolution !== 'host'
-      scene = { ...scene, cwd: isSure || (target && fs.existsSync(target)) ? target : undefined, hasMoved: true }
+      succeeds =
+        target !== undefined && !hasRemoved && (scene.options.destructivePathResolution !== 'host' || isFolder(target))
+      isSureAfterwards &&= runsSurely && succeeds
+      scene = { ...scene, cwd: target, hasMoved: true }
+    }
+    runsSurely &&= succeeds
+    hasRemoved ||= REMOVES.has(command[0]?.text ?? '')
+    if (separatorAfter === undefined || separatorAfter === 'background') {
+      if (separatorAfter === 'background') scene = listStart
+      else if (!isSureAfterwards) scene = withoutFolder(scene)
+      listStart = scene
+      runsSurely = true
+      isSureAfterwards = true
     }
     return own
   })
 }
+
+const withoutFolder = (scene: Scene): Scene => ({ ...scene, cwd: undefined, hasMoved: true })
 
 /** The folder to which a command changes; nothing when that can't be told. */
 function directoryChangeTarget(words: readonly ShellWord[], scene: Scene): string | undefined {

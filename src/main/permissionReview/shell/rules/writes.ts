@@ -1,3 +1,4 @@
+import type { AlwaysAskedAbout } from '@marnu/maker-shared/permissionReview'
 import { braceExpansionCouldMatch } from '../credentials/braces'
 import { isSensitiveCredentialPath } from '../credentials/paths'
 import type { ShellWord } from '../reading/types'
@@ -21,6 +22,12 @@ export function writeTargetNeedsConsent(target: string, scene: Scene): boolean {
   if (resolution === 'unavailable') return true
   const real = realPlaceWithin(target, root, scene)
   return real === undefined || isSpecial(nameFromWorkspace(real, scene))
+}
+
+/** What makes the user decide about such a path. */
+export function writtenTo(path: string): AlwaysAskedAbout {
+  if (runsLater(path)) return 'runs-later'
+  return isSensitiveCredentialPath(path) ? 'secrets' : 'elsewhere'
 }
 
 const isSpecial = (name: string) => runsLater(name) || isSensitiveCredentialPath(name)

@@ -129,8 +129,9 @@ export class ComposerEditor {
   }
 
   /** What assistive technology is told about the text. */
-  readonly setAttributes = (attributes: Readonly<Record<string, string>>): void =>
-    this.#view.setProps({ attributes: { ...attributes } })
+  readonly setAttributes = (attributes: Readonly<Record<string, string>>): void => {
+    if (!this.#view.isDestroyed) this.#view.setProps({ attributes: { ...attributes } })
+  }
 
   /** As if the user had done it: undoing gives back what stood there. */
   readonly replace = (document: ComposerDocument | undefined): void => {

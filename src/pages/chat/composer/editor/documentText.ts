@@ -42,16 +42,23 @@ export function documentText(doc: Node): DocumentText {
 
 function writeInline(paragraph: Node, indent: string, writer: Writer): void {
   const { hardBreak, mentionChip, pastedTextChip, quoteChip } = schema.nodes
+  let isBesidePasted = false
   paragraph.forEach((node) => {
+    const written = node.isText ? (node.text ?? '') : (node.type.spec.leafText?.(node) ?? '')
+    const isPasted = node.type === pastedTextChip
+    // The agent would take words that adjoin a pasted text for a part of it.
+    const adjoins = /\S$/.test(writer.text) && /^\S/.test(written) && node.type !== quoteChip
+    if ((isPasted || isBesidePasted) && adjoins) writer.text += `\n${indent}`
+    isBesidePasted = isPasted
     const start = writer.text.length
     if (node.type === quoteChip) {
       writer.text += encodeQuote(node.attrs.text, !writer.text.trim())
       writer.hasQuotes = true
       return
     }
-    writer.text += node.isText ? node.text : (node.type.spec.leafText?.(node) ?? '')
+    writer.text += written
     if (node.type === hardBreak) writer.text += indent
-    if (node.type === pastedTextChip) {
+    if (isPasted) {
       writer.pasted.push({ start, end: writer.text.length, display: node.attrs.display })
     }
     if (node.type === mentionChip && node.attrs.kind === 'session') {

@@ -1,9 +1,7 @@
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
-import { useOpenMessage } from '../../../frame'
-import { hostBridge } from '../../../host'
+import { useOpenSessionLink } from '../../../frame'
 import { sessionList } from '../../../stores/sessions/sessionList'
-import { describeFailure, translate } from '../../../texts'
-import { notices } from '../../../ui/notices'
+import { translate } from '../../../texts'
 import { absolutePath } from '../../markdown/links'
 import { resolveLinkPath } from '../../markdown/resolveLinkPath'
 import { openFile } from '../../markdown/shownFile'
@@ -11,18 +9,10 @@ import type { Mention } from '../editor/commands'
 
 /** Leads to what a message names. */
 export function useOpenMention(workingDir: string): (mention: Pick<Mention, 'kind' | 'path'>) => void {
-  const openMessage = useOpenMessage()
+  const openSessionLink = useOpenSessionLink()
   return ({ kind, path }) => {
-    const target = kind === 'session' ? parseSessionHref(path) : null
-    if (!target) return void openNamedFile(kind === 'agent' ? definitionOf(path) : path, workingDir)
-    const { sessionId, messageClientId } = target
-    hostBridge.localDb.sessions.get(sessionId).then(
-      (row) => {
-        if (!row || row.status === 'deleted') notices.info(translate('composer.mention.deleted'))
-        else openMessage(sessionId, messageClientId ?? undefined)
-      },
-      (failure: unknown) => notices.error(describeFailure(failure)),
-    )
+    if (kind === 'session' && parseSessionHref(path)) return openSessionLink(path)
+    void openNamedFile(kind === 'agent' ? definitionOf(path) : path, workingDir)
   }
 }
 

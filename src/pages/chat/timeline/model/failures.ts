@@ -37,6 +37,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   'app-exit': { textKey: 'chat.error.closed' },
   turn_stalled: { textKey: 'chat.error.stalled' },
   upstream_idle: { textKey: 'chat.error.stalled' },
+  'empty-response': { textKey: 'chat.error.silent' },
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
   pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },

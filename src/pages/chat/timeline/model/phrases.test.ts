@@ -12,13 +12,13 @@ const t: Parameters<typeof summarizeWork>[1] = (key, values) =>
   [key.split('.').at(-1), ...Object.values(values ?? {})].join(' ')
 
 let lastId = 0
-function activity(toolName: string, input: object, meta: Meta, result?: Meta) {
+function activity(toolName: string, input: object, meta: Meta, result?: Meta, answer = '') {
   const id = `call-${++lastId}`
   const row = { clientId: id, createdAt: '', toolUseId: id }
   const content = JSON.stringify({ toolUseId: id, toolName, input })
   const call = toolCallOf(
     { ...row, role: 'tool_use', content, ...(meta && { agentMeta: meta }) },
-    result && { ...row, role: 'tool_result', content: '', agentMeta: result },
+    result && { ...row, role: 'tool_result', content: answer, agentMeta: result },
   )
   return toolCallActivities(call, false)
 }
@@ -41,7 +41,19 @@ test.each([
     ['ran make', 'a.ts (failed)'],
   ],
   ['a command that never ran', bash('touch x', { callOutcome: 'not-run' }), ['touch x (not-run)']],
+  [
+    'a subagent that has failed after it was sent off',
+    activity('Agent', { description: 'Docs' }, { agentTaskStatus: 'failed' }, {}, 'Async agent launched successfully.'),
+    ['agent Docs (failed)'],
+  ],
   ['one that was cut off', bash('sleep 9', {}), ['sleep 9 (cut-off)']],
+  [
+    'commands that the user has stopped, as each agent tells it',
+    ["The user doesn't want to proceed with this tool use. The tool use was rejected", 'one\nCommand aborted'].flatMap(
+      (answer) => activity('Bash', { command: 'make' }, {}, { isError: true }, answer),
+    ),
+    ['make (stopped)', 'make (stopped)'],
+  ],
   [
     'signs that turn the writing direction',
     bash('echo \u202Eslif eht tsil\u202C; rm a', {}, {}),

@@ -73,7 +73,12 @@ const MAX_LISTED = 4
 function summarizeFaults(activities: readonly ToolActivity[], t: Translate): readonly Phrase[] {
   // A command can have several activities.
   const calls = new Map(activities.filter(({ call }) => faultOf(call)).map((activity) => [activity.call, activity]))
-  if (calls.size <= MAX_NAMED_FAULTS) return [...calls.values()].map((activity) => describeActivity(activity, t))
+  if (calls.size <= MAX_NAMED_FAULTS) {
+    return [...calls].map(([call, activity]) => {
+      const state = faultOf(call)
+      return { ...describeActivity(activity, t), ...(state && { state }) }
+    })
+  }
   const byFault = groupBy([...calls.keys()], (call) => faultOf(call) ?? 'failed')
   return [...byFault].map(([fault, failed]) => {
     const names = [...new Set(failed.map((call) => nameActivity(readToolCall(call.message).descriptor, t).text))]

@@ -1,6 +1,8 @@
+import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { mediaKindOf, type PlayedMedia } from '../../../common/pictures/mediaKinds'
 import { markdownPictures, pictureAt, type ShownPicture } from '../../markdown'
 
 /** Every picture of the conversation once, in the order of the messages. */
@@ -25,18 +27,28 @@ function keptPicture({ url, name }: Readonly<Record<string, unknown>>): ShownPic
   return typeof url === 'string' && !/^https?:/i.test(url) ? pictureAt(url, String(name ?? '')) : undefined
 }
 
+/** Sound or a film among the attached files. */
+function playedFile({ path, name }: Readonly<Record<string, unknown>>): PlayedMedia | undefined {
+  const kind = typeof path === 'string' ? mediaKindOf(path) : undefined
+  const src = kind && shownAddressOf(storedAddressOf(String(path)))
+  return src ? { kind, src, name: String(name ?? baseName(String(path))) } : undefined
+}
+
 /** What the user attached. Pictures that the page can't show go by their names, as files do. */
 export function readAttachments({ persistedContent }: SessionMessage): {
   pictures: readonly ShownPicture[]
+  played: readonly PlayedMedia[]
   files: readonly string[]
 } {
   const content = parseJsonRecord(persistedContent) ?? {}
   const list = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
   const images = list(content.images)
+  const others = list(content.files).filter((file) => !playedFile(file))
   const nameOf = ({ name, path, url }: Readonly<Record<string, unknown>>) =>
     String(name ?? baseName(String(path ?? url ?? '')))
   return {
     pictures: images.flatMap((image) => keptPicture(image) ?? []),
-    files: [...new Set([...images.filter((image) => !keptPicture(image)), ...list(content.files)].map(nameOf))],
+    played: list(content.files).flatMap((file) => playedFile(file) ?? []),
+    files: [...new Set([...images.filter((image) => !keptPicture(image)), ...others].map(nameOf))],
   }
 }

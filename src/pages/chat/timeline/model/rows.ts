@@ -1,12 +1,13 @@
+import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { type ToolActivity, toolCallActivities } from './activities'
-import type { TimelineItem } from './items'
+import { type MessageItem, type TimelineItem, timelineItemStartMs } from './items'
 import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
 
 /** What the list shows: the items and, at the end, what the turn does or why it stopped. */
-export type TimelineRow = ItemRow | EndRow<'working'> | EndRow<'background'> | EndRow<'error'>
+export type TimelineRow = ItemRow | OwnRow<'forked'> | OwnRow<'working'> | OwnRow<'background'> | OwnRow<'error'>
 
-interface EndRow<Type extends string> {
+interface OwnRow<Type extends string> {
   readonly type: Type
   readonly key: string
 }
@@ -23,6 +24,7 @@ interface ItemRow {
   readonly isStopped: boolean
 }
 
+const FORKED = { type: 'forked', key: 'forked' } as const
 const WORKING = { type: 'working', key: 'working' } as const
 const BACKGROUND = { type: 'background', key: 'background' } as const
 const ERROR = { type: 'error', key: 'error' } as const
@@ -43,7 +45,7 @@ export function timelineRows(
   const stopped = stoppedEnds(items, hasError)
   for (const item of items.toReversed()) {
     const role = item.type === 'message' ? item.message.role : ''
-    if (role === 'user') hasFinal = isToldBelow = false
+    if (beginsTurn(item)) hasFinal = isToldBelow = false
     if (role === 'error' && isToldBelow) continue
     const isFinal = role === 'assistant' && !hasFinal
     if (isFinal) hasFinal = true
@@ -51,9 +53,21 @@ export function timelineRows(
   }
   rows.reverse()
   if (isRunning) rows.push(WORKING)
-  else if (hasBackgroundWork) rows.push(BACKGROUND)
+  if (hasBackgroundWork) rows.push(BACKGROUND)
   if (hasError) rows.push(ERROR)
   return rows
+}
+
+/** What the agent reads while it works belongs to the turn that it joins. */
+const beginsTurn = (item: TimelineItem | undefined): item is MessageItem =>
+  item?.type === 'message' && item.message.role === 'user' && item.message.agentMeta?.delivery !== 'steer'
+
+/** Marks where a session has left the one that it began as a copy of. */
+export function withForkOrigin(rows: readonly TimelineRow[], forkedAt: string | undefined): readonly TimelineRow[] {
+  if (!forkedAt) return rows
+  const time = Date.parse(forkedAt)
+  const first = rows.findIndex((row) => row.type === 'item' && (timelineItemStartMs(row.item) ?? 0) >= time)
+  return first > 0 ? rows.toSpliced(first, 0, FORKED) : rows
 }
 
 function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): ReadonlyMap<TimelineItem, string> {
@@ -61,7 +75,7 @@ function turnsByLastItem(items: readonly TimelineItem[], isRunning: boolean): Re
   let last = isRunning ? undefined : items.at(-1)
   for (let index = items.length - 1; index >= 0; index--) {
     const item = items[index]
-    if (item?.type !== 'message' || item.message.role !== 'user') continue
+    if (!beginsTurn(item)) continue
     if (last) turns.set(last, item.message.clientId)
     last = endBefore(items, index)
   }
@@ -87,7 +101,7 @@ function stoppedEnds(items: readonly TimelineItem[], hasError: boolean): Readonl
     const role = item.type === 'message' ? item.message.role : ''
     if (role === 'error') isTold = true
     isStopped ||= bearsStop(item)
-    if (role !== 'user') continue
+    if (!beginsTurn(item)) continue
     if (end && isStopped && !isTold) ends.add(end)
     end = endBefore(items, index)
     isTold = isStopped = false
@@ -118,8 +132,10 @@ export function previousUserMessage(
 ): { readonly index: number; readonly preview: string } | undefined {
   for (let index = firstShown - 1; index >= 0; index--) {
     const row = rows[index]
-    if (row?.type !== 'item' || row.item.type !== 'message' || row.item.message.role !== 'user') continue
-    return { index, preview: row.item.message.content.replace(/\s+/g, ' ').trim().slice(0, 120) }
+    if (row?.type !== 'item' || row.item.type !== 'message') continue
+    const { role, content, agentMeta } = row.item.message
+    if (role === 'user' && isUsersOwn(agentMeta))
+      return { index, preview: content.replace(/\s+/g, ' ').trim().slice(0, 120) }
   }
   return undefined
 }

@@ -1,7 +1,7 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { beforeEach, expect, test } from 'vitest'
 import type { TimelineItem } from './items'
-import { timelineRows } from './rows'
+import { timelineRows, withForkOrigin } from './rows'
 import { createTimelineMemo } from './timelineMemo'
 
 let time = 0
@@ -116,7 +116,21 @@ test('a stop is told once, behind the last step of its turn', () => {
     )
   const first = [message('user', 'ask'), message('assistant', 'I begin', stopped), ...call('a')]
   expect(marked([...first, message('user', 'go on', stopped), ...call('b'), ...call('c')])).toEqual([2, 4])
+  const joining = message('user', 'by the way', { agentMeta: { delivery: 'steer' } })
+  expect(marked([message('user', 'ask', stopped), ...call('d'), joining, ...call('e')])).toEqual([3])
   // The app was closed, which an error says.
   expect(marked([...first, message('error', 'closed')])).toEqual([])
   expect(marked(first, true)).toEqual([])
+})
+
+test('a copied conversation ends where the session was made', () => {
+  const copied = [message('user', 'ask'), message('assistant', 'answer')]
+  const forkedAt = new Date(time + 500).toISOString()
+  const keysOf = (messages: readonly SessionMessage[]) =>
+    withForkOrigin(timelineRows(createTimelineMemo()(messages, false), false, false, false), forkedAt).map(
+      (row) => row.type,
+    )
+  expect(keysOf(copied)).toEqual(['item', 'item'])
+  const own = message('user', 'and now')
+  expect([keysOf([...copied, own]), keysOf([own])]).toEqual([['item', 'item', 'forked', 'item'], ['item']])
 })

@@ -1,6 +1,6 @@
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
-import { subagentSpawnResultIndicatesRunning } from '@marnu/maker-shared/subagents'
+import { normalizeAgentTaskTerminalStatus, subagentSpawnResultIndicatesRunning } from '@marnu/maker-shared/subagents'
 import { classifyToolDescriptor, type ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { isContentToolFailureLike, parseCompactedToolResult } from '@marnu/maker-shared/toolCalls/toolResults'
 
@@ -55,14 +55,15 @@ export function toolCallOf(
   return call
 }
 
-/** What Claude Code answers in place of a tool that the user has stopped. */
-const STOPPED = "The user doesn't want to proceed with this tool use."
+/** What Claude Code answers in place of a tool that the user has stopped, what pi's say last, and Codex' silent ones. */
+const STOPPED =
+  /^The user doesn't want to proceed with this tool use\.|(?:^|\n)(?:Command|Operation) aborted$|^Exit code -1$/
 
 /** How the user has kept a call from its end. The agent hears of it as an error. */
 export function endedByUser({ message, result }: ToolCall): 'refused' | 'stopped' | undefined {
   const { permissionDecision } = message.agentMeta ?? {}
   if (isRecord(permissionDecision) && permissionDecision.behavior === 'deny') return 'refused'
-  return result?.content.startsWith(STOPPED) ? 'stopped' : undefined
+  return result && result.agentMeta?.isError !== false && STOPPED.test(result.content) ? 'stopped' : undefined
 }
 
 export function isFailedCall(call: ToolCall): boolean {
@@ -79,8 +80,11 @@ export type CallFault = 'failed' | 'refused' | 'stopped' | 'not-run' | 'cut-off'
 
 /** For calls that nobody works on any more; nothing for one that is done. */
 export function faultOf(call: ToolCall): CallFault | undefined {
-  const { callOutcome } = call.message.agentMeta ?? {}
+  const { callOutcome, agentTaskStatus } = call.message.agentMeta ?? {}
   if (isFailedCall(call)) return 'failed'
+  // A call that has sent a subagent off is done long before that.
+  const end = isLaunchReceipt(call) ? normalizeAgentTaskTerminalStatus(agentTaskStatus) : undefined
+  if (end === 'failed' || end === 'stopped') return end
   return endedByUser(call) ?? (call.result ? undefined : callOutcome === 'not-run' ? callOutcome : 'cut-off')
 }
 

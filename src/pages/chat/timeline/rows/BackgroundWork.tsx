@@ -1,7 +1,7 @@
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { ChevronRight, Square } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
-import { sessionStore, useSession } from '../../../stores/sessions'
+import { sessionStore } from '../../../stores/sessions'
 import { addressOf } from '../../../stores/sessions/subagents'
 import { taskFocus } from '../../../stores/sessions/taskFocus'
 import { describeFailure, useText } from '../../../texts'
@@ -9,20 +9,17 @@ import { IconButton } from '../../../ui/IconButton'
 import { notices } from '../../../ui/notices'
 import { Spinner } from '../../../ui/Spinner'
 import { TaskOutput } from '../../taskFocus/TaskOutput'
-import { tasksWithin } from '../../taskFocus/tasks'
+import { useBackgroundTasks } from '../../taskFocus/useBackgroundTasks'
 import { WorkflowTree } from '../../taskFocus/WorkflowTree'
 import { useOpenState } from '../openState'
 import { StopAllTasks } from './StopAllTasks'
 import styles from './working.module.css'
 
-/** What goes on after the turn, each with a way to look at it and one to end it. */
+/** What goes on beside the turns, each with a way to look at it and one to end it. */
 export function BackgroundWork({ recordId }: { readonly recordId: string }) {
   const t = useText()
   const { sessionId } = addressOf(recordId)
-  const tasks = tasksWithin(
-    useSession(sessionId, (state) => state.tasks),
-    recordId,
-  )
+  const tasks = useBackgroundTasks(recordId)
   return (
     <ul className={styles.tasks} aria-label={t('chat.background.label')}>
       {tasks.map((task) => (

@@ -1,5 +1,5 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
-import { isReviewFollowUp, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
+import { isReviewFollowUp, LEARN_RUN_ROLE, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { GOAL_TRIGGER } from '@marnu/maker-shared/goals'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
@@ -9,8 +9,11 @@ import { AGENT_NAMES } from '../../../common/agentNames'
 import { sessionStore, shownPart } from '../../../stores/sessions'
 import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import { useText } from '../../../texts'
+import { classNames } from '../../../ui/classNames'
+import { LearnCard } from '../../learning'
 import { Markdown, Picture } from '../../markdown'
 import { HistoryActions } from '../../messageActions'
+import { ShareAnswer } from '../../pictures'
 import { KeepPlan } from '../../planFile'
 import { ReviewFollowUp, ReviewRunCard } from '../../reviewRuns'
 import { RecordContext } from '../../taskFocus/recordContext'
@@ -36,6 +39,8 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
   switch (message.role) {
     case REVIEW_RUN_ROLE:
       return <ReviewRunCard message={message} />
+    case LEARN_RUN_ROLE:
+      return <LearnCard message={message} />
     case 'user':
       if (isReviewFollowUp(message)) return <ReviewFollowUp />
       // The line above it says the same.
@@ -74,15 +79,26 @@ function Answer({ message, isFinal }: { readonly message: SessionMessage; readon
     [isFinal, recordId, message],
   )
   return (
-    <article className={styles.answer} aria-label={t('chat.speaker.agent')} data-said={message.clientId}>
+    <article
+      className={classNames(styles.answer, isOfProgram(message) && styles.ofProgram)}
+      aria-label={t('chat.speaker.agent')}
+      data-said={message.clientId}
+    >
       <Markdown text={message.content} isStreaming={message.isStreaming} />
       {isFinal && (
         <MessageActions text={message.content} createdAt={message.createdAt} usage={usage}>
+          <ShareAnswer />
           <HistoryActions message={message} />
         </MessageActions>
       )}
     </article>
   )
+}
+
+/** No model has written it: it is the output of a command, whose lines are lines. */
+function isOfProgram({ agentMeta }: SessionMessage): boolean {
+  const { turnUsageDetails: usage } = agentMeta ?? {}
+  return isRecord(usage) && usage.totalTokens === 0
 }
 
 function AnsweredQuestions({ message }: { readonly message: SessionMessage }) {

@@ -1,19 +1,59 @@
-import { messageSourceSenderFromMeta } from '@marnu/maker-shared/references/messageSource'
+import { messageSourceSenderFromMeta, scheduleFromMeta } from '@marnu/maker-shared/references/messageSource'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
+import { CalendarClock } from 'lucide-react'
+import { useNavigate } from 'react-router'
 import { useText } from '../../../texts'
+import chips from '../../inlineChip.module.css'
 import styles from './message.module.css'
 import { ReferenceChip } from './ReferenceChip'
 
+interface MessageSenderProps {
+  /** What is known of the message, or of the input that becomes one. */
+  readonly agentMeta: SessionMessage['agentMeta'] | undefined
+}
+
+type Sender =
+  | { readonly kind: 'session'; readonly sessionId: string; readonly name: string | undefined }
+  | { readonly kind: 'schedule'; readonly name: string | undefined }
+
+function senderOf(agentMeta: MessageSenderProps['agentMeta']): Sender | undefined {
+  const schedule = scheduleFromMeta(agentMeta)
+  if (schedule) return { kind: 'schedule', name: schedule.name }
+  const sender = messageSourceSenderFromMeta(agentMeta)
+  if (sender?.kind !== 'session' || !sender.sessionId) return undefined
+  return { kind: 'session', sessionId: sender.sessionId, name: sender.title }
+}
+
 /** Who wrote a message that stands in the user's place. */
-export function MessageSender({ message }: { readonly message: SessionMessage }) {
+export function MessageSender({ agentMeta }: MessageSenderProps) {
   const t = useText()
-  const sender = messageSourceSenderFromMeta(message.agentMeta)
-  if (sender?.kind !== 'session' || !sender.sessionId) return null
-  const { sessionId, title } = sender
+  const sender = senderOf(agentMeta)
+  if (!sender) return null
   return (
     <div className={styles.sender}>
-      {t('chat.speaker.session')}{' '}
-      <ReferenceChip reference={{ kind: 'session', start: 0, end: 0, sessionId, ...(title && { title }) }} />
+      {t(`chat.speaker.${sender.kind}`)} <Chip sender={sender} />
     </div>
+  )
+}
+
+/** The same where there is room for a name alone. */
+export function SenderChip({ agentMeta }: MessageSenderProps) {
+  const sender = senderOf(agentMeta)
+  return sender ? <Chip sender={sender} /> : null
+}
+
+function Chip({ sender }: { readonly sender: Sender }) {
+  const t = useText()
+  const navigate = useNavigate()
+  if (sender.kind === 'session') {
+    const { sessionId, name: title = t('sessionList.untitled') } = sender
+    return <ReferenceChip reference={{ kind: 'session', start: 0, end: 0, sessionId, title }} />
+  }
+  const { name = t('schedules.title') } = sender
+  return (
+    <button type="button" className={chips.mention} title={name} onClick={() => void navigate('/cc-agent/scheduled')}>
+      <CalendarClock size={12} />
+      <span>{name}</span>
+    </button>
   )
 }

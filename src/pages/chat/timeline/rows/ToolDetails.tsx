@@ -14,13 +14,15 @@ import {
   pictureFile,
   useMarkdownPlace,
 } from '../../markdown'
+import { withoutTerminalCodes } from '../../taskFocus/terminalText'
 import { toolCallDiffs } from '../model/fileDiffs'
 import { isShortCommand } from '../model/phrases'
 import { agentPicture } from '../model/pictures'
-import { readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
+import { faultOf, readNumberedLines, readToolCall, resultText, type ToolCall } from '../model/toolCalls'
 import { DiffView } from './DiffView'
 import styles from './details.module.css'
 import { PlanList } from './PlanList'
+import { ProducedFiles } from './ProducedFiles'
 import { useWholeResult } from './useWholeResult'
 
 /** All that is known about a tool call: what it was given and what came back. */
@@ -63,6 +65,7 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
         const picture = agentPicture(image)
         return picture && <Picture key={image.clientId} picture={picture} maxHeight={420} />
       })}
+      {descriptor.kind === 'command' && !faultOf(call) && <ProducedFiles command={descriptor} />}
     </>
   )
 }
@@ -135,7 +138,7 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
       </p>
     )
   }
-  const text = withoutEscapes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
+  const text = withoutTerminalCodes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
   if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null
   const numbered = language ? readNumberedLines(text) : undefined
   const lines = numbered?.lines ?? text.split('\n')
@@ -161,15 +164,4 @@ function withoutFrame(text: string): string {
   return text
     .replace(/^\s*<(tool_use_error|persisted-output)>\s*/, '')
     .replace(/\s*<\/(tool_use_error|persisted-output)>\s*$/, '')
-}
-
-/** Colours and cursor moves of a terminal mean nothing here; of a line written over itself the last state counts. */
-function withoutEscapes(text: string): string {
-  return (
-    text
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is removed
-      .replace(/\u001b(\[[0-9;?]*[ -/]*[@-~]|\][^\u0007\u001b]*(\u0007|\u001b\\)|[@-Z\\-_])/g, '')
-      .replace(/\r\n/g, '\n')
-      .replace(/[^\n]*\r(?=[^\n])/g, '')
-  )
 }

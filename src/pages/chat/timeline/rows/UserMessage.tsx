@@ -3,6 +3,7 @@ import { projectCopiedText } from '@marnu/maker-shared/references/agentReference
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { FileText } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { useText } from '../../../texts'
 import { classNames } from '../../../ui/classNames'
 import { Picture } from '../../markdown'
@@ -21,7 +22,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
   const [isOpen, toggle] = useOpenState(`user-${message.clientId}`)
   const text = useRef<HTMLDivElement>(null)
   const [isLong, setLong] = useState(false)
-  const { pictures, files } = readAttachments(message)
+  const { pictures, played, files } = readAttachments(message)
   const content = readPersistedUserContent(message.persistedContent ?? '') ?? { text: message.content.trim() }
   useLayoutEffect(() => {
     const element = text.current
@@ -35,7 +36,7 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
       data-pending={message.isPendingPersist || undefined}
     >
       <div className={styles.bubble}>
-        <MessageSender message={message} />
+        <MessageSender agentMeta={message.agentMeta} />
         {pictures.length > 0 && (
           <div className={styles.images}>
             {pictures.map((picture) => (
@@ -43,6 +44,11 @@ export const UserMessage = memo(function UserMessage({ message }: { readonly mes
             ))}
           </div>
         )}
+        {played.map((media) => (
+          <div key={media.src} className={styles.images}>
+            <MediaPlayer {...media} />
+          </div>
+        ))}
         {message.content.trim() && (
           // biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus of what stands in it
           <div

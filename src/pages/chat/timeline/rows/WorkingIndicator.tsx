@@ -1,11 +1,11 @@
 import { useState } from 'react'
+import { useNow } from '../../../common/useNow'
 import type { SessionTurnStatus } from '../../../stores/sessions'
 import { type Translate, useText } from '../../../texts'
 import { Spinner } from '../../../ui/Spinner'
 import type { ToolActivity } from '../model/activities'
 import { formatElapsed } from '../model/durations'
 import { describeActivity } from '../model/phrases'
-import { useNow } from '../useNow'
 import styles from './working.module.css'
 
 interface WorkingIndicatorProps {

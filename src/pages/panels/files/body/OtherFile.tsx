@@ -3,6 +3,8 @@ import { fileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
 import { Picture } from '../../../chat/markdown'
+import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
+import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -20,7 +22,7 @@ interface OtherFileProps {
 export const isPicture = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i.test(path)
 export const isForBrowser = (path: string): boolean => /\.(?:html?|xhtml|pdf|svg)$/i.test(path)
 
-/** The address under which the page shows a picture. It changes with the file. */
+/** The address under which the page shows or plays a file. It changes with the file. */
 export const pictureAddressOf = (path: string, mtimeMs: number): string =>
   `${shownAddressOf(fileAddress(path))}&version=${mtimeMs}`
 
@@ -38,12 +40,22 @@ export function PictureFile({ workdir, info }: OtherFileProps) {
   )
 }
 
-/** What the panel can't show opens with the program that the desktop has for it. */
+/** Sound and films play here; what the panel can't show opens with the program that the desktop has for it. */
 export function BinaryFile({ workdir, info }: OtherFileProps) {
   const t = useText()
   const filePath = absolutePathOf(workdir, info.relPath)
   const attempt = (work: Promise<unknown>) =>
     void work.catch((failure: unknown) => reportFailure(failure, nameOf(info.relPath)))
+  const kind = mediaKindOf(info.relPath)
+  if (kind) {
+    const src = pictureAddressOf(filePath, info.mtimeMs)
+    return (
+      <div className={styles.picture}>
+        <MediaPlayer key={src} kind={kind} src={src} name={nameOf(info.relPath)} />
+        <Facts info={info} />
+      </div>
+    )
+  }
   return (
     <EmptyState
       icon={<FileQuestion size={24} />}

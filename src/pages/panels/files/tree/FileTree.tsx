@@ -44,7 +44,8 @@ interface FileTreeProps {
   readonly openPath: string | null
   readonly onOpen: (relPath: string, isByKey: boolean) => void
   readonly onOpenInNewTab: (relPath: string) => void
-  readonly onAttach: (relPath: string) => void
+  /** Without a draft: to the message of this session. */
+  readonly onAttach: (relPath: string, draftId?: string) => void
   /** Gives the host what isn't saved of a file before its name changes. */
   readonly keepUnsaved: () => Promise<void>
   readonly onRenamed: (from: string, to: string) => void
@@ -216,7 +217,9 @@ export function FileTree(props: FileTreeProps) {
           ...(row.entry.type === 'directory' && { 'aria-expanded': tree.expanded.has(row.entry.relPath) }),
           draggable: row.entry.type === 'file' && renaming !== row.entry.relPath,
           onDragStart: ({ nativeEvent }: DragEvent) =>
-            dragToMessage(nativeEvent, absolutePathOf(workdir, row.entry.relPath), () => onAttach(row.entry.relPath)),
+            dragToMessage(nativeEvent, absolutePathOf(workdir, row.entry.relPath), (draftId) =>
+              onAttach(row.entry.relPath, draftId),
+            ),
         }),
       })}
     >

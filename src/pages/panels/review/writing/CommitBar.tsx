@@ -5,9 +5,9 @@ import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { Spinner } from '../../../ui/Spinner'
 import { Tooltip } from '../../../ui/Tooltip'
-import { ReviewLruCache } from '../model/LruCache'
 import { pushReadiness } from '../model/push'
 import type { ReviewStore, ReviewWork } from '../ReviewStore'
+import { commitMessageOf, keepCommitMessage } from './commitMessages'
 import { confirmForcePush } from './confirmForcePush'
 import styles from './writing.module.css'
 
@@ -19,13 +19,10 @@ interface CommitBarProps {
   readonly say: (text: string) => void
 }
 
-/** A message that was not sent yet waits for its writer. */
-const drafts = new ReviewLruCache<string, string>(50)
-
 /** The branch, and what turns changes into a commit and sends it off. */
 export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps) {
   const t = useText()
-  const [message, setMessage] = useState(drafts.get(sessionId) ?? '')
+  const [message, setMessage] = useState(() => commitMessageOf(sessionId))
   const field = useRef<HTMLTextAreaElement>(null)
   const { scope, status } = data
   const { ahead, behind, upstream } = scope.aheadBehind
@@ -47,7 +44,7 @@ export function CommitBar({ sessionId, data, work, store, say }: CommitBarProps)
 
   const change = (text: string) => {
     setMessage(text)
-    drafts.set(sessionId, text)
+    keepCommitMessage(sessionId, text)
   }
 
   // The field is as high as its text.

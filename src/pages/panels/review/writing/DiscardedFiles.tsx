@@ -1,9 +1,8 @@
 import type { ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
 import { useText } from '../../../texts'
 import { ChangeCounts } from '../list/ChangeCounts'
+import { LostList } from './LostList'
 import styles from './writing.module.css'
-
-const MAX_NAMED = 8
 
 interface DiscardedFilesProps {
   readonly files: readonly ReviewDiffSummaryEntry[]
@@ -15,30 +14,31 @@ interface DiscardedFilesProps {
 export function DiscardedFiles({ files, leftAlone }: DiscardedFilesProps) {
   const t = useText()
   const deleted = files.filter(({ status }) => status === 'untracked')
-  const named = [...deleted, ...files.filter(({ status }) => status !== 'untracked')].slice(0, MAX_NAMED)
   return (
     <span className={styles.loss}>
       <span>{t('rightSidebar.review.discard.text')}</span>
-      {named.map(({ id, path, status, additions, deletions }) => (
-        <span key={id} className={styles.lostFile}>
-          <span className={styles.lostPath}>{path}</span>
-          {status === 'untracked' && (
-            <strong className={styles.deleted}>{t('rightSidebar.review.discard.isDeleted')}</strong>
-          )}
-          <ChangeCounts additions={additions} deletions={deletions} />
-        </span>
-      ))}
-      {files.length > named.length && (
-        <span>{t('rightSidebar.review.discard.more', { count: files.length - named.length })}</span>
-      )}
-      {leftAlone.length > 0 && <span>{t('rightSidebar.review.discard.leftAlone')}</span>}
-      {leftAlone.slice(0, MAX_NAMED).map((path) => (
-        <span key={path} className={styles.lostFile}>
-          <span className={styles.lostPath}>{path}</span>
-        </span>
-      ))}
-      {leftAlone.length > MAX_NAMED && (
-        <span>{t('rightSidebar.review.discard.more', { count: leftAlone.length - MAX_NAMED })}</span>
+      <LostList items={[...deleted, ...files.filter(({ status }) => status !== 'untracked')]}>
+        {({ id, path, status, additions, deletions }) => (
+          <span key={id} className={styles.lostFile}>
+            <span className={styles.lostPath}>{path}</span>
+            {status === 'untracked' && (
+              <strong className={styles.deleted}>{t('rightSidebar.review.discard.isDeleted')}</strong>
+            )}
+            <ChangeCounts additions={additions} deletions={deletions} />
+          </span>
+        )}
+      </LostList>
+      {leftAlone.length > 0 && (
+        <>
+          <span>{t('rightSidebar.review.discard.leftAlone')}</span>
+          <LostList items={leftAlone}>
+            {(path) => (
+              <span key={path} className={styles.lostFile}>
+                <span className={styles.lostPath}>{path}</span>
+              </span>
+            )}
+          </LostList>
+        </>
       )}
     </span>
   )

@@ -1,0 +1,89 @@
+import { accountUsageChannels, type KeyQuota } from '@marnu/maker-shared/channels'
+import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
+import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { isProviderDisabled } from '@marnu/model-providers/disableOverrides'
+import type { Accounts } from '../accounts'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { Network } from '../foundation/network'
+import type { Router } from '../foundation/router'
+import type { Providers } from '../providers'
+import { QUOTA_SERVICES } from './services'
+
+export interface AccountUsageOptions {
+  readonly router: Pick<Router, 'serve'>
+  readonly accounts: Pick<Accounts, 'secrets'>
+  readonly providers: Pick<Providers, 'catalog'>
+  readonly fetch: Network['fetch']
+  readonly now?: () => number
+}
+
+const FRESH_MS = 60_000
+const TIMEOUT_MS = 10_000
+
+interface Asked {
+  readonly at: number
+  readonly key: string
+  readonly quota: Promise<KeyQuota | null>
+}
+
+/** What is left for the keys that the user has entered, as their services tell it. */
+export function createAccountUsage({ router, accounts, providers, fetch, now = Date.now }: AccountUsageOptions) {
+  const log = createLogger('account-usage')
+  const asked = new Map<string, Asked>()
+
+  function quotaOf(provider: CatalogProvider): Promise<KeyQuota | null> | null {
+    const { id, auth, routing } = provider
+    if (auth.method !== 'apiKey') return null
+    for (const [agent, { upstream }] of Object.entries(routing)) {
+      const url = parseProviderUrl(upstream)
+      const domain = url && Object.keys(QUOTA_SERVICES).find((one) => hostMatches(url.hostname, one))
+      const key = domain && readKey(provider, agent)
+      if (!key) continue
+      const before = asked.get(id)
+      if (before?.key === key && now() - before.at < FRESH_MS) return before.quota
+      const quota = ask(id, url.origin, domain, key).catch((error) => {
+        log.info('nobody says what is left for a key', { providerId: id, error: errorText(error) })
+        return null
+      })
+      asked.set(id, { at: now(), key, quota })
+      return quota
+    }
+    return null
+  }
+
+  const readKey = ({ id, source }: CatalogProvider, agent: string) =>
+    source === 'builtin' ? accounts.secrets.providerKeys.get(id) : accounts.secrets.readCustomProviderKey(id, agent)
+
+  async function ask(providerId: string, origin: string, domain: string, key: string): Promise<KeyQuota | null> {
+    const service = QUOTA_SERVICES[domain]
+    if (!service) return null
+    const response = await fetch(origin + service.path, {
+      headers: { accept: 'application/json', authorization: `Bearer ${key}` },
+      // The key is for this server alone.
+      redirect: 'error',
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+    if (!response.ok) {
+      await response.body?.cancel()
+      throw new Error(`HTTP ${response.status}`)
+    }
+    const found = service.read(await response.json(), new Date(now()))
+    if (!found) return null
+    const { windows, ...more } = found
+    return { providerId, usage: { windows, updatedAtMs: now() }, ...more }
+  }
+
+  const stop = router.serve(accountUsageChannels, {
+    accountUsage: {
+      async readKeyQuotas() {
+        const { disableOverrides, getActiveCatalog } = providers.catalog
+        const disabled = disableOverrides.read()
+        const inUse = getActiveCatalog().providers.filter(({ id }) => !isProviderDisabled(disabled, id))
+        const quotas = await Promise.all(inUse.map(quotaOf))
+        return quotas.flatMap((quota) => quota ?? [])
+      },
+    },
+  })
+  return { dispose: stop }
+}

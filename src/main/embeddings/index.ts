@@ -1,0 +1,70 @@
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { OwnerWork } from '../foundation/ownerWork'
+import { enqueueNewMessages, ensureCutoff, ensureVectorTable, forgetCutoff } from './chatMessages'
+import { EmbeddingClient, type EmbeddingClientOptions } from './client'
+import { KEPT_QUERIES, QUERY_TIMEOUT_MS } from './limits'
+import { findLikeMessages, type LikeHit } from './search'
+import { EmbeddingWorker } from './worker'
+
+export { MAX_FOUND_SESSIONS } from './limits'
+
+export type ChatHistoryEmbedder = ReturnType<typeof createChatHistoryEmbedder>
+
+/** Has the owner's new messages embedded, from the moment on in which the user allowed it, and finds them by that. */
+export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingClientOptions) {
+  const logger = createLogger('embeddings')
+  const client = new EmbeddingClient(gateway)
+  const worker = new EmbeddingWorker({ getDb: () => owner.db, client, logger })
+  const queries = new Map<string, Promise<Float32Array | undefined>>()
+  const begun = begin().catch((error) => {
+    logger.warn('messages are not embedded', { error: errorText(error) })
+    return null
+  })
+
+  async function begin(): Promise<number | null> {
+    if (!owner.db.vecAvailable) return null
+    await ensureVectorTable(owner.db)
+    const cutoff = await ensureCutoff(owner.db)
+    while (await enqueueNewMessages(owner.db, cutoff)) if (!owner.isCurrent()) return null
+    worker.wake()
+    return cutoff
+  }
+
+  /** While somebody types, the same beginnings come again. */
+  function embedQuery(query: string): Promise<Float32Array | undefined> {
+    const known = queries.get(query)
+    const vector = known ?? client.embed([query], { isQuery: true, timeoutMs: QUERY_TIMEOUT_MS }).then(([one]) => one)
+    queries.delete(query)
+    queries.set(query, vector)
+    vector.catch(() => queries.delete(query))
+    const [oldest] = queries.keys()
+    if (queries.size > KEPT_QUERIES && oldest !== undefined) queries.delete(oldest)
+    return vector
+  }
+
+  return {
+    /** A turn has ended, and what was said in it is stored. */
+    async noteTurn(sessionId: string): Promise<void> {
+      const cutoff = await begun
+      if (cutoff === null) return
+      while (await enqueueNewMessages(owner.db, cutoff, sessionId));
+      worker.wake()
+    },
+    async find(
+      query: string,
+      scope: Parameters<typeof findLikeMessages>[2],
+      limit: number,
+    ): Promise<readonly LikeHit[]> {
+      if ((await begun) === null) return []
+      const vector = await embedQuery(query)
+      return vector ? findLikeMessages(owner.db, vector, scope, limit) : []
+    },
+    /** The user takes the permission back. What is said from now on is never sent, even if they allow it again. */
+    async revoke(): Promise<void> {
+      await worker.stop()
+      await forgetCutoff(owner.db)
+    },
+    stop: () => worker.stop(),
+  }
+}

@@ -1,0 +1,41 @@
+import { type DbClient, type MessageSearchRequest, sessionConditions } from '../localDb'
+import { LEAST_LIKENESS, NEAREST, VEC_TABLE } from './limits'
+
+/** A message that says something like it. */
+export interface LikeHit {
+  readonly id: string
+  readonly sessionId: string
+  readonly clientId: string
+  readonly role: string
+  readonly createdAt: number
+  /** From 0 to 1. */
+  readonly likeness: number
+}
+
+/** The most alike first, one of each session. */
+export async function findLikeMessages(
+  db: DbClient,
+  vector: Float32Array,
+  scope: Pick<
+    MessageSearchRequest,
+    'sessionStatuses' | 'sessionSources' | 'workingDirs' | 'agentKind' | 'activeSinceMs'
+  >,
+  limit: number,
+): Promise<readonly LikeHit[]> {
+  const sessions = sessionConditions({ ...scope, excludeHidden: true })
+  // Of vectors of length 1, the distance tells the angle.
+  return db.query<LikeHit>(
+    `WITH near AS MATERIALIZED (
+       SELECT rowid AS job_id, vec_distance_cosine(embedding, ?) AS distance FROM ${VEC_TABLE}
+       WHERE embedding MATCH ? AND k = ${NEAREST}
+     )
+     SELECT messages.id, session_id AS sessionId, client_id AS clientId, role, messages.created_at AS createdAt,
+       max(1 - distance) AS likeness
+     FROM near JOIN embedding_jobs AS job ON job.id = job_id
+       JOIN messages ON messages.id = job.source_id JOIN sessions ON sessions.id = session_id
+     WHERE distance <= ${1 - LEAST_LIKENESS} AND rewind_at IS NULL
+       AND messages.created_at > coalesce(sessions.cleared_at, -1) AND ${sessions.sql}
+     GROUP BY session_id ORDER BY likeness DESC LIMIT ${limit}`,
+    [vector, vector, ...sessions.params],
+  )
+}

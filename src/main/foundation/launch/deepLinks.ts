@@ -1,0 +1,41 @@
+import { DEEP_LINK_SCHEMES } from '@marnu/maker-shared/brandIdentity'
+import type { DeepLinkAction } from '@marnu/maker-shared/channels'
+import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
+
+const MAX_LINK_CHARS = 16_384
+/** A link names a provider, but not so that one could be found by it. */
+export const INVALID_CONNECT = Symbol('invalid connect id')
+
+/** Whether a text is an address of the app's own, whatever it names. */
+export const matchDeepLinkPrefix = (text: string): boolean =>
+  DEEP_LINK_SCHEMES.some((scheme) => text.toLowerCase().startsWith(`${scheme}:`))
+
+/**
+ * Where a link leads. Any page and any message can hold one, so it names a view and nothing else: no folder, no text to
+ * send. Null when it only brings the app to the front.
+ */
+export function actionOfDeepLink(text: string): DeepLinkAction | null {
+  const refused: DeepLinkAction = { type: 'refused', reason: 'link', name: text.slice(0, 200) }
+  if (text.length > MAX_LINK_CHARS) return refused
+  const colon = text.indexOf(':')
+  // Whoever hands a link on may write its scheme in another way.
+  const link = `${text.slice(0, colon).toLowerCase()}${text.slice(colon)}`
+  const [, view] = /^[^:]+:\/\/([\w-]+)(?:[/?#]|$)/.exec(link) ?? []
+  if (view === 'focus') return null
+  if (view === 'session') return parseSessionHref(link) ? { type: 'session', href: link } : refused
+  if (view !== 'settings') return refused
+  const connect = parseSettingsConnectParam(link)
+  if (connect === null) return { type: 'settings' }
+  return { type: 'settings', connect: connect === INVALID_CONNECT ? '' : connect }
+}
+
+/** The id of the provider that a link to the settings wants to connect, or null when it wants none. */
+export function parseSettingsConnectParam(link: string): string | typeof INVALID_CONNECT | null {
+  const [address = ''] = link.split('#')
+  const query = address.includes('?') ? address.slice(address.indexOf('?') + 1) : ''
+  const pair = query.split('&').find((entry) => entry.startsWith('connect='))
+  if (pair === undefined) return null
+  // What would have to be decoded is no id in any case.
+  const id = pair.slice('connect='.length)
+  return /^[\w-]{1,128}$/.test(id) ? id : INVALID_CONNECT
+}

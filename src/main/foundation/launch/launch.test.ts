@@ -1,0 +1,61 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { afterAll, expect, test } from 'vitest'
+import { actionOfDeepLink } from './deepLinks'
+import { findAbsolutePathAfterFlag } from './flags'
+import { readLaunch } from './index'
+
+const root = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-launch-'))
+const folder = path.join(root, 'my project #1')
+fs.mkdirSync(folder)
+for (const name of ['talk.MSHARE', 'ghost.marnu', 'notes.txt']) fs.writeFileSync(path.join(root, name), '')
+afterAll(() => fs.rmSync(root, { recursive: true }))
+
+const inFolder = { type: 'new-session', workingDir: folder }
+
+test.each([
+  ['a folder by its path', [folder], [inFolder]],
+  ['a folder as terminals name it', ['my project #1'], [inFolder]],
+  ['a folder as file managers name it', [pathToFileURL(folder).href], [inFolder]],
+  ['a folder after its switch', ['--open-folder', '--other', folder], [inFolder]],
+  ['a switch with a relative path', ['--open-folder=here'], []],
+  ['a shared session', ['talk.MSHARE'], [{ type: 'share-import', filePath: path.join(root, 'talk.MSHARE') }]],
+  ['a plugin', ['ghost.marnu'], [{ type: 'refused', reason: 'plugin', name: path.join(root, 'ghost.marnu') }]],
+  ['another file', ['notes.txt'], [{ type: 'refused', reason: 'file', name: path.join(root, 'notes.txt') }]],
+  ['what is not there', ['gone'], [{ type: 'refused', reason: 'missing', name: path.join(root, 'gone') }]],
+  ['a file of another computer', ['file://nas/x'], [{ type: 'refused', reason: 'link', name: 'file://nas/x' }]],
+  ['switches of others', ['--smoke-test', ''], []],
+])('a start leads to %s', async (_, args, actions) => {
+  expect(await readLaunch(args, root, 'start')).toEqual(actions)
+})
+
+test.each([
+  ['marnu://session/a%20b?message=m1', { type: 'session', href: 'marnu://session/a%20b?message=m1' }],
+  ['MARNU://session/1', { type: 'session', href: 'marnu://session/1' }],
+  ['tovra-maker://settings/', { type: 'settings' }],
+  ['marnu://settings?connect=deep_seek-1', { type: 'settings', connect: 'deep_seek-1' }],
+  ['marnu://settings?connect=..%2Fx', { type: 'settings', connect: '' }],
+  ['marnu://settings?connect=', { type: 'settings', connect: '' }],
+  ['marnu://settings?x=1#?connect=a', { type: 'settings' }],
+  ['marnu://focus/session', null],
+])('the link %s leads to its view', (link, action) => {
+  expect(actionOfDeepLink(link)).toEqual(action)
+})
+
+test('a link opens no folder and no file, and a long one nothing', () => {
+  for (const link of ['marnu://new-session?workingDir=/', 'marnu:///etc', `marnu://session/${'x'.repeat(20_000)}`]) {
+    expect(actionOfDeepLink(link)).toMatchObject({ type: 'refused', reason: 'link' })
+  }
+})
+
+test.each([
+  [['--open-folder', 'x', 'C:\\work'], 'C:\\work'],
+  [['--open-folder', 'C:"'], 'C:\\'],
+  [['--open-folder= "C:\\a b" '], 'C:\\a b'],
+  [['--open-folder='], null],
+  [['--open-folder', 'a', '--open-folder=C:\\late'], null],
+])('Windows names the folder in %j', (args, found) => {
+  expect(findAbsolutePathAfterFlag(args, '--open-folder', path.win32)).toBe(found)
+})

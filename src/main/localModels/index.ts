@@ -1,0 +1,192 @@
+import os from 'node:os'
+import path from 'node:path'
+import {
+  LOCAL_RUNTIMES,
+  type LocalModelState,
+  type LocalRuntimeKind,
+  type LocalRuntimeProblem,
+  type LocalRuntimeStatus,
+  localModelChannels,
+  runtimeOfProvider,
+} from '@marnu/maker-shared/channels/localModels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isLocalModelReference } from '@marnu/maker-shared/localModelReferences'
+import { requireBoolean, requireEnum, requireString } from '../foundation/arguments'
+import { errorText } from '../foundation/errorCode'
+import { createLogger } from '../foundation/logger'
+import type { Router } from '../foundation/router'
+import type { Providers } from '../providers'
+import { PROGRESS_PUSH_MS } from './limits'
+import { createLlamaCpp } from './llamaCpp'
+import { createManagedProvider } from './managedProvider'
+import { createOllama } from './ollama'
+import { ProgramUnavailableError } from './program'
+import { createPulls } from './pulls'
+import { recommendForHost } from './suggestions'
+import type { Environment, LocalRuntime } from './types'
+
+export interface LocalModelsOptions {
+  readonly userDataDir: string
+  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly providers: Pick<Providers, 'customProviders' | 'getModelContextLimit'>
+  readonly fetch: typeof globalThis.fetch
+  /** What the user's programs find in a terminal. */
+  readonly environment: () => Promise<Environment>
+  readonly memoryBytes?: number
+}
+
+export interface LocalModels {
+  /** Starts the server of a provider that the app keeps. Answers why it can't, in words for the user. */
+  startServer(providerId: string): Promise<string | undefined>
+  dispose(): Promise<void>
+}
+
+/** Models that run on this computer: the programs that run them, their downloads, and the providers by which agents use them. */
+export async function createLocalModels(options: LocalModelsOptions): Promise<LocalModels> {
+  const { userDataDir, router, providers, fetch, environment, memoryBytes = os.totalmem() } = options
+  const log = createLogger('local-models')
+  const folder = path.join(userDataDir, 'local-models')
+  const { getModelContextLimit: getContextLimit } = providers
+  const runtimes: Readonly<Record<LocalRuntimeKind, LocalRuntime>> = {
+    ollama: await createOllama({ folder: path.join(folder, 'ollama'), environment, fetch, log }),
+    'llama-cpp': await createLlamaCpp({
+      folder: path.join(folder, 'llama.cpp'),
+      environment,
+      fetch,
+      getContextLimit,
+      log,
+    }),
+  }
+  const managed = {
+    ollama: createManagedProvider('ollama', providers.customProviders),
+    'llama-cpp': createManagedProvider('llama-cpp', providers.customProviders),
+  }
+  const installing = new Map<LocalRuntimeKind, AbortController>()
+  /** What the last thing that the user wanted has failed of. */
+  const problems = new Map<LocalRuntimeKind, NonNullable<LocalRuntimeStatus['problem']>>()
+  const suggestions = LOCAL_RUNTIMES.flatMap((kind) => recommendForHost(kind, memoryBytes))
+
+  const pulls = createPulls({
+    file: path.join(folder, 'pulls.json'),
+    runtimeOf: (kind) => runtimes[kind],
+    onChanged: announceSoon,
+    onPulled: (kind) => refresh(kind, { mayCreate: true }),
+    log,
+  })
+
+  const statusOf = (kind: LocalRuntimeKind) => {
+    const problem = problems.get(kind)
+    return { ...runtimes[kind].status(), ...(problem ? { problem } : {}) }
+  }
+  const state = (): LocalModelState => ({
+    runtimes: { ollama: statusOf('ollama'), 'llama-cpp': statusOf('llama-cpp') },
+    pulls: pulls.list(),
+    suggestions,
+  })
+
+  let announcement: NodeJS.Timeout | undefined
+  function announceSoon(): void {
+    announcement ??= setTimeout(() => {
+      announcement = undefined
+      router.push(localModelChannels.maker.onLocalModelStatus, state())
+    }, PROGRESS_PUSH_MS)
+  }
+
+  /** Also takes over into the provider what has changed; `mayCreate` makes one if there is none. */
+  async function refresh(kind: LocalRuntimeKind, { mayCreate } = { mayCreate: false }): Promise<void> {
+    const runtime = runtimes[kind]
+    await runtime.refresh()
+    const offer = runtime.offer()
+    if (!offer) return
+    const written = managed[kind].sync(offer, { mayCreate })
+    if (mayCreate) return written
+    await written.catch((error) => log.warn('the provider keeps its old models', { kind, error: errorText(error) }))
+  }
+
+  /** Does what the user wants of a runtime. A failure is a part of the state, since its reason is the runtime's own. */
+  async function change(
+    kind: LocalRuntimeKind,
+    failure: LocalRuntimeProblem,
+    work: (runtime: LocalRuntime) => Promise<void>,
+  ): Promise<void> {
+    problems.delete(kind)
+    announceSoon()
+    try {
+      await work(runtimes[kind])
+    } catch (error) {
+      log.warn('a runtime for local models has failed', { kind, failure, error: errorText(error) })
+      const code = error instanceof ProgramUnavailableError ? error.code : failure
+      problems.set(kind, { code, detail: errorText(error) })
+    }
+    await refresh(kind)
+    announceSoon()
+  }
+
+  async function install(kind: LocalRuntimeKind): Promise<void> {
+    if (installing.has(kind)) return
+    const abort = new AbortController()
+    installing.set(kind, abort)
+    const watch = setInterval(announceSoon, PROGRESS_PUSH_MS)
+    try {
+      await change(kind, 'install-failed', async (runtime) => {
+        await runtime.install(abort.signal).catch((error) => {
+          if (!abort.signal.aborted) throw error
+        })
+      })
+    } finally {
+      clearInterval(watch)
+      installing.delete(kind)
+    }
+  }
+
+  const stopServing = router.serve(localModelChannels.maker, {
+    async localModelStatus() {
+      await Promise.all(LOCAL_RUNTIMES.map((kind) => refresh(kind)))
+      return state()
+    },
+    localModelPull: (_caller, kind, name) => pulls.start(requireRuntime(kind), requireReference(name)),
+    localModelAbort: (_caller, action, kind, name) =>
+      pulls.abort(requireEnum(action, ['pause', 'cancel'], 'action'), requireRuntime(kind), requireReference(name)),
+    localModelDiscardPaused: (_caller, kind, name) => pulls.discard(requireRuntime(kind), requireReference(name)),
+    localModelRemove: (_caller, kind, modelId) =>
+      change(requireRuntime(kind), 'remove-failed', (runtime) => runtime.remove(requireModelId(modelId))),
+    localModelLoad: (_caller, kind, modelId, isLoaded) =>
+      change(requireRuntime(kind), 'load-failed', (runtime) =>
+        runtime.load(requireModelId(modelId), requireBoolean(isLoaded, 'isLoaded')),
+      ),
+    localRuntimeInstall: (_caller, kind) => install(requireRuntime(kind)),
+    localRuntimeCancelInstall: (_caller, kind) => installing.get(requireRuntime(kind))?.abort(),
+    localRuntimeStart: (_caller, kind) => change(requireRuntime(kind), 'start-failed', (runtime) => runtime.start()),
+    localRuntimeStop: (_caller, kind) => change(requireRuntime(kind), 'stop-failed', (runtime) => runtime.stop()),
+    async localRuntimeConnect(_caller, kind) {
+      await refresh(requireRuntime(kind), { mayCreate: true })
+    },
+  })
+
+  return {
+    async startServer(providerId) {
+      const kind = runtimeOfProvider(providerId)
+      try {
+        if (kind) await runtimes[kind].start()
+        return undefined
+      } catch (error) {
+        return errorText(error)
+      }
+    },
+    async dispose() {
+      stopServing()
+      clearTimeout(announcement)
+      for (const abort of installing.values()) abort.abort()
+      await pulls.dispose()
+      await Promise.all(LOCAL_RUNTIMES.map((kind) => runtimes[kind].dispose()))
+    },
+  }
+}
+
+const requireRuntime = (value: unknown): LocalRuntimeKind => requireEnum(value, LOCAL_RUNTIMES, 'runtime')
+const requireModelId = (value: unknown): string => requireString(value, 'model id', { maxLength: 512 })
+
+function requireReference(value: unknown): string {
+  const name = requireString(value, 'model name')
+  return isLocalModelReference(name) ? name : throwIpcError('INVALID_PARAMS', 'not the name of a model')
+}

@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { download } from '../download'
+import type { PullStep } from '../types'
+import { readContextLength } from './ggufFacts'
+import {
+  addressOfFile,
+  chooseModelFiles,
+  isHuggingFaceFile,
+  listModelFiles,
+  type ModelFile,
+  readRepository,
+} from './huggingFace'
+
+export interface StoredModel {
+  readonly id: string
+  readonly repo: string
+  /** The first one, where the model has several. */
+  readonly file: string
+  readonly size: number
+  readonly path: string
+  readonly maxContext: number | undefined
+}
+
+export type ModelStore = ReturnType<typeof createModelStore>
+
+const FOLDER = /^model-[\da-f]{24}$/
+const baseName = (file: string) => path.posix.basename(file)
+
+/** Model files, each in a folder of its own. A folder without its record is a download that has not ended. */
+export function createModelStore(folder: string, fetch: typeof globalThis.fetch) {
+  /** The files never change. */
+  const contexts = new Map<string, number | undefined>()
+
+  function contextOf(file: string): number | undefined {
+    if (!contexts.has(file)) contexts.set(file, readContextLength(file))
+    return contexts.get(file)
+  }
+
+  function read(id: string): StoredModel[] {
+    const record = path.join(folder, id, 'model.json')
+    const {
+      id: named,
+      repo,
+      file,
+      size,
+    } = (fs.existsSync(record) && parseJsonRecord(fs.readFileSync(record, 'utf8'))) || {}
+    if (named !== id || typeof repo !== 'string' || typeof file !== 'string' || !Number.isSafeInteger(size)) return []
+    const model = path.join(folder, id, baseName(file))
+    return fs.existsSync(model)
+      ? [{ id, repo, file, size: Number(size), path: model, maxContext: contextOf(model) }]
+      : []
+  }
+
+  /** Which one it is stands fixed once its download has begun, whatever is added to the repository later. */
+  const plans = path.join(folder, 'downloads.json')
+  const readPlans = () => (fs.existsSync(plans) && parseJsonRecord(fs.readFileSync(plans, 'utf8'))) || {}
+  const writePlans = (next: Readonly<Record<string, unknown>>) => fs.writeFileSync(plans, JSON.stringify(next))
+
+  return {
+    list: (): readonly StoredModel[] =>
+      fs.existsSync(folder)
+        ? fs
+            .readdirSync(folder)
+            .filter((name) => FOLDER.test(name))
+            .flatMap(read)
+        : [],
+
+    async pull(reference: string, report: (step: PullStep) => void, signal: AbortSignal): Promise<void> {
+      const { repository, quantisation } = readRepository(reference)
+      report({ phase: 'manifest' })
+      const files = chooseModelFiles(await listModelFiles(repository, fetch, signal), quantisation)
+      const [first] = files as [ModelFile]
+      const id = idOf(repository, first.path)
+      fs.mkdirSync(path.join(folder, id), { recursive: true })
+      writePlans({ ...readPlans(), [reference]: id })
+      const step = (file: ModelFile, completed: number): PullStep => ({
+        phase: 'downloading',
+        part: { id: file.path, completed, total: file.size },
+      })
+      for (const file of files) report(step(file, 0))
+      for (const file of files) {
+        const request = { address: addressOfFile(repository, file.path), isAllowed: isHuggingFaceFile }
+        await download(
+          { ...request, file: path.join(folder, id, baseName(file.path)), size: file.size, sha256: file.sha256 },
+          {
+            fetch,
+            signal,
+            onProgress: (completed) => report(step(file, completed)),
+            onVerifying: () => report({ phase: 'verifying' }),
+          },
+        )
+      }
+      const size = files.reduce((sum, file) => sum + file.size, 0)
+      const record = { id, repo: repository, file: first.path, size }
+      fs.writeFileSync(path.join(folder, id, 'model.json'), JSON.stringify(record))
+      const { [reference]: _, ...others } = readPlans()
+      writePlans(others)
+    },
+
+    /** What has come of a download that was given up. */
+    discard(reference: string): void {
+      const { [reference]: id, ...others } = readPlans()
+      if (typeof id !== 'string' || !FOLDER.test(id)) return
+      if (!read(id).length) fs.rmSync(path.join(folder, id), { recursive: true, force: true })
+      writePlans(others)
+    },
+
+    remove(id: string): void {
+      if (FOLDER.test(id)) fs.rmSync(path.join(folder, id), { recursive: true, force: true })
+    },
+  }
+}
+
+const idOf = (repository: string, file: string) =>
+  `model-${createHash('sha256').update(`${repository}\n${file}`).digest('hex').slice(0, 24)}`

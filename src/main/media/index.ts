@@ -1,0 +1,41 @@
+import { fileChannels } from '@marnu/maker-shared/channels'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { SERVED_MEDIA_PREFIX } from '@marnu/maker-shared/mediaAddress'
+import type { Shell } from '../../shell/types'
+import { requireObject, requireString } from '../foundation/arguments'
+import { createLogger } from '../foundation/logger'
+import type { PathGuard } from '../foundation/requests'
+import type { Router } from '../foundation/router'
+import { keepAttached } from './keepAttached'
+import { MAX_KEPT_BYTES } from './limits'
+import { createPictureCodec, type LoadCodec } from './pictureCodec'
+import { createMediaServer } from './serveMedia'
+import { createMediaFiles, type MediaFiles } from './store'
+
+export interface MediaStoreOptions {
+  readonly shell: Pick<Shell, 'startHelper'> & { readonly bridge: Pick<Shell['bridge'], 'serve'> }
+  readonly router: Pick<Router, 'handle'>
+  readonly userDataDir: string
+  readonly isPathAllowed: PathGuard
+}
+
+export interface MediaStore {
+  readonly files: MediaFiles
+  /** Makes pictures smaller for agents and models. */
+  readonly loadCodec: LoadCodec
+}
+
+/** Keeps the pictures, sounds and films of conversations, and shows them to the pages. */
+export function createMediaStore({ shell, router, userDataDir, isPathAllowed }: MediaStoreOptions): MediaStore {
+  const files = createMediaFiles(userDataDir)
+  const loadCodec = createPictureCodec({ startHelper: shell.startHelper, log: createLogger('media') })
+  shell.bridge.serve(SERVED_MEDIA_PREFIX, createMediaServer(files, isPathAllowed))
+  router.handle(fileChannels.storeChatImage, (_caller, image) => {
+    const { buffer, mimeType } = requireObject(image, 'image')
+    if (!(buffer instanceof Uint8Array)) return throwIpcError('INVALID_PARAMS', 'buffer must be bytes')
+    if (!buffer.length || buffer.length > MAX_KEPT_BYTES)
+      throwIpcError('INVALID_PARAMS', 'buffer is empty or too large')
+    return keepAttached({ files, loadCodec }, buffer, requireString(mimeType, 'mimeType', { allowEmpty: true }))
+  })
+  return { files, loadCodec }
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import type { TurnOutcome } from '../engine'
+import { inputOf, startApp } from '../engine/input/app.testing'
+import { done, fail, say } from '../engine/testing/fakeAgent'
+import { settled } from '../engine/testing/fakeClock'
+import { clearLeftovers, followInput } from './followInput'
+
+type App = ReturnType<typeof startApp>
+const scheduled = (text: string) => inputOf(text, { origin: { kind: 'scheduler', scheduleId: 's' } })
+
+/** The real queue, told of the ends of turns in the order in which the session records tell them. */
+function follow(options: Parameters<typeof startApp>[0] = {}) {
+  const app = startApp(options)
+  const { coordinator } = app
+  const turnListeners = new Set<(session: never, outcome: TurnOutcome) => void>()
+  const statusListeners = new Set<(session: never) => void>()
+  const endTurn = coordinator.onTurnEnded
+  coordinator.onTurnEnded = (id, outcome) => {
+    const told = { ...outcome, willResume: coordinator.willResume(id, outcome) }
+    for (const listener of turnListeners) listener({ id } as never, told)
+    endTurn(id, outcome)
+  }
+  const listen = (listeners: Set<never>) => (listener: unknown) => {
+    listeners.add(listener as never)
+    return () => listeners.delete(listener as never)
+  }
+  const records = { onTurnEnded: listen(turnListeners as never), onStatusChanged: listen(statusListeners as never) }
+  const waits: boolean[] = []
+  return {
+    app,
+    waits,
+    changeStatus(status: string) {
+      for (const listener of statusListeners) listener({ id: 's1', status } as never)
+    },
+    async run(text: string, signal = new AbortController().signal) {
+      await coordinator.ensureQueueRestored('s1')
+      clearLeftovers(app, 's1', false)
+      const context = { signal, setWaiting: (isWaiting: boolean) => void waits.push(isWaiting) }
+      return followInput({ coordinator, records } as never, 's1', scheduled(text), context)
+    },
+  }
+}
+
+const ways: readonly [what: string, cause: (app: App) => unknown, end: object][] = [
+  ['is done', ({ agent }) => agent.handle.emit(say('Fine'), done()), { status: 'success' }],
+  ['fails', ({ agent }) => agent.handle.emit(fail('no credit')), { status: 'failed', errorMsg: 'no credit' }],
+  ['is stopped', ({ coordinator }) => coordinator.stop('s1'), { status: 'aborted' }],
+]
+test.each(ways)('a run whose turn %s ends so, and the next one in that session begins', async (_, cause, end) => {
+  const { app, run } = follow()
+  const first = run('one')
+  await settled()
+  await cause(app)
+  expect(await first).toMatchObject(end)
+  const second = run('two')
+  await settled()
+  expect(app.received().at(-1)).toContain('two')
+  app.agent.handle.emit(done())
+  expect(await second).toMatchObject({ status: 'success' })
+})
+
+test('a message that never reaches an agent ends its run, and does not hold up the next one', async () => {
+  const { app, run } = follow({ starts: ['not logged in', null] })
+  expect(await run('one')).toMatchObject({ status: 'failed', errorMsg: expect.stringContaining('not logged in') })
+  const second = run('two')
+  await settled()
+  app.agent.handle.emit(done())
+  expect(await second).toMatchObject({ status: 'success' })
+})
+
+test('a turn that goes on by itself after an interruption is one run; until then others may begin', async () => {
+  const { app, run, waits } = follow({ resumes: true })
+  const ended = run('one')
+  await settled()
+  app.agent.handle.emit(say('Let me see'), fail('overloaded'))
+  await settled()
+  expect(waits.at(-1)).toBe(true)
+  await app.clock.advance(5000)
+  expect(waits.at(-1)).toBe(false)
+  app.agent.handle.emit(say('There'), done())
+  expect(await ended).toEqual({ status: 'success' })
+})
+
+test('behind the work of the user a run waits, and goes with its session or its schedule', async () => {
+  const { app, run, changeStatus } = follow()
+  app.coordinator.enqueue('s1', inputOf('mine'))
+  await settled()
+  const abort = new AbortController()
+  const [first, second] = [run('one'), run('two', abort.signal)]
+  await settled()
+  expect(app.shown()).toEqual({ active: 'mine', waiting: ['one', 'two'] })
+  abort.abort(new Error('deleted'))
+  await expect(second).rejects.toThrow('deleted')
+  changeStatus('archived')
+  expect(await first).toMatchObject({ status: 'aborted' })
+  expect(app.shown()).toEqual({ active: 'mine' })
+})

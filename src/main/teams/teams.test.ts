@@ -1,0 +1,118 @@
+import type { WorkerRequest } from '@marnu/maker-shared/teams'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createSessionHost } from '../engine'
+import { createInputCoordinator } from '../engine/input'
+import { done, FakeAgent, type FakeAgentScript, fail, say } from '../engine/testing/fakeAgent'
+import { makeTestDir } from '../foundation/testProcesses'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { silentLogger, startTestRecords } from '../sessions/records.testing'
+import { readLastAnswer } from '../sessions/rows/said'
+import { createTeams } from '.'
+
+const until = vi.waitFor
+let database: TestDatabase
+beforeEach(async () => {
+  database = await createTestDatabase()
+})
+afterEach(() => database.close())
+
+/** A lead and its team on the real engine, with an agent that says what a test tells it to. */
+async function startTeam(script: FakeAgentScript = {}) {
+  const { client } = database
+  const { records, router } = startTestRecords(client)
+  const agent = new FakeAgent(script)
+  const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
+  const isDirectory = async () => true
+  const coordinator = createInputCoordinator({ host, records: records.inputRecords, isDirectory, logger: silentLogger })
+  records.attach(host, coordinator)
+  const teams = createTeams({
+    userDataDir: makeTestDir(),
+    router,
+    captureOwner: () => ({ db: client, isCurrent: () => true, push: () => {} }),
+    coordinator,
+    sessionHost: host,
+    records,
+    readLastAnswer: (sessionId) => readLastAnswer(client, sessionId),
+  })
+  records.onTurnEnded((session, outcome) => void teams.noteTurnEnd(session, outcome))
+  records.onStatusChanged(({ id, status }) => void teams.noteStatus(id, status))
+  const options = { agentKind: 'claude-code', model: 'fake-model', effort: null, permissionMode: 'ask' } as const
+  const lead = await records.createSession(
+    { ...options, workingDir: makeTestDir(), workspaceKind: 'project', title: 'Lead' },
+    'desktop',
+  )
+  await teams.start(lead)
+  const handleOf = (id: string) => agent.handles.findLast((handle) => handle.startOptions.sessionId === id)
+  const heard = () => handleOf(lead)?.messages.map(({ content }) => String(content)) ?? []
+  return {
+    records,
+    coordinator,
+    teams,
+    lead,
+    handleOf,
+    heard,
+    async work(request: WorkerRequest = {}) {
+      const { sessionId } = await teams.createWorker(lead, { label: 'tester', task: 'Run the checks', ...request })
+      await until(() => expect(handleOf(sessionId)?.messages).toHaveLength(1))
+      return sessionId
+    },
+    labels: async () => (await teams.list(lead)).map(({ label }) => label).toSorted(),
+    archived: async () =>
+      (await client.query<{ title: string }>("SELECT title FROM sessions WHERE status = 'archived'")).map(
+        ({ title }) => title,
+      ),
+  }
+}
+
+test('workers that are made at once share neither the last place nor a name', async () => {
+  const { teams, lead, labels } = await startTeam()
+  const made = await Promise.allSettled(Array.from({ length: 12 }, () => teams.createWorker(lead, { role: 'tester' })))
+  expect(made.filter(({ status }) => status === 'fulfilled')).toHaveLength(10)
+  expect(new Set(await labels()).size).toBe(10)
+  await expect(teams.createWorker(lead, {})).rejects.toThrow('WORKER_LIMIT_HARD_EXCEEDED')
+})
+
+test('a team that ends leaves no worker behind, not even one that was being made', async () => {
+  const { records, teams, lead, archived } = await startTeam()
+  await teams.createWorker(lead, { label: 'first' })
+  const late = teams.createWorker(lead, { label: 'late' })
+  const ended = records.changeStatus(lead, 'archived')
+  await late.catch(() => {})
+  await ended
+  await until(async () => expect((await archived()).toSorted()).toEqual(['Lead', 'first', 'late']))
+})
+
+test('the lead hears of the end of what it has asked for, also after an interruption, and of nothing else', async () => {
+  const { coordinator, records, work, handleOf, heard } = await startTeam()
+  const worker = await work()
+  handleOf(worker)?.emit(say('Let me see'), fail('overloaded'))
+  await until(() => expect(coordinator.getProjection(worker).pendingQueue).toHaveLength(1))
+  coordinator.resume(worker)
+  await until(() => expect(handleOf(worker)?.messages).toHaveLength(2))
+  handleOf(worker)?.emit(say('Two fail.'), done())
+  await until(() => expect(heard()).toEqual([expect.stringContaining('tester has finished:\n\nTwo fail.')]))
+  const createOpts = await records.inputRecords.readCreateOptions(worker)
+  if (!createOpts) throw new Error('no worker')
+  const chatMessage = { clientId: 'own', role: 'user', content: 'Thanks', createdAt: '' }
+  coordinator.enqueue(worker, { clientId: 'own', text: 'Thanks', persistedContent: 'Thanks', chatMessage, createOpts })
+  await until(() => expect(handleOf(worker)?.messages).toHaveLength(3))
+  handleOf(worker)?.emit(say('Gladly.'), done())
+  await until(() => expect(coordinator.getProjection(worker).activeClientId).toBeNull())
+  await records.whenStored()
+  expect(heard()).toHaveLength(1)
+})
+
+test('the lead hears that the user has put its worker away, but not what it has done itself', async () => {
+  const { records, teams, lead, work, heard, archived } = await startTeam()
+  await work({ label: 'one' })
+  await teams.archiveWorker(lead, 'one', 'lead')
+  await records.changeStatus(await work({ label: 'two' }), 'archived')
+  await until(() => expect(heard()).toEqual([expect.stringContaining('two was stopped by the user')]))
+  expect(await archived()).toHaveLength(2)
+})
+
+test('the lead hears of a worker whose agent can not begin', async () => {
+  const { teams, lead, heard } = await startTeam({ starts: ['not logged in', null] })
+  await teams.createWorker(lead, { label: 'tester', task: 'Run the checks' })
+  await until(() => expect(heard()).toEqual([expect.stringMatching(/tester could not begin: .*not logged in/)]))
+})

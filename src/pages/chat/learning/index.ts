@@ -1,0 +1,1 @@
+export { LearnCard } from './LearnCard'

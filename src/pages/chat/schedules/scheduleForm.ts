@@ -1,0 +1,143 @@
+import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
+import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import type { useText } from '../../texts'
+import type { SessionSettings } from '../modelSelector'
+import { applyTemplateParams, type ScheduleTemplate } from './templates'
+
+type Text = ReturnType<typeof useText>
+
+export const SESSION_MODES = ['fresh', 'persistent', 'bound'] as const
+export const TELL_MODES = ['all', 'needed', 'never'] as const
+
+/** A schedule as its dialog shows it. */
+export interface ScheduleForm {
+  readonly name: string
+  readonly mode: ScheduleInput['executionMode']
+  readonly prompt: string
+  /** What takes the place of the template's parameter. */
+  readonly parameter: string
+  readonly command: string
+  readonly check: string
+  readonly cycle: ScheduleCycle
+  readonly folder: string
+  readonly useWorktree: boolean
+  /** In which session the runs work: a new one each, one of their own, or one that the user chooses. */
+  readonly session: (typeof SESSION_MODES)[number]
+  readonly target: string | undefined
+  readonly tell: (typeof TELL_MODES)[number]
+  /** What was chosen in place of the usual model. */
+  readonly chosen: Partial<SessionSettings>
+}
+
+export type FormProblems = Partial<
+  Record<'name' | 'what' | 'parameter' | 'cron' | 'folder' | 'target' | 'other', string>
+>
+
+const USUAL_TIMING = { cronExpr: '0 9 * * *', intervalMs: null, manual: false }
+
+export function newForm(t: Text, template: ScheduleTemplate | undefined): ScheduleForm {
+  const usual = {
+    name: '',
+    mode: 'agent',
+    prompt: '',
+    parameter: '',
+    command: '',
+    check: '',
+    cycle: cycleOf(USUAL_TIMING),
+    folder: '',
+    useWorktree: false,
+    session: 'fresh',
+    target: undefined,
+    tell: 'all',
+    chosen: {},
+  } as const
+  if (!template) return usual
+  const { id, cycle, useWorktree = false, isPersistent, isSilent } = template
+  return {
+    ...usual,
+    name: t(`schedules.templates.items.${id}.name`),
+    prompt: t(`schedules.templates.items.${id}.prompt`),
+    cycle: { ...usual.cycle, ...cycle },
+    useWorktree,
+    session: isPersistent ? 'persistent' : 'fresh',
+    tell: isSilent ? 'needed' : 'all',
+  }
+}
+
+export function formOf(schedule: ScheduleRecord): ScheduleForm {
+  const { agentKind: agent, model, providerId, effort, fastMode, persistentSession, targetSessionId } = schedule
+  return {
+    name: schedule.name,
+    mode: schedule.executionMode,
+    prompt: schedule.prompt,
+    parameter: '',
+    command: schedule.scriptConfig?.command ?? '',
+    check: schedule.preRunHook?.command ?? '',
+    cycle: cycleOf(schedule),
+    folder: schedule.workingDir ?? '',
+    useWorktree: schedule.useWorktree,
+    session: persistentSession ? 'persistent' : targetSessionId ? 'bound' : 'fresh',
+    target: persistentSession ? undefined : (targetSessionId ?? undefined),
+    tell: schedule.notifyDesktop ? (schedule.silentWhenIdle ? 'needed' : 'all') : 'never',
+    chosen: model ? { agent, model, providerId, effort, fastMode } : {},
+  }
+}
+
+export function findProblems(t: Text, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
+  const { name, mode, prompt, command, cycle, folder, session, target, parameter } = form
+  const isScript = mode === 'script'
+  return {
+    ...(!name.trim() && { name: t('schedules.form.nameMissing') }),
+    ...(isScript && !command.trim() && { what: t('schedules.form.commandMissing') }),
+    ...(!isScript && !prompt.trim() && { what: t('schedules.form.promptMissing') }),
+    ...(!isScript && template?.parameter && !parameter.trim() && { parameter: t('schedules.form.paramMissing') }),
+    ...(isScript && !folder && { folder: t('schedules.form.folderMissing') }),
+    ...(template?.category === 'project' &&
+      !folder &&
+      session !== 'bound' && { folder: t('newSession.folder.missing') }),
+    ...(!isScript && session === 'bound' && !target && { target: t('schedules.form.targetMissing') }),
+    ...(cycle.mode === 'custom' && !isCron(cycle.customCron) && { cron: t('schedules.form.cronWrong') }),
+  }
+}
+
+/** What the form doesn't show stays as it was. */
+export function inputOf(
+  form: ScheduleForm,
+  settings: SessionSettings | undefined,
+  {
+    before,
+    template,
+  }: { readonly before: ScheduleRecord | undefined; readonly template: ScheduleTemplate | undefined },
+): ScheduleInput {
+  const { mode, session, folder, check, command, tell } = form
+  const isScript = mode === 'script'
+  const isPersistent = !isScript && session === 'persistent'
+  const isBound = !isScript && session === 'bound'
+  const values = template?.parameter ? { [template.parameter]: form.parameter } : {}
+  return {
+    ...timingOf(form.cycle),
+    name: form.name,
+    prompt: isScript ? '' : applyTemplateParams(form.prompt, values),
+    timezone: before?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+    recurring: before?.recurring ?? true,
+    agentKind: settings?.agent ?? before?.agentKind ?? 'claude-code',
+    model: settings?.model ?? null,
+    providerId: settings?.providerId ?? null,
+    effort: settings?.effort ?? null,
+    fastMode: settings?.fastMode ?? false,
+    workspaceKind: folder && !isBound ? 'project' : 'dialogue',
+    workingDir: (!isBound && folder) || null,
+    useWorktree: !isScript && !isBound && folder !== '' && form.useWorktree,
+    targetSessionId: isBound
+      ? (form.target ?? null)
+      : isPersistent && before?.persistentSession
+        ? before.targetSessionId
+        : null,
+    persistentSession: isPersistent,
+    preRunHook: check.trim() ? { ...before?.preRunHook, command: check } : null,
+    notifyDesktop: tell !== 'never',
+    silentWhenIdle: !isScript && tell === 'needed',
+    executionMode: mode,
+    scriptConfig: isScript ? { ...before?.scriptConfig, command } : null,
+  }
+}

@@ -1,0 +1,51 @@
+import type { DeepLinkAction } from '@marnu/maker-shared/channels'
+import { baseName } from '@marnu/maker-shared/paths'
+import { useEffect } from 'react'
+import { useNavigate } from 'react-router'
+import { settingsPath } from '../common/settingsPath'
+import { hostBridge } from '../host'
+import { createPageLogger } from '../log'
+import { changeNewSessionDraft } from '../stores/newSessionDraft'
+import { translate } from '../texts'
+import { notices } from '../ui/notices'
+import { isMainWindow } from './boot/isMainWindow'
+import { useOpenSessionLink } from './sidebar/useOpenSessionLink'
+
+const log = createPageLogger('deep-links')
+
+/** Shows in the main window what somebody outside the app has opened with it. Nothing is sent or run by that. */
+export function useDeepLinks(): void {
+  const navigate = useNavigate()
+  const openSessionLink = useOpenSessionLink()
+  useEffect(() => {
+    if (!isMainWindow) return
+    const show = (action: DeepLinkAction) => {
+      switch (action.type) {
+        case 'new-session':
+          changeNewSessionDraft({ workingDir: action.workingDir })
+          return void navigate('/cc-agent/new')
+        case 'session':
+          return openSessionLink(action.href)
+        case 'settings': {
+          const { connect } = action
+          return void navigate(
+            connect === undefined ? settingsPath() : `${settingsPath('providers')}&connect=${connect}`,
+          )
+        }
+        case 'share-import':
+          return void notices.warning(translate('systemIntegration.refused.share', { name: baseName(action.filePath) }))
+        case 'refused': {
+          const name = action.reason === 'link' ? action.name : baseName(action.name)
+          notices.warning(translate(`systemIntegration.refused.${action.reason}`, { name }))
+        }
+      }
+    }
+    const take = () =>
+      hostBridge.deepLinks.take().then(
+        (actions) => actions.forEach(show),
+        (error: unknown) => log.warn('what was opened from outside is not shown', { error }),
+      )
+    void take()
+    return hostBridge.deepLinks.onArrived(() => void take())
+  }, [navigate, openSessionLink])
+}

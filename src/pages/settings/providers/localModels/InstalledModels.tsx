@@ -1,0 +1,77 @@
+import type { LocalModel, LocalModelState, LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import { Ellipsis, MemoryStick, Trash2 } from 'lucide-react'
+import { hostBridge } from '../../../host'
+import { sizeLabel } from '../../../sizeLabels'
+import { useText } from '../../../texts'
+import { confirm } from '../../../ui/confirm'
+import { IconButton } from '../../../ui/IconButton'
+import { Menu } from '../../../ui/Menu'
+import { SettingGroup } from '../../../ui/SettingRow'
+import styles from './localModels.module.css'
+import { PullRow } from './PullRow'
+import { run } from './run'
+
+interface InstalledModelsProps {
+  readonly kind: LocalRuntimeKind
+  readonly state: LocalModelState
+}
+
+/** What is on the disk, and what is on its way there. */
+export function InstalledModels({ kind, state }: InstalledModelsProps) {
+  const t = useText()
+  const { models } = state.runtimes[kind]
+  const pulls = state.pulls.filter(({ runtime }) => runtime === kind)
+  if (!models.length && !pulls.length) return null
+  return (
+    <SettingGroup title={t('settings.providers.local.installed')}>
+      <ul>
+        {pulls.map((pull) => (
+          <PullRow key={pull.name} pull={pull} />
+        ))}
+        {models.map((model) => (
+          <InstalledModel key={model.id} kind={kind} model={model} />
+        ))}
+      </ul>
+    </SettingGroup>
+  )
+}
+
+function InstalledModel({ kind, model }: { readonly kind: LocalRuntimeKind; readonly model: LocalModel }) {
+  const t = useText()
+  const { id, name, sizeBytes, isLoaded, hasShortContext } = model
+  const size = sizeLabel(sizeBytes)
+  const remove = async () => {
+    const confirmed = await confirm({
+      title: t('settings.providers.local.removeQuestion', { name }),
+      description: t('settings.providers.local.removeText', { size }),
+      confirmText: t('settings.providers.local.remove'),
+      destructive: true,
+    })
+    if (confirmed) await run(() => hostBridge.maker.localModelRemove(kind, id))
+  }
+  return (
+    <li className={styles.row}>
+      <span className={styles.words}>
+        <span className={styles.name}>{name}</span>
+        <span className={styles.note}>
+          {isLoaded ? `${size} · ${t('settings.providers.local.loaded')}` : size}
+          {hasShortContext && <span className={styles.warning}>{t('settings.providers.local.shortContext')}</span>}
+        </span>
+      </span>
+      <Menu
+        align="end"
+        entries={[
+          {
+            label: t(`settings.providers.local.${isLoaded ? 'unload' : 'load'}`),
+            icon: <MemoryStick size={14} />,
+            onSelect: () => void run(() => hostBridge.maker.localModelLoad(kind, id, !isLoaded)),
+          },
+          { kind: 'separator' },
+          { label: t('settings.providers.local.remove'), icon: <Trash2 size={14} />, danger: true, onSelect: remove },
+        ]}
+      >
+        <IconButton label={t('settings.providers.models.options', { name })} icon={<Ellipsis size={16} />} />
+      </Menu>
+    </li>
+  )
+}

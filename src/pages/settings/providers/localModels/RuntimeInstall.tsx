@@ -1,0 +1,36 @@
+import type { LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import { hostBridge } from '../../../host'
+import { useText } from '../../../texts'
+import { Button } from '../../../ui/Button'
+import styles from './localModels.module.css'
+import { run } from './run'
+
+interface RuntimeInstallProps {
+  readonly kind: LocalRuntimeKind
+  /** Undefined while it is not being installed. */
+  readonly percent: number | undefined
+}
+
+export function RuntimeInstall({ kind, percent }: RuntimeInstallProps) {
+  const t = useText()
+  if (percent === undefined) {
+    return (
+      <Button variant="primary" onClick={() => void run(() => hostBridge.maker.localRuntimeInstall(kind))}>
+        {t('settings.providers.local.installInMarnu')}
+      </Button>
+    )
+  }
+  return (
+    <>
+      <progress
+        aria-label={t('settings.providers.local.installing')}
+        max={100}
+        value={percent}
+        className={styles.installProgress}
+      />
+      <Button onClick={() => void run(() => hostBridge.maker.localRuntimeCancelInstall(kind))}>
+        {t('settings.providers.local.installCancel')}
+      </Button>
+    </>
+  )
+}

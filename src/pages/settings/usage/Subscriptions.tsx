@@ -1,0 +1,84 @@
+import type { ProviderView } from '@marnu/maker-shared/channels'
+import type { ReactNode } from 'react'
+import { formatAmount } from '../../common/money'
+import { addressesOf, logoAt, ProviderLogo } from '../../common/ProviderLogo'
+import { QuotaList } from '../../common/quota/QuotaList'
+import { hasQuota } from '../../common/quota/subscriptions'
+import { useQuota } from '../../common/quota/useQuota'
+import { useHostAnswer } from '../../common/useHostAnswer'
+import { useNow } from '../../common/useNow'
+import { hostBridge } from '../../host'
+import { useAgent } from '../../stores/agents'
+import { useProviderCatalog } from '../../stores/providerCatalog'
+import { useText } from '../../texts'
+import styles from './usage.module.css'
+
+/** What is left of each subscription that the user works with, and of the keys that have limits. */
+export function Subscriptions() {
+  const t = useText()
+  const { snapshot } = useProviderCatalog()
+  // Most keys have none, and a service that doesn't answer is none of this page's troubles.
+  const { answer: keyQuotas = [] } = useHostAnswer(hostBridge.accountUsage.readKeyQuotas)
+  const now = useNow(30_000)
+  const providers = snapshot?.providers ?? []
+  const cards = [
+    ...providers.filter(hasQuota).map((provider) => <Subscription key={provider.id} provider={provider} />),
+    ...keyQuotas.flatMap(({ providerId, usage, budget }) => {
+      const provider = providers.find(({ id }) => id === providerId)
+      const amounts = budget && {
+        spent: formatAmount({ amount: budget.spent, currency: budget.currency }),
+        limit: formatAmount({ amount: budget.limit, currency: budget.currency }),
+      }
+      return provider
+        ? [
+            <Card key={providerId} provider={provider} note={amounts && t('accountUsage.budget', amounts)}>
+              <QuotaList usage={usage} now={now} />
+            </Card>,
+          ]
+        : []
+    }),
+  ]
+  if (!cards.length) return null
+  return (
+    <section
+      aria-label={t('accountUsage.title')}
+      data-setting={t('accountUsage.title')}
+      className={styles.subscriptions}
+    >
+      {cards}
+    </section>
+  )
+}
+
+function Subscription({ provider }: { readonly provider: ProviderView }) {
+  const t = useText()
+  const quota = useQuota(provider.id)
+  // Only Claude Code itself knows which plan its login has.
+  useAgent(provider.id === 'anthropic' ? 'claude-code' : undefined)
+  const { plan = '' } = provider.subscriptionAccount ?? {}
+  return (
+    <Card provider={provider} note={plan && `${plan[0]?.toUpperCase()}${plan.slice(1)}`}>
+      {quota.usage?.windows.length ? <QuotaList {...quota} /> : <p>{t('accountUsage.untold')}</p>}
+    </Card>
+  )
+}
+
+interface CardProps {
+  readonly provider: ProviderView
+  readonly note: string | undefined
+  readonly children: ReactNode
+}
+
+function Card({ provider, note, children }: CardProps) {
+  const logo = logoAt(addressesOf(provider))
+  return (
+    <div>
+      <h2>
+        {logo && <ProviderLogo kind={logo} size={16} />}
+        {provider.source === 'builtin' ? (provider.access?.product ?? provider.name) : provider.name}
+        {note && <span className={styles.plan}>{note}</span>}
+      </h2>
+      {children}
+    </div>
+  )
+}
