@@ -31,11 +31,11 @@ const keptSkills = ({ dataDir }: RunningApp) => {
 }
 
 test('a skill is learned from a session, changed as the user wishes, installed with their yes, and used', async () => {
-  const steps = ['1. Run `npm run lint`.', '2. Tag the commit.']
+  const notes = Array.from({ length: 40 }, (_, index) => `- Note ${index}`)
+  const steps = ['1. Run `npm run lint`.', '2. Tag the commit.', ...notes]
   let folder = ''
   const write = (file: string) => ({ file_path: file, content: 'written by the learner' })
   const model = await modelServer([
-    { user: 'release the app', answer: { text: 'Released: linted first, then tagged.' } },
     {
       user: LEARNER,
       answer: () => ({
@@ -47,6 +47,7 @@ test('a skill is learned from a session, changed as the user wishes, installed w
       }),
     },
     { toolResult: /./, answer: { text: skill('release-app', ...steps) } },
+    { user: 'release the app', answer: { text: 'Released: linted first, then tagged.' } },
     { user: 'Push the tag, too', answer: { text: skill('release-app', ...steps, '3. Push the tag.') } },
     { user: /the next version/, answer: { text: 'As always.' } },
   ])
@@ -70,7 +71,8 @@ test('a skill is learned from a session, changed as the user wishes, installed w
   const panel = page.getByRole('dialog')
   await panel.getByText('2. Tag the commit.').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/learnPanel.png` })
-  await panel.getByLabel('What should be different?').fill('Push the tag, too')
+  await panel.getByRole('button', { name: 'Have it changed' }).click()
+  await page.keyboard.type('Push the tag, too')
   await panel.getByRole('button', { name: 'Have it changed' }).click()
   await panel.waitFor({ state: 'detached' })
   await look.click({ timeout: 60_000 })
@@ -86,7 +88,8 @@ test('a skill is learned from a session, changed as the user wishes, installed w
   await page.getByText('As always.').waitFor()
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('Push the tag.')
   await model.close()
-})
+  // Four starts of an agent.
+}, 240_000)
 
 test('every agent can learn a skill', async () => {
   const home = freshHome()
@@ -143,4 +146,5 @@ test('a proposal outlives the app; work that its end breaks off is told, and wha
   await cardOf(page, 'The proposed skill “quick” was discarded').waitFor()
   expect(keptSkills(again)).toEqual([])
   await model.close()
-})
+  // Two starts of the app.
+}, 240_000)

@@ -111,12 +111,14 @@ test('pictures go when nothing names them any more', async () => {
   await page.getByRole('button', { name: /^Remove / }).click()
   const longAgo = new Date(2020, 1)
   for (const file of storedFiles(app.home)) fs.utimesSync(file, longAgo, longAgo)
-  const { freed, left } = await page.evaluate(async () => {
+  const { freed, left, unused } = await page.evaluate(async () => {
     const { mediaStore } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    return { freed: await mediaStore.freeUnused(), left: await mediaStore.readUsage() }
+    const freed = await mediaStore.freeUnused()
+    return { freed, left: await mediaStore.readUsage(), unused: await mediaStore.readUnused() }
   })
   expect(freed.count).toBeGreaterThan(0)
-  expect(left).toMatchObject({ count: storedFiles(app.home).length, unused: { count: 0 } })
+  expect(left.count).toBe(storedFiles(app.home).length)
+  expect(unused.count).toBe(0)
   const shown = page.getByRole('log').locator('article img')
   const isThere = (src: string) => fetch(src, { cache: 'reload' }).then(({ ok }) => ok)
   expect(await page.evaluate(isThere, (await shown.getAttribute('src')) ?? '')).toBe(true)

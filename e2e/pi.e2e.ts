@@ -44,6 +44,13 @@ test('a session with pi: chosen for a new session, asked, stopped, and gone on w
   await say(again.page, 'what did I ask?')
   await again.page.getByText('ok', { exact: true }).waitFor()
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('make a file')
+  await idle(again.page)
+
+  await say(again.page, '/pi version')
+  await again.page.getByText(/^This is pi \d/).waitFor()
+  await say(again.page, '/export "what we said.html"')
+  await again.page.getByRole('button', { name: path.join(folder, 'what we said.html') }).waitFor()
+  expect(fs.readFileSync(path.join(folder, 'what we said.html'), 'utf8')).toContain('<html')
   await model.close()
 })
 

@@ -74,10 +74,7 @@ test('what is set for a model reaches a session that is open already, and a star
   await openProviders(app)
   await page.getByRole('button', { name: /^Scripted/ }).click()
   // A double click, whose second half falls beside the dialog that the first one has opened.
-  await page.getByRole('button', { name: 'Options for Scripted model' }).click()
-  await page.waitForTimeout(120)
-  await page.mouse.down()
-  await page.mouse.up()
+  await page.getByRole('button', { name: 'Options for Scripted model' }).dblclick({ delay: 10 })
   await page.getByLabel('Context window').fill('80K')
   await page.getByRole('combobox', { name: 'Protocol' }).click()
   await page.getByRole('option', { name: 'OpenAI Chat Completions' }).click()

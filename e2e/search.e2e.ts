@@ -52,6 +52,13 @@ test('one sentence among 3,000 sessions is found by words, a phrase and Chinese,
   await field.fill('kingfisher')
   await hits(page).getByText('The kingfisher dives').click()
   await page.getByRole('log').getByText('The kingfisher dives first.').waitFor()
+
+  // A small window puts the sidebar away with each session that opens, but not what was found.
+  await page.setViewportSize({ width: 640, height: 600 })
+  await field.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+k')
+  await hits(page).getByText('The kingfisher dives').waitFor()
+  await page.setViewportSize({ width: 1280, height: 840 })
 })
 
 test('a search is narrowed by project, agent, state and time, with the keyboard alone', async () => {

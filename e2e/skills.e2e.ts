@@ -58,6 +58,10 @@ test('one skill of the app serves all three agents, and none gets what is switch
     expect(lastRequest(), agentKind).toContain('Lift the left hand')
     expect(lastRequest(), agentKind).toContain('office-documents')
     await idle(page)
+    await page.getByRole('main').getByRole('textbox').click()
+    await page.keyboard.type('/off')
+    const named = page.getByRole('listbox', { name: 'Commands' }).getByRole('option', { name: '/office-documents' })
+    await named.getByText('Marnu', { exact: true }).waitFor()
   }
 
   await openSettings(page)
@@ -112,8 +116,12 @@ test('a skill is imported from the folder of one agent, renamed, linked for term
   const links = ['.claude/skills/order', '.agents/skills/order'].map((link) => path.join(home, link))
   for (const link of links) expect(fs.readFileSync(path.join(link, 'SKILL.md'), 'utf8')).toContain('Tidy my way.')
 
+  fs.writeFileSync(source, fs.readFileSync(source, 'utf8').replace('mv *', 'rm *'))
   await choose('order', 'Update from its source')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Update from its source' }).click()
+  for (const said of ['allowed-tools: Bash(rm *)', 'Replace your changes to “order”?']) {
+    const question = page.getByRole('alertdialog').filter({ hasText: said })
+    await question.getByRole('button', { name: 'Update from its source' }).click()
+  }
   await page.getByText('“order” is up to date').waitFor()
   expect(fs.readFileSync(path.join(dataDir, 'skills/kept/order/SKILL.md'), 'utf8')).toContain('Tidy up.')
   if (SHOTS) {

@@ -46,6 +46,15 @@ function ownerOf(home: string): number | undefined {
   }
 }
 
+/** The process that makes the database smaller. */
+function workerOn(file: string): number | undefined {
+  try {
+    return JSON.parse(fs.readFileSync(`${file}.slimming.json`, 'utf8')).worker?.pid
+  } catch {
+    return undefined
+  }
+}
+
 /** What the host asks in a window of its own. */
 const dialogOf = ({ browser }: RunningApp) =>
   browser
@@ -124,9 +133,13 @@ test('a host killed in the middle costs nothing, nor does a user who changes the
   await until('nothing to be left', async () => remains().length === 0)
 
   await order(second.page)
+  // On a busy machine it would be done before there is a window.
+  const worker = await until('the work on the copy', async () => workerOn(file), 60_000)
+  process.kill(worker, 'SIGSTOP')
   const { app, pid } = await restarted(second)
   const running = app.page.getByRole('alertdialog', { name: 'Freeing up space' })
   await running.getByRole('button', { name: 'Cancel' }).click()
+  process.kill(worker, 'SIGCONT')
   await running.waitFor({ state: 'detached' })
   expect(countsOf(file)).toEqual(before)
   expect(remains()).toEqual([])

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
 import { openSessionWith } from './support/allAgents'
@@ -7,6 +8,12 @@ import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+
+/** What the user has more to ask, for the subagent that is shown. */
+async function goOn(page: Page, prompt: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Go on with this subagent' }).fill(prompt)
+  await page.keyboard.press('Enter')
+}
 
 const agent = (description: string, prompt: string) => ({
   name: 'Agent',
@@ -33,6 +40,15 @@ test('each subagent has its own work, which is followed, stopped and found again
       answer: { thinking: 'Where are they?', text: 'I look for them.', toolCalls: [{ name: 'Bash', input: listing }] },
     },
     { toolResult: 'from the subagent', answer: { text: 'There are three of them.' } },
+    {
+      // Claude Code lets only the agent itself talk to its subagents.
+      user: /^The user has more/,
+      answer({ userText }) {
+        const to = /subagent (\w+)/.exec(userText)?.[1] ?? ''
+        return { toolCalls: [{ name: 'SendMessage', input: { to, summary: 'More', message: 'who wrote them?' } }] }
+      },
+    },
+    { user: 'who wrote them?', answer: { text: 'Nobody knows.' } },
     { user: 'wait long', answer: { text: ['no ', 'news'], delayMs: 120_000 } },
     { user: /task-notification/, answer: { text: 'I heard of it.' } },
     { toolResult: /./, answer: { text: 'They are on their way.' } },
@@ -55,6 +71,10 @@ test('each subagent has its own work, which is followed, stopped and found again
   const docs = page.getByRole('region', { name: 'Read the docs' })
   await docs.getByText('There are three of them.').waitFor()
   await docs.getByText('Read all of them').waitFor()
+  await goOn(page, 'who wrote them?')
+  await docs.getByText('Nobody knows.').waitFor()
+  await idle(page)
+  await docs.getByRole('button', { name: 'Back to the conversation' }).focus()
   await page.keyboard.press('Escape')
 
   await page.getByRole('button', { name: 'In the background: Wait for news' }).click()
@@ -86,6 +106,7 @@ test('a subagent of Codex has its own work, too, and its commands tell what they
   const model = await withToolGroups(
     await modelServer([
       { toolResult: 'from the subagent', answer: { text: 'I found it.' } },
+      { user: 'and the tests?', answer: { text: 'They pass.' } },
       { toolResult: /^/, answer: { text: 'It works for me.' } },
       { user: 'serve it', answer: { toolCalls: [{ name: 'exec_command', input: serving }] } },
       { user: 'send one', answer: { toolCalls: [spawn] } },
@@ -104,6 +125,8 @@ test('a subagent of Codex has its own work, too, and its commands tell what they
   expect(await page.getByRole('log').innerText()).not.toContain('I found it.')
   await page.getByRole('button', { name: /^Subagent: / }).click()
   await page.getByRole('log').getByText('I found it.').waitFor()
+  await goOn(page, 'and the tests?')
+  await page.getByRole('log').getByText('They pass.').waitFor()
   await page.getByRole('button', { name: 'Back to the conversation' }).click()
 
   await say(page, 'serve it')

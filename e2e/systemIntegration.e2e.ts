@@ -4,7 +4,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { closedEnvironment, freshHome, spawnHost, startApp } from './support/app'
+import { closedEnvironment, freshHome, spawnHost, startApp, until } from './support/app'
 import { openSession } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
@@ -60,4 +60,19 @@ test('the command of the settings hands a folder and a link to the app', async (
   await marnu('marnu://settings?connect=deepseek')
   await app.page.getByRole('heading', { name: 'DeepSeek' }).waitFor()
   await expect(marnu('nowhere')).rejects.toMatchObject({ code: 1, stderr: 'nowhere does not exist.\n' })
+})
+
+test('the command starts an app that goes on without the terminal, and says why when it can not', async () => {
+  const home = freshHome()
+  const env = closedEnvironment(home)
+  const marnu = (environment: Record<string, string>) =>
+    run(path.resolve('scripts/open.mjs'), ['.'], { cwd: home, env: environment })
+  const stderr = expect.stringContaining('there is no display')
+  await expect(marnu({ ...env, DISPLAY: '' })).rejects.toMatchObject({ code: 1, stderr })
+  await marnu(env)
+  const { pid } = JSON.parse(fs.readFileSync(path.join(home, 'data/instance.lock'), 'utf8'))
+  const isRunning = () => fs.existsSync(`/proc/${pid}`)
+  expect(isRunning()).toBe(true)
+  process.kill(pid, 'SIGTERM')
+  await until('the end of the app', async () => !isRunning())
 })

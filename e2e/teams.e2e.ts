@@ -1,3 +1,6 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
 import { test } from 'vitest'
 import { startApp } from './support/app'
 import { openSession, say } from './support/conversation'
@@ -24,7 +27,16 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
   ])
   const app = await startApp()
   const { page } = app
-  await openSession(app, model)
+  const project = path.join(app.home, 'project')
+  fs.mkdirSync(project)
+  const identity = ['-c', 'user.name=T', '-c', 'user.email=t@localhost']
+  for (const args of [
+    ['init', '-q'],
+    [...identity, 'commit', '-q', '--allow-empty', '-m', 'first'],
+  ]) {
+    execFileSync('git', args, { cwd: project })
+  }
+  await openSession(app, model, project)
   await page.getByRole('button', { name: 'Show right sidebar' }).click()
   await page.getByRole('button', { name: 'New tab' }).click()
   await page.getByRole('menuitem', { name: 'Team' }).click()
@@ -49,9 +61,11 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
   await dialog.getByText('Say what it should do.').waitFor()
   await dialog.getByLabel('Task').fill('Write the notes')
   await dialog.getByLabel('Name').fill('')
+  await dialog.getByRole('checkbox', { name: 'Fresh worktree' }).click()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamForm.png` })
   await dialog.getByRole('button', { name: 'Add worker' }).click()
-  await panel.getByText('write-the-notes').waitFor()
+  await panel.getByText(/marnu\/write-the-notes/).waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamWorktree.png` })
 
   await panel.getByRole('button', { name: 'End team' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End team' }).click()

@@ -7,8 +7,8 @@ import path from 'node:path'
 import { fail, requireNode } from './lib/prepare.mjs'
 import { root } from './lib/run.mjs'
 
-/** By then a start has handed over, or found out what is missing. */
-const WATCH_MS = 3_000
+/** Nobody waits longer for a window. */
+const WATCH_MS = 60_000
 
 requireNode()
 const args = process.argv.slice(2).map(inFull)
@@ -23,7 +23,8 @@ if (process.env.TOVRA_LOG_LEVEL || !fs.existsSync(entry)) {
 
 /** The app works elsewhere, so that it holds no folder that the user may want to remove. */
 function inFull(arg) {
-  if (arg.startsWith('-') || /^[a-z][\w+.-]+:/i.test(arg)) return arg
+  // Explorer's C:\ arrives as C:", which the app knows how to read.
+  if (arg.startsWith('-') || /^[a-z][\w+.-]+:/i.test(arg) || /^[a-z]:"$/i.test(arg)) return arg
   const file = path.resolve(arg)
   return fs.existsSync(file) ? file : fail(`${arg} does not exist.`)
 }
@@ -32,13 +33,12 @@ async function startAlone() {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-start-'))
   const report = path.join(folder, 'output')
   const output = fs.openSync(report, 'w')
-  const app = spawn(process.execPath, [entry, ...args], {
-    cwd: root,
-    detached: true,
-    stdio: ['ignore', output, output],
-  })
+  const stdio = ['ignore', output, output, 'ipc']
+  const app = spawn(process.execPath, [entry, ...args], { cwd: root, detached: true, stdio })
+  // It ends when it has handed over or can't start, and speaks up once its window is there.
   const code = await new Promise((resolve) => {
     app.on('exit', (code) => resolve(code ?? 1))
+    app.on('message', () => resolve(0))
     setTimeout(resolve, WATCH_MS, 0)
   })
   process.stderr.write(fs.readFileSync(report))

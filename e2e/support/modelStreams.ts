@@ -103,10 +103,11 @@ const messages: Form = ({ model }, answer, id) => {
 }
 
 const responses: Form = ({ model }, answer, id) => {
+  const { inputTokens = 12 } = answer
   const usage = {
-    input_tokens: 12,
+    input_tokens: inputTokens,
     output_tokens: 7,
-    total_tokens: 19,
+    total_tokens: inputTokens + 7,
     input_tokens_details: { cached_tokens: 0 },
     output_tokens_details: { reasoning_tokens: 0 },
   }

@@ -36,12 +36,14 @@ export async function ollamaServer(modelsFolder: string, answers?: ModelServer):
     const partial = path.join(blobs, `${digest.replace(':', '-')}-partial`)
     let completed = fs.existsSync(partial) ? Number(fs.readFileSync(partial, 'utf8')) : 0
     ollama.began.push(completed)
+    const report = () => tell({ status: `pulling ${digest.slice(7, 19)}`, digest, total: SIZE, completed })
+    report()
     while (completed < SIZE && !response.destroyed) {
       if (completed >= (SIZE * ollama.holdAt) / 100) await Promise.race([released, closing(response)])
       if (response.destroyed) return
       completed += SIZE / 20
       fs.writeFileSync(partial, String(completed))
-      tell({ status: `pulling ${digest.slice(7, 19)}`, digest, total: SIZE, completed })
+      report()
       await new Promise((resolve) => setTimeout(resolve, 20))
     }
     fs.rmSync(partial, { force: true })

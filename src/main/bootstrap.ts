@@ -42,7 +42,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
-  serveOnDemand(core, data, sessions)
+  serveOnDemand(core, data, sessions, models)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {

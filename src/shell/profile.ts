@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { promisify } from 'node:util'
+import { readOutput } from '@marnu/host-files/runProgram'
 
 /** Offers of the browser that make no sense in an app. */
 const PREFERENCES = {
@@ -53,8 +52,5 @@ async function isBrowserOf(pid: number, profileDir: string): Promise<boolean> {
 
 async function commandOf(pid: number): Promise<string> {
   if (process.platform === 'linux') return fs.promises.readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
-  return promisify(execFile)('ps', ['-ww', '-o', 'command=', '-p', String(pid)]).then(
-    ({ stdout }) => stdout,
-    () => '', // no such process
-  )
+  return readOutput('ps', ['-ww', '-o', 'command=', '-p', String(pid)], {})
 }

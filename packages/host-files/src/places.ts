@@ -11,6 +11,12 @@ export function isWithin(folder: string, place: string): boolean {
   return !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'
 }
 
+/** The folder and all that it lies in, the nearest first. */
+export function withFoldersAbove(folder: string): string[] {
+  const above = path.dirname(folder)
+  return above === folder ? [folder] : [folder, ...withFoldersAbove(above)]
+}
+
 /** Where a tool that writes this path would really write, links followed; nothing where that can't be told. */
 export async function resolveWriteTarget(workingDir: string, filePath: string): Promise<string | undefined> {
   if (!filePath) return undefined

@@ -21,7 +21,6 @@ export interface AgentCapabilities {
   readonly rewind?: CapabilityStatus
   readonly manualCompact?: CapabilityStatus
   readonly sessionHtmlExport?: CapabilityStatus
-  readonly sessionTree?: CapabilityStatus
   readonly writableDirs?: CapabilityStatus
   readonly sameTurnSteer?: CapabilityStatus
 }

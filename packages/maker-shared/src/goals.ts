@@ -25,5 +25,7 @@ export interface GoalLimits {
   readonly noProgressLimit?: number | null
 }
 
+export type GoalPatch = GoalLimits & { readonly objective?: string }
+
 /** Marks the messages by which the app lets a session go on. */
 export const GOAL_TRIGGER = 'goal'

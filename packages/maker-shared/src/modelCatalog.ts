@@ -171,7 +171,7 @@ export interface ProviderPreset {
   readonly nameZhTW?: string
   readonly regionHint?: 'cn' | 'global'
   /** Missing means an API key. */
-  readonly auth?: { readonly method: 'apiKey' | 'none' }
+  readonly auth?: { readonly method: 'apiKey' | 'none' | 'oauth' }
   /** Whose models and prices the registry knows for it. */
   readonly catalogProviderId?: string
   readonly runtimes: Readonly<Partial<Record<AgentKind, PresetRuntime>>>

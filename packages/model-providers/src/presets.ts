@@ -12,6 +12,8 @@ export interface ServiceFacts {
   readonly keyPage?: string
   /** The lower, the earlier it is offered; those without one come after all others. */
   readonly rank?: number
+  /** The user can sign in there in place of typing a key. */
+  readonly hasLogin?: boolean
 }
 
 /** A preset can list its models once, for all its runtimes; this gives each runtime its own list. */
@@ -79,10 +81,11 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 
 /** Those of a preset or of a shipped provider. The page is opened in the user's browser, so it must be a safe one. */
 export function serviceFacts(service: object): ServiceFacts {
-  const { keyPage, rank } = service as ServiceFacts
+  const { keyPage, rank, hasLogin } = service as ServiceFacts
   return {
     ...(isText(keyPage) && keyPage.startsWith('https://') ? { keyPage } : {}),
     ...(typeof rank === 'number' && Number.isFinite(rank) ? { rank } : {}),
+    ...(hasLogin === true ? { hasLogin } : {}),
   }
 }
 

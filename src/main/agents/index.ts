@@ -96,8 +96,8 @@ export function createAgents(options: AgentsOptions): Agents {
     registerProcess: processes.register,
     folderTrust: createFolderTrust(userDataDir),
     // A conversation can do without them.
-    findSkills: () =>
-      appSkills.call().catch((error) => {
+    findSkills: (workingDir) =>
+      appSkills.call(workingDir).catch((error) => {
         createLogger('skills').error('agents begin without the skills of the app', { error: errorText(error) })
         return noSkills
       }),

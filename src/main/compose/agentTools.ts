@@ -1,15 +1,29 @@
 import path from 'node:path'
 import { toolServerChannels } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
+import { createLogger } from '../foundation/logger'
+import { runGit } from '../workspace/git'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand, loadOnce } from './onDemand'
 import type { Sessions } from './sessions'
 
+/** Which of the app's own tools the agents get in a project. */
+export function connectToolGroups(core: Core, { tools, refreshAgents }: Sessions): void {
+  const { router, userDataDir } = core
+  const { toolGroups } = toolServerChannels
+  const groups = createOnDemand(core)('tool groups', { toolGroups }, async () => {
+    const { createToolGroups } = await import('../tools')
+    return createToolGroups({ router, userDataDir, onChanged: refreshAgents, log: createLogger('tools') })
+  })
+  tools.switchedOffIn.set(async (folder) => (await groups()).switchedOffIn(folder))
+}
+
 /** The servers of tools that the user has added. They load with the first look at them. */
 export function connectToolServers(core: Core, { captureOwner }: Data, { tools, refreshAgents }: Sessions): void {
   const { router, accounts, network } = core
-  const customServers = createOnDemand(core)('tool servers', toolServerChannels, async () => {
+  const { toolServers } = toolServerChannels
+  const customServers = createOnDemand(core)('tool servers', { toolServers }, async () => {
     const { createCustomServers } = await import('../tools/custom')
     return createCustomServers({
       router,
@@ -32,6 +46,19 @@ export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void
     return createDocumentTools({ shell, workersDir: path.join(shell.paths.app, 'dist/workers') })
   })
   tools.addSource(async () => [await documentTools()])
+}
+
+/** What a compiler knows of the code, for projects in TypeScript. */
+export function connectLanguageTools({ quit, settings }: Core, { tools }: Sessions): void {
+  const languageTools = loadOnce(async () => {
+    const { createLanguageTools } = await import('../tools/languageServer')
+    const made = createLanguageTools(runGit.call)
+    quit.onQuit('language servers', made.dispose)
+    return made
+  })
+  tools.addSource(async (caller) =>
+    settings.readLspModeSettings().mode === 'off' ? [] : (await languageTools()).serversFor(caller),
+  )
 }
 
 /** The tools by which agents find and reach other sessions. */

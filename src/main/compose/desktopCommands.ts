@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { desktopCommandChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { shippedSkillText } from '@marnu/maker-shared/shippedSkills'
 import { readSlashCommand } from '@marnu/maker-shared/slashCommands'
 import type { DesktopCommand } from '../sessions/desktopCommands'
 import type { Core } from './core'
@@ -40,7 +41,7 @@ export function connectDesktopCommands(
           ? // It gets the skills of all agents.
             listCustomizations({ workingDirs, kinds: ['skill'] }, places)
           : listCustomizations({ agentKind, workingDirs, kinds: ['skill', 'command'] }, places))
-        const { skills, switchedOff } = await agents.findSkills()
+        const { skills, switchedOff } = await agents.findSkills(workingDir)
         const found = items
           .filter(({ mdPath }) => !switchedOff.includes(path.dirname(mdPath)))
           .map(({ name, description, scope, mdPath }) => ({
@@ -50,6 +51,16 @@ export function connectDesktopCommands(
             ...(description && { description }),
           }))
         return [...found, ...skills.map(({ name, description }) => ({ name, description, source: 'user' as const }))]
+      },
+      async shippedSkills() {
+        const { skills } = await agents.findSkills()
+        const shipped = skills.filter(({ origin }) => origin === 'built-in')
+        return new Map(
+          shipped.map(({ name, description }) => {
+            const key = shippedSkillText(name)
+            return [name, key ? texts.t(key) : description]
+          }),
+        )
       },
       commands,
     })

@@ -45,7 +45,7 @@ export function connectGoals(
     isVisible: ({ sessionId }) => sessionId !== undefined,
     async execute({ sessionId, args }) {
       const objective = args.trim()
-      if (objective) return (await goals()).set(sessionId, { objective })
+      if (objective) return (await goals()).aim(sessionId, objective)
       const text = texts.t('goals.usage')
       return captureOwner().push(desktopCommandChannels.maker.onCommandNotice, { sessionId, text })
     },

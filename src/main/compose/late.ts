@@ -5,18 +5,25 @@ import {
   resourceUsageChannels,
   reviewChannels,
 } from '@marnu/maker-shared/channels'
-import { connectDocumentTools, connectHelperTools, connectToolServers } from './agentTools'
+import {
+  connectDocumentTools,
+  connectHelperTools,
+  connectLanguageTools,
+  connectToolGroups,
+  connectToolServers,
+} from './agentTools'
 import { serveArrangement } from './arrangement'
 import type { Core } from './core'
 import { serveCustomizations } from './customizations'
 import type { Data } from './data'
 import { connectGithub } from './github'
+import { serveLocalModels } from './localModels'
 import { serveMedia } from './media'
+import type { Models } from './models'
 import { createOnDemand } from './onDemand'
 import { serveSavepointReturn } from './savepoints'
 import { connectSchedules } from './schedules'
 import type { Sessions } from './sessions'
-import { connectSkills } from './skills'
 import { connectStorage } from './storage'
 import { connectSubagentRuns } from './subagentRuns'
 import { connectSystemIntegration } from './systemIntegration'
@@ -24,7 +31,7 @@ import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void {
+export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models: Models): void {
   const { captureOwner, media } = data
   const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
@@ -60,12 +67,14 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions): void 
   connectSchedules(core, data, sessions)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
-  connectSkills(core, sessions)
   connectHelperTools(data, sessions)
   connectToolServers(core, data, sessions)
   connectDocumentTools(core, sessions)
+  connectLanguageTools(core, sessions)
+  connectToolGroups(core, sessions)
   serveLocalThemes(core)
   connectStorage(core, data, sessions)
   serveMedia(core, data, sessions)
+  serveLocalModels(core, sessions, models)
   connectSystemIntegration(core)
 }

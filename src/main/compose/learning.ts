@@ -65,7 +65,6 @@ export function connectLearning(
   return {
     name: 'learn',
     description: () => texts.t('learn.command'),
-    isVisible: ({ sessionId }) => sessionId !== undefined,
     async execute({ sessionId, args }) {
       const outcome = await (await learning()).start(sessionId, args.trim())
       if (outcome === 'started') return

@@ -1,3 +1,5 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { localModelChannels } from '@marnu/maker-shared/channels'
 import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
 import type { Core } from './core'
@@ -7,11 +9,16 @@ import type { Sessions } from './sessions'
 
 /** Loads with the first look at local models, or when a session uses one. */
 export function serveLocalModels(core: Core, { agents }: Sessions, { providers }: Models): void {
-  const { userDataDir, router, network } = core
+  const { userDataDir, router, network, readySteps } = core
   const localModels = createOnDemand(core)('local models', localModelChannels, async () => {
     const { createLocalModels } = await import('../localModels')
     const environment = agents.userEnvironment
     return createLocalModels({ userDataDir, router, providers, fetch: network.fetch, environment })
+  })
+  // A crash leaves its servers behind, with all the memory that they take.
+  readySteps.add('left-over model servers', async () => {
+    const records = ['ollama', 'llama.cpp'].map((name) => path.join(userDataDir, 'local-models', name, 'server.json'))
+    if (records.some((record) => fs.existsSync(record))) await localModels()
   })
   providers.localServers.set(async (providerId) =>
     runtimeOfProvider(providerId) ? (await localModels()).startServer(providerId) : undefined,

@@ -9,10 +9,12 @@ import type { Data } from './data'
 export type Models = Awaited<ReturnType<typeof createModels>>
 
 /** The providers of models, and the proxy through which agents reach them. */
-export async function createModels({ userDataDir, accounts, network, router, quit }: Core, { localDb, media }: Data) {
+export async function createModels(core: Core, { localDb, media }: Data) {
+  const { userDataDir, accounts, network, router, quit } = core
+  const openPage = core.hostRequests.openExternal
   const shipped = shippedCatalog()
   await nextTurn()
-  const providers = createProviders({ userDataDir, accounts, localDb, network, router, shipped })
+  const providers = createProviders({ userDataDir, accounts, localDb, network, router, openPage, shipped })
   quit.onQuit('providers', () => providers.dispose())
   const modelProxy = createModelProxy({
     network,

@@ -15,9 +15,17 @@ export function piPackageCommand({ texts }: Core, { captureOwner }: Data, { agen
     isVisible: ({ agentKind, sessionId }) => agentKind === 'pi' && sessionId !== undefined,
     async execute({ sessionId, workingDir, args }) {
       const owner = captureOwner()
-      const { readPackageCommand, runPackageCommand } = await import('../agents/pi/packages/command')
-      const command = readPackageCommand(args)
+      const { readPackageCommand, readQuestionAboutPi, runPackageCommand } = await import(
+        '../agents/pi/packages/command'
+      )
       const say = (text: string) => owner.push(desktopCommandChannels.maker.onCommandNotice, { sessionId, text })
+      const about = readQuestionAboutPi(args)
+      if (about === 'models') return say(texts.t('settings.piPackages.command.models'))
+      if (about === 'version') {
+        const version = (await (await agents.piPackages()).piVersion()) ?? ''
+        return say(texts.t('settings.piPackages.command.version', { version }))
+      }
+      const command = readPackageCommand(args)
       if (!command) return say(texts.t('settings.piPackages.command.usage'))
       if (command.action === 'install' || command.action === 'update') say(texts.t('settings.piPackages.adding'))
       const content = await runPackageCommand(await agents.piPackages(), command, workingDir, texts.t)

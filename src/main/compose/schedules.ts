@@ -1,5 +1,6 @@
 import os from 'node:os'
 import { scheduleChannels } from '@marnu/maker-shared/channels'
+import { markedProcessName } from '../agents/processes'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -23,6 +24,7 @@ export function connectSchedules(
       inputRecords: records.inputRecords,
       homeFolder: os.homedir(),
       environment: agents.userEnvironment,
+      processName: (scheduleId) => markedProcessName('sh', scheduleId),
       readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
     })
   })

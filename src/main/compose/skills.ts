@@ -8,7 +8,7 @@ import type { Sessions } from './sessions'
 
 /** The skills that the app gives to all agents. They load with the first conversation. */
 export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): () => Promise<Skills> {
-  const { shell, router, userDataDir } = core
+  const { shell, router, userDataDir, network } = core
   const skills = createOnDemand(core)('skills', skillChannels, async () => {
     const { createSkills } = await import('../skills')
     return createSkills({
@@ -22,10 +22,11 @@ export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): 
         const homes = await agents.homes()
         return [path.join(homes['claude-code'], 'skills'), path.join(homes.user, '.agents/skills')]
       },
+      fetch: network.fetch,
       onChanged: refreshAgents,
       log: createLogger('skills'),
     })
   })
-  agents.appSkills.set(async () => (await skills()).find())
+  agents.appSkills.set(async (workingDir) => (await skills()).find(workingDir))
   return skills
 }

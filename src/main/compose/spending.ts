@@ -19,9 +19,9 @@ export function connectSpending(
   noteUse: Hook<(used: UsedTokens) => void>,
 ): void {
   const { accounts, router } = core
-  const { catalog } = models.providers
+  const { catalog, groups } = models.providers
   const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)
-  const spending = createSpending({ captureOwner, accounts, catalog, readSetup })
+  const spending = createSpending({ captureOwner, accounts, catalog, readSetup, servedBy: groups.servedBy })
   records.projectOutput.set(spending.countEvent)
   noteUse.set(spending.countSmallJob)
   createOnDemand(core)('spending', spendingChannels, async () => {

@@ -27,5 +27,8 @@ export function connectSystemIntegration(core: Core): void {
     const { serveSystemEntries } = await import('../foundation/launch/systemEntries')
     return serveSystemEntries(router, await shell.systemEntries())
   })
-  readySteps.add('system entries', async () => (await shell.systemEntries()).renew())
+  readySteps.add('system entries', async () => {
+    if (process.connected) process.send?.('started') // the command for terminals waits for it
+    await (await shell.systemEntries()).renew()
+  })
 }

@@ -5,14 +5,17 @@ import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
 import { connectDesktopCommands } from './desktopCommands'
+import { exportCommand } from './exportCommand'
 import { connectGoals } from './goals'
 import { serveHistory } from './history'
+import { connectLearning } from './learning'
 import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
 import { findWorkingDir } from './savepoints'
 import type { Sessions } from './sessions'
+import { connectSkills } from './skills'
 import { connectWorktrees } from './worktrees'
 
 /** Who acts around the dispatch of a message, in this order. */
@@ -78,6 +81,8 @@ export function connectTurns(
       review,
       connectGoals(core, data, sessions, requestText),
       piPackageCommand(core, data, sessions),
+      exportCommand(core, data, sessions),
+      connectLearning(core, data, sessions, connectSkills(core, sessions)),
     ]),
   )
   readySteps.add('interrupted reverts', turnChanges.recover)

@@ -1,5 +1,15 @@
 import type { DbClient } from '../localDb'
-import { CUTOFF_KEY, DIM, EMBED_ROLES, MAX_TEXT_BYTES, MESSAGES_AT_ONCE, MODEL_ID, SOURCE, VEC_TABLE } from './limits'
+import {
+  CUTOFF_KEY,
+  DIM,
+  EMBED_ROLES,
+  LONGEST_TURN_MS,
+  MAX_TEXT_BYTES,
+  MESSAGES_AT_ONCE,
+  MODEL_ID,
+  SOURCE,
+  VEC_TABLE,
+} from './limits'
 
 const ROLES = EMBED_ROLES.map((role) => `'${role}'`).join(', ')
 
@@ -25,15 +35,27 @@ export async function ensureVectorTable(db: DbClient, now = Date.now()): Promise
   )
 }
 
-/** Notes the messages that nobody has noted yet. Answers whether there may be more. */
-export async function enqueueNewMessages(db: DbClient, cutoff: number, sessionId?: string): Promise<boolean> {
+/** Notes the messages of a session that nobody has noted yet. */
+export async function enqueueNewMessages(db: DbClient, cutoff: number, sessionId: string): Promise<void> {
+  while (await enqueueSome(db, cutoff, sessionId));
+}
+
+/** What the end of the app has cut off. A session at a time, since all messages are too many to look at at once. */
+export async function enqueueLeftMessages(db: DbClient, cutoff: number, isWanted: () => boolean): Promise<void> {
+  const sessions = await db.query<{ id: string }>(
+    `SELECT id FROM sessions WHERE status <> 'deleted' AND updated_at >= ? ORDER BY updated_at DESC`,
+    [cutoff - LONGEST_TURN_MS],
+  )
+  for (const { id } of sessions) if (isWanted()) await enqueueNewMessages(db, cutoff, id)
+}
+
+async function enqueueSome(db: DbClient, cutoff: number, sessionId: string): Promise<boolean> {
   const messages = await db.query<{ id: string }>(
-    `SELECT id FROM messages WHERE ${sessionId === undefined ? '' : 'session_id = ? AND '}created_at >= ?
-       AND role IN (${ROLES}) AND rewind_at IS NULL
+    `SELECT id FROM messages WHERE session_id = ? AND created_at >= ? AND role IN (${ROLES}) AND rewind_at IS NULL
        AND NOT EXISTS (SELECT 1 FROM embedding_jobs WHERE source = '${SOURCE}' AND source_id = messages.id
          AND chunk_index = 0 AND model_id = '${MODEL_ID}' AND vec_table = '${VEC_TABLE}')
      LIMIT ?`,
-    [...(sessionId === undefined ? [] : [sessionId]), cutoff, MESSAGES_AT_ONCE],
+    [sessionId, cutoff, MESSAGES_AT_ONCE],
   )
   if (messages.length) {
     const items = messages.map(({ id }) => ({ sourceId: id, modelId: MODEL_ID, vecTable: VEC_TABLE }))
@@ -42,14 +64,15 @@ export async function enqueueNewMessages(db: DbClient, cutoff: number, sessionId
   return messages.length === MESSAGES_AT_ONCE
 }
 
-/** One text for each job, in their order; null for a message that is gone, was taken back or says nothing. */
+/** One text for each job, in their order; null for a message that is gone, was taken back or deleted, or says nothing. */
 export async function getTextsForJobs(
   db: DbClient,
   jobs: readonly { readonly sourceId: string }[],
 ): Promise<readonly (string | null)[]> {
   const rows = await db.query<{ id: string; text: string | null }>(
     `SELECT id, message_search_text(role, content) AS text FROM messages
-     WHERE id IN (SELECT value FROM json_each(?)) AND rewind_at IS NULL`,
+     WHERE id IN (SELECT value FROM json_each(?)) AND rewind_at IS NULL
+       AND session_id NOT IN (SELECT id FROM sessions WHERE status = 'deleted')`,
     [JSON.stringify(jobs.map(({ sourceId }) => sourceId))],
   )
   const texts = new Map(rows.map(({ id, text }) => [id, text?.trim() ?? '']))

@@ -125,6 +125,23 @@ test('one text that the service does not take costs no other', async () => {
   )
 })
 
+test('what the end of the app has cut off is caught up on, but nothing of a deleted session is sent', async () => {
+  await open().revoke()
+  database.connection.exec("INSERT INTO embedding_meta (key, value) VALUES ('chat.cutoff', '1')")
+  database.connection.exec(`UPDATE sessions SET updated_at = ${Date.now()}`)
+  say('cars', 'left', 'a car')
+  say('plants', 'deleted', 'a garden')
+  open()
+  const states = () => jobs().map((job) => (job as unknown[])[1])
+  await vi.waitFor(() => expect(states()).toEqual(['done', 'done']))
+  database.connection.exec("UPDATE sessions SET status = 'deleted' WHERE id = 'plants'")
+  database.connection.exec("UPDATE embedding_jobs SET status = 'pending', scheduled_at = 0")
+  sent = []
+  open()
+  await vi.waitFor(() => expect(states().toSorted()).toEqual(['done', 'failed']))
+  expect(sent).toEqual([['a car']])
+})
+
 test('what was said while it was not allowed is never sent', async () => {
   const first = open()
   await first.noteTurn('cars')

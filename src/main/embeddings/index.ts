@@ -1,7 +1,9 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
-import { enqueueNewMessages, ensureCutoff, ensureVectorTable, forgetCutoff } from './chatMessages'
+import { runAsBackgroundDbWork } from '../localDb'
+import { enqueueLeftMessages, enqueueNewMessages, ensureCutoff, ensureVectorTable, forgetCutoff } from './chatMessages'
 import { EmbeddingClient, type EmbeddingClientOptions } from './client'
 import { KEPT_QUERIES, QUERY_TIMEOUT_MS } from './limits'
 import { findLikeMessages, type LikeHit } from './search'
@@ -16,8 +18,9 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
   const logger = createLogger('embeddings')
   const client = new EmbeddingClient(gateway)
   const worker = new EmbeddingWorker({ getDb: () => owner.db, client, logger })
-  const queries = new Map<string, Promise<Float32Array | undefined>>()
-  const begun = begin().catch((error) => {
+  const queries = new BoundedMap<string, Promise<Float32Array | undefined>>(KEPT_QUERIES)
+  let isEnded = false
+  const begun = runAsBackgroundDbWork(begin).catch((error) => {
     logger.warn('messages are not embedded', { error: errorText(error) })
     return null
   })
@@ -26,7 +29,9 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
     if (!owner.db.vecAvailable) return null
     await ensureVectorTable(owner.db)
     const cutoff = await ensureCutoff(owner.db)
-    while (await enqueueNewMessages(owner.db, cutoff)) if (!owner.isCurrent()) return null
+    const isWanted = () => owner.isCurrent() && !isEnded
+    await enqueueLeftMessages(owner.db, cutoff, isWanted)
+    if (!isWanted()) return null
     worker.wake()
     return cutoff
   }
@@ -35,12 +40,15 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
   function embedQuery(query: string): Promise<Float32Array | undefined> {
     const known = queries.get(query)
     const vector = known ?? client.embed([query], { isQuery: true, timeoutMs: QUERY_TIMEOUT_MS }).then(([one]) => one)
-    queries.delete(query)
     queries.set(query, vector)
     vector.catch(() => queries.delete(query))
-    const [oldest] = queries.keys()
-    if (queries.size > KEPT_QUERIES && oldest !== undefined) queries.delete(oldest)
     return vector
+  }
+
+  async function stop(): Promise<void> {
+    isEnded = true
+    await begun
+    await worker.stop()
   }
 
   return {
@@ -48,7 +56,7 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
     async noteTurn(sessionId: string): Promise<void> {
       const cutoff = await begun
       if (cutoff === null) return
-      while (await enqueueNewMessages(owner.db, cutoff, sessionId));
+      await enqueueNewMessages(owner.db, cutoff, sessionId)
       worker.wake()
     },
     async find(
@@ -62,9 +70,9 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
     },
     /** The user takes the permission back. What is said from now on is never sent, even if they allow it again. */
     async revoke(): Promise<void> {
-      await worker.stop()
+      await stop()
       await forgetCutoff(owner.db)
     },
-    stop: () => worker.stop(),
+    stop,
   }
 }

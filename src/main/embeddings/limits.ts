@@ -11,6 +11,8 @@ export const MAX_TEXT_BYTES = 32 * 1024
 export const JOBS_AT_ONCE = 32
 /** New messages that are looked for at once. */
 export const MESSAGES_AT_ONCE = 500
+/** A session counts as used when its turn began. */
+export const LONGEST_TURN_MS = 24 * 60 * 60_000
 export const REQUEST_TIMEOUT_MS = 30_000
 /** Somebody waits for the results. */
 export const QUERY_TIMEOUT_MS = 5_000

@@ -119,26 +119,6 @@ export interface RewindFilesResult {
   readonly deletions?: number
 }
 
-/** The branches of a conversation. */
-export interface SessionTree {
-  readonly roots: readonly SessionTreeNode[]
-  readonly leafId: string | null
-  /** From the root to the leaf. */
-  readonly activePathIds: readonly string[]
-}
-
-export interface SessionTreeNode {
-  readonly id: string
-  readonly parentId: string | null
-  readonly kind: string
-  readonly role?: string
-  readonly preview: string
-  readonly timestamp?: string
-  readonly label?: string
-  readonly labelTimestamp?: string
-  readonly children: readonly SessionTreeNode[]
-}
-
 /**
  * One live conversation of an agent. An absent optional operation makes the session fail with `NotSupportedError`.
  * A terminal error ends the turn, not the handle; `close` and `detach` are idempotent and end the event stream.
@@ -190,9 +170,6 @@ export interface AgentSessionHandle {
   previewRewindFiles?(userMessageId: string): Promise<RewindFilesResult>
   /** Restores the files and lets the conversation go on after this message of the agent, or anew without one. */
   commitRewindFiles?(userMessageId: string, priorAssistantId: string | null): Promise<RewindFilesResult>
-  getSessionTree?(): Promise<SessionTree>
-  /** Goes on from another entry of the tree. */
-  navigateSessionTree?(entryId: string, options?: Readonly<Record<string, unknown>>): Promise<unknown>
   /** Answers the path of the written file. */
   exportSessionHtml?(outputPath?: string): Promise<string>
 }

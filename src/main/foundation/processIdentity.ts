@@ -1,7 +1,7 @@
-import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { isProcessRunning } from '@marnu/host-files/processes'
+import { readOutput } from '@marnu/host-files/runProgram'
 import { errorCode } from './errorCode'
 
 /**
@@ -44,6 +44,12 @@ export async function isProcessAlive(pid: number, identity: string | null): Prom
   return isSameProcessStart(start.identity, identity)
 }
 
+/** The same for who wants to end it: in doubt it is another one. */
+export async function isCertainlyProcess(pid: number, identity: string): Promise<boolean> {
+  const start = await readProcessStartIdentity(pid)
+  return start.state === 'running' && isSameProcessStart(start.identity, identity)
+}
+
 function isSameProcessStart(a: string, b: string): boolean {
   if (a === b) return true
   return /^\d+$/.test(a) && /^\d+$/.test(b) && Math.abs(Number(a) - Number(b)) <= TOLERANCE_MS
@@ -69,7 +75,7 @@ function readLinuxStart(pid: number): ProcessStart {
 
 async function probePs(pid: number): Promise<ProcessStart> {
   const output = await run('ps', ['-p', String(pid), '-o', 'lstart='], { ...process.env, LC_ALL: 'C', TZ: 'UTC0' })
-  const time = Date.parse(`${output?.replace(/\s+/g, ' ').trim()} UTC`)
+  const time = Date.parse(`${output.replace(/\s+/g, ' ').trim()} UTC`)
   return Number.isNaN(time) ? { state: 'unavailable' } : { state: 'running', identity: String(time) }
 }
 
@@ -80,11 +86,11 @@ async function probeWindows(pid: number): Promise<ProcessStart> {
     `if ($p) { $p.CreationDate.ToUniversalTime().Ticks } else { 'MISSING' }`
   const powershell = path.win32.join(system32, 'WindowsPowerShell', 'v1.0', 'powershell.exe')
   const flags = ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', script]
-  const start = parsePowerShellStart((await run(powershell, flags)) ?? '')
+  const start = parsePowerShellStart(await run(powershell, flags))
   if (start.state !== 'unavailable') return start
   const wmic = path.win32.join(system32, 'wbem', 'WMIC.exe')
   const answer = await run(wmic, ['process', 'where', `ProcessId=${pid}`, 'get', 'CreationDate', '/value'])
-  return parseWmicStart(answer ?? '')
+  return parseWmicStart(answer)
 }
 
 /** Ticks are tenths of microseconds since the year 1. */
@@ -105,10 +111,5 @@ export function parseWmicStart(output: string): ProcessStart {
   return { state: 'running', identity: String(local - Number(match[8]) * 60_000) }
 }
 
-function run(file: string, args: readonly string[], env = process.env): Promise<string | undefined> {
-  return new Promise((resolve) => {
-    execFile(file, args, { env, timeout: PROBE_TIMEOUT_MS, windowsHide: true }, (error, output) =>
-      resolve(error ? undefined : output),
-    )
-  })
-}
+const run = (file: string, args: readonly string[], env = process.env) =>
+  readOutput(file, args, { env, timeout: PROBE_TIMEOUT_MS })

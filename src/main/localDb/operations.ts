@@ -1,3 +1,4 @@
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { Database, Statement } from 'better-sqlite3'
 import { MAX_CACHED_STATEMENTS } from './limits'
 import { runNamedTransaction } from './transactions'
@@ -71,21 +72,11 @@ export function createOperations(connection: Database): Readonly<Record<string, 
 
 /** Keeps the statements used last, so that a repeated one is not compiled again. */
 function createStatementCache(prepare: (sql: string) => Statement<unknown[]>): (sql: string) => Statement<unknown[]> {
-  const cache = new Map<string, Statement<unknown[]>>()
+  const cache = new LruMap<string, Statement<unknown[]>>(MAX_CACHED_STATEMENTS)
   return (sql) => {
     const known = cache.get(sql)
-    if (known && !known.busy) {
-      cache.delete(sql)
-      cache.set(sql, known)
-      return known
-    }
+    if (known && !known.busy) return known
     const statement = prepare(sql)
-    if (cache.size >= MAX_CACHED_STATEMENTS) {
-      for (const oldest of cache.keys()) {
-        cache.delete(oldest)
-        break
-      }
-    }
     cache.set(sql, statement)
     return statement
   }

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
+import path from 'node:path'
+import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
+import { saveBody } from '../foundation/saveBody'
 
 const MAX_REDIRECTS = 5
 
@@ -28,7 +28,8 @@ export async function download(request: DownloadRequest, tools: DownloadTools): 
   const { file, size, sha256 } = request
   const { signal, onProgress, onVerifying } = tools
   if (sizeOf(file) === size) return onProgress(size)
-  const partial = `${file}.part`
+  const partial = `${file}.${sha256.slice(0, 12)}.part`
+  removeOtherParts(file, partial)
   if (sizeOf(partial) > size) fs.rmSync(partial)
   if (sizeOf(partial) < size) await fetchRest(partial, request, tools)
   onVerifying?.()
@@ -37,6 +38,15 @@ export async function download(request: DownloadRequest, tools: DownloadTools): 
     throw new Error('the downloaded file is not the one that was published')
   }
   fs.renameSync(partial, file)
+}
+
+/** Of an earlier version of the file, which nobody can go on with. */
+function removeOtherParts(file: string, partial: string): void {
+  const parts = fs.readdirSync(path.dirname(file)).filter((name) => name.endsWith('.part'))
+  for (const name of parts) {
+    const part = path.join(path.dirname(file), name)
+    if (part !== partial && part.startsWith(`${file}.`)) fs.rmSync(part)
+  }
 }
 
 const sizeOf = (file: string): number => fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0
@@ -53,19 +63,15 @@ async function fetchRest(partial: string, request: DownloadRequest, tools: Downl
   let completed = response.status === 206 ? known : 0
   const flags = completed ? 'a' : 'w'
   onProgress(completed)
-  await pipeline(
-    Readable.fromWeb(response.body as ReadableStream<Uint8Array>),
-    async function* (chunks: AsyncIterable<Buffer>) {
-      for await (const chunk of chunks) {
-        completed += chunk.length
-        if (completed > size) throw new Error('the download is longer than it should be')
-        onProgress(completed)
-        yield chunk
-      }
+  await saveBody(response.body, partial, {
+    flags,
+    signal,
+    onPiece({ length }) {
+      completed += length
+      if (completed > size) throw new Error('the download is longer than it should be')
+      onProgress(completed)
     },
-    fs.createWriteStream(partial, { flags, mode: 0o600 }),
-    { signal },
-  )
+  })
   if (completed < size) throw new Error('the connection was closed before the download was complete')
 }
 
@@ -97,10 +103,9 @@ async function hashOf(file: string, signal: AbortSignal): Promise<string> {
   return hash.digest('hex')
 }
 
-/** An https address without user name, password and port, whose host is one of these or lies below a "." one. */
-export function isHttpsAt(address: string, hosts: readonly string[]): boolean {
-  if (!URL.canParse(address)) return false
-  const { protocol, username, password, port, hostname } = new URL(address)
-  if (protocol !== 'https:' || username || password || port) return false
-  return hosts.some((host) => (host.startsWith('.') ? hostname.endsWith(host) : hostname === host))
+/** An https address without user name, password and port, in one of these domains. */
+export function isHttpsAt(address: string, domains: readonly string[]): boolean {
+  const url = parseProviderUrl(address)
+  if (url?.protocol !== 'https:' || url.port) return false
+  return domains.some((domain) => hostMatches(url.hostname, domain))
 }

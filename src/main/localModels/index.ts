@@ -22,6 +22,7 @@ import { createManagedProvider } from './managedProvider'
 import { createOllama } from './ollama'
 import { ProgramUnavailableError } from './program'
 import { createPulls } from './pulls'
+import { reasonOf } from './reasonOf'
 import { recommendForHost } from './suggestions'
 import type { Environment, LocalRuntime } from './types'
 
@@ -116,7 +117,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
     } catch (error) {
       log.warn('a runtime for local models has failed', { kind, failure, error: errorText(error) })
       const code = error instanceof ProgramUnavailableError ? error.code : failure
-      problems.set(kind, { code, detail: errorText(error) })
+      problems.set(kind, { code, detail: reasonOf(error) })
     }
     await refresh(kind)
     announceSoon()
@@ -177,8 +178,8 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       stopServing()
       clearTimeout(announcement)
       for (const abort of installing.values()) abort.abort()
-      await pulls.dispose()
-      await Promise.all(LOCAL_RUNTIMES.map((kind) => runtimes[kind].dispose()))
+      // Together: a download may be waiting for its server to start.
+      await Promise.all([pulls.dispose(), ...LOCAL_RUNTIMES.map((kind) => runtimes[kind].dispose())])
     },
   }
 }

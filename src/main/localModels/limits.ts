@@ -2,7 +2,6 @@ export const PROBE_TIMEOUT_MS = 3000
 export const REQUEST_TIMEOUT_MS = 8000
 /** Lists of releases and of files. */
 export const LIST_TIMEOUT_MS = 30_000
-export const MAX_LIST_BYTES = 16 * 1024 * 1024
 /** Loading a large model from a slow disk takes minutes. */
 export const LOAD_TIMEOUT_MS = 10 * 60_000
 

@@ -1,29 +1,44 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { type LocalRuntimeKind, localModelChannels } from '@marnu/maker-shared/channels/localModels'
+import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test } from 'vitest'
 import { freePort } from '../../../e2e/support/host'
 import { type OllamaServer, ollamaServer } from '../../../e2e/support/ollamaServer'
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
+import { createLogger } from '../foundation/logger'
+import { isProcessAlive } from '../foundation/processIdentity'
 import { createTestDatabase } from '../localDb/testing/client'
 import { openProvidersOn } from '../providers/testing/openProviders'
 import { createLocalModels } from '.'
+import { readContextLength } from './llamaCpp/ggufFacts'
+import { createServerProcess } from './serverProcess'
 
 const channels = localModelChannels.maker
 
+function installLlama(folder: string): void {
+  const script = path.resolve('e2e/support/llamaServer.mjs')
+  const launcher = `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`
+  fs.writeFileSync(path.join(folder, 'llama-server'), launcher, { mode: 0o755 })
+}
+
+interface Ground {
+  /** What others than the scripted servers say. */
+  readonly answers?: Readonly<Record<string, () => Response>>
+  readonly hasLlama?: boolean
+}
+
 /** The subsystem on real files, a scripted Ollama and a llama.cpp of its own; nothing else is reached. */
-async function open({ answers = {} }: { answers?: Readonly<Record<string, () => Response>> } = {}) {
+async function open({ answers = {}, hasLlama = true }: Ground = {}) {
   const home = makeUserData()
   const app = await openProvidersOn({ home, encryption: makeEncryption(), database: await createTestDatabase() })
   const modelsFolder = path.join(home, 'ollama-models')
   const ollama = await ollamaServer(modelsFolder)
   const bin = path.join(home, 'bin')
   fs.mkdirSync(bin)
-  const script = path.resolve('e2e/support/llamaServer.mjs')
-  fs.writeFileSync(path.join(bin, 'llama-server'), `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`, {
-    mode: 0o755,
-  })
+  if (hasLlama) installLlama(bin)
   const fetchHere: typeof fetch = async (address, init) => {
     const text = String(address)
     if (new URL(text).hostname === '127.0.0.1') return fetch(text, init)
@@ -110,7 +125,16 @@ test('a cancelled download leaves nothing, and a failed one says why', async () 
   expect(partials(app.modelsFolder)).toHaveLength(1)
   await app.ask(channels.localModelAbort, 'pause', 'ollama', 'two')
   expect(await app.pullOf('two')).toMatchObject({ phase: 'paused' })
-  await app.ask(channels.localModelDiscardPaused, 'ollama', 'two')
+  const goOn = () => app.ask(channels.localModelPull, 'ollama', 'two')
+  await goOn()
+  // Who changes their mind at once is heard, too.
+  await Promise.all([app.ask(channels.localModelAbort, 'pause', 'ollama', 'two'), goOn()])
+  await expect.poll(() => app.pullOf('two')).toMatchObject({ phase: 'downloading' })
+  await app.ask(channels.localModelAbort, 'pause', 'ollama', 'two')
+  const begun = app.ollama.began.length
+  await Promise.all([app.ask(channels.localModelDiscardPaused, 'ollama', 'two'), goOn()])
+  expect(await app.pullOf('two')).toBeUndefined()
+  expect(app.ollama.began).toHaveLength(begun)
   expect(partials(app.modelsFolder)).toEqual([])
 
   await app.ask(channels.localModelPull, 'ollama', 'missing')
@@ -152,7 +176,7 @@ function ggufFile(context: number): Buffer {
 }
 
 test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, and ends with the app', async () => {
-  const app = await open({ answers: huggingFace(ggufFile(40_960)) })
+  const app = await open({ answers: huggingFace(ggufFile(131_072)) })
   const reference = `hf.co/${repository}:Q4_K_M`
   await app.ask(channels.localModelPull, 'llama-cpp', reference)
   await expect.poll(() => app.pullOf(reference)).toBeUndefined()
@@ -160,7 +184,6 @@ test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, a
   expect(id).toMatch(/^model-[\da-f]{24}$/)
   expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'stopped', models: [{ name: 'Qwen3 4B' }] })
 
-  expect(await app.providers.startServer('marnu-llama-cpp')).toBeUndefined()
   expect(await app.models.startServer('marnu-llama-cpp')).toBeUndefined()
   const { baseUrl = '' } = (await app.providers.customProviders.get('marnu-llama-cpp'))?.runtimes.codex ?? {}
   const ask = () =>
@@ -169,12 +192,50 @@ test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, a
       () => 'nobody',
     )
   expect(await ask()).toContain('Hello from this computer')
-  expect(fs.readFileSync(path.join(app.home, 'local-models/llama.cpp/models.ini'), 'utf8')).toContain(
-    'ctx-size = 40960',
-  )
   expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'ready', models: [{ isLoaded: true }] })
+
+  // The context that the user sets for an agent is that of the server from the next message on.
+  const context = () =>
+    /ctx-size = (\d+)/.exec(fs.readFileSync(path.join(app.home, 'local-models/llama.cpp/models.ini'), 'utf8'))?.[1]
+  expect(context()).toBe('65536')
+  const target = { agent: 'codex', providerId: 'marnu-llama-cpp', modelId: id } as const
+  await app.ask(providerChannels.maker.setModelContextLimit, target, 100_000)
+  expect(await app.models.startServer('marnu-llama-cpp')).toBeUndefined()
+  expect(context()).toBe('100000')
+  expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'ready', models: [{ isLoaded: false }] })
   await app.restart()
   expect(await ask()).toBe('nobody')
+})
+
+test('two references to one model never write its files at once', async () => {
+  const content = ggufFile(4096)
+  const answers = huggingFace(content)
+  let asked = 0
+  const stuck = () => new Response(new ReadableStream({ start: (stream) => stream.enqueue(content.subarray(0, 9)) }))
+  const serve = () => (asked++ ? new Response(new Uint8Array(content)) : stuck())
+  const app = await open({ answers: { ...answers, 'https://cdn.hf.co/blob': serve } })
+  const [first, second] = [`hf.co/${repository}`, `hf.co/${repository}:Q4_K_M`]
+  await app.ask(channels.localModelPull, 'llama-cpp', first)
+  await expect.poll(async () => (await app.pullOf(first))?.completed).toBe(9)
+  await app.ask(channels.localModelPull, 'llama-cpp', second)
+  await expect.poll(() => app.pullOf(second)).toMatchObject({ phase: 'manifest' })
+  await app.ask(channels.localModelAbort, 'cancel', 'llama-cpp', first)
+  await expect.poll(async () => (await app.state()).pulls).toEqual([])
+  expect((await app.state()).runtimes['llama-cpp'].models).toHaveLength(1)
+})
+
+test('a model file that claims to hold more than it does stops nobody', () => {
+  const file = path.join(makeUserData(), 'broken.gguf')
+  const head = Buffer.alloc(24 + 8 + 1 + 4 + 4 + 8)
+  head.write('GGUF')
+  head.writeBigUInt64LE(1n, 16)
+  head.writeBigUInt64LE(1n, 24)
+  head.writeUInt32LE(9, 33)
+  head.writeBigUInt64LE(20_000_000_000n, 41)
+  fs.writeFileSync(file, head)
+  const began = Date.now()
+  expect(readContextLength(file)).toBeUndefined()
+  expect(Date.now() - began).toBeLessThan(1000)
 })
 
 test('nothing is kept of a file with other bytes, and no program is installed that nobody can verify', async () => {
@@ -199,4 +260,72 @@ test('nothing is kept of a file with other bytes, and no program is installed th
   await app.ask(channels.localRuntimeInstall, 'ollama')
   const problem = async (kind: LocalRuntimeKind) => (await app.state()).runtimes[kind].problem?.code
   expect(await problem('ollama')).toBe('release-unavailable')
+})
+
+test('the official program is installed when there is none, but only with the bytes that were published', async () => {
+  const folder = path.join(makeUserData(), 'llama-b7')
+  fs.mkdirSync(folder)
+  installLlama(folder)
+  const archive = execFileSync('tar', ['-czf', '-', '-C', path.dirname(folder), 'llama-b7'])
+  const name = `llama-b7-bin-${process.platform === 'darwin' ? 'macos' : 'ubuntu'}-${process.arch}.tar.gz`
+  const address = `https://github.com/ggml-org/llama.cpp/releases/download/b7/${name}`
+  const stored = 'https://release-assets.githubusercontent.com/1'
+  const digest = `sha256:${createHash('sha256').update(archive).digest('hex')}`
+  const assets = [{ name, size: archive.length, digest, browser_download_url: address }]
+  let served = Buffer.alloc(archive.length)
+  const app = await open({
+    hasLlama: false,
+    answers: {
+      'https://api.github.com/repos/ggml-org/llama.cpp/releases?per_page=10': () =>
+        Response.json([
+          { tag_name: 'gguf-v1', assets },
+          { tag_name: 'b7', assets },
+        ]),
+      [address]: () => new Response(null, { status: 302, headers: { location: stored } }),
+      [stored]: () => new Response(new Uint8Array(served)),
+    },
+  })
+  const status = async () => (await app.state()).runtimes['llama-cpp']
+  await app.ask(channels.localRuntimeInstall, 'llama-cpp')
+  expect(await status()).toMatchObject({ kind: 'absent', problem: { code: 'install-failed', detail: /not the one/ } })
+  served = archive
+  expect(await app.models.startServer('marnu-llama-cpp')).toContain('not installed')
+  await app.ask(channels.localRuntimeInstall, 'llama-cpp')
+  expect((await status()).problem).toBeUndefined()
+  expect(await status()).toMatchObject({ kind: 'stopped', version: 'b7' })
+  await app.ask(channels.localRuntimeStart, 'llama-cpp')
+  expect(await status()).toMatchObject({ kind: 'ready', isOurs: true })
+  await app.ask(channels.localRuntimeStop, 'llama-cpp')
+  expect((await status()).kind).toBe('stopped')
+})
+
+test('a server that a crash has left behind is ended by the next run', async () => {
+  const folder = makeUserData()
+  const record = path.join(folder, 'server.json')
+  const crashed = createServerProcess(record, createLogger('test'))
+  // It has a child, as a server for each of its models.
+  const script = 'sleep 60 & echo $! > child; wait'
+  const child = path.join(folder, 'child')
+  const launch = { command: '/bin/sh', args: ['-c', `cd "${folder}"; ${script}`], env: { PATH: '/usr/bin:/bin' } }
+  await crashed.start(launch, async () => fs.existsSync(child) && fs.readFileSync(child, 'utf8') !== '')
+  const pid = Number(fs.readFileSync(child, 'utf8'))
+  expect(await isProcessAlive(pid, null)).toBe(true)
+  await createServerProcess(record, createLogger('test')).endLeftover()
+  await expect.poll(() => isProcessAlive(pid, null)).toBe(false)
+  await expect.poll(crashed.isRunning).toBe(false)
+})
+
+test('a server that is started again takes the place of the first one, and none starts once the app is closed', async () => {
+  const folder = makeUserData()
+  const server = createServerProcess(path.join(folder, 'server.json'), createLogger('test'))
+  const pids = () =>
+    fs.existsSync(`${folder}/pids`) ? fs.readFileSync(`${folder}/pids`, 'utf8').trim().split('\n') : []
+  const env = { PATH: '/usr/bin:/bin' }
+  const launch = { command: '/bin/sh', args: ['-c', `echo $$ >> "${folder}/pids"; exec sleep 60`], env }
+  for (const count of [1, 2]) await server.start(launch, async () => pids().length === count)
+  const alive = () => Promise.all(pids().map((pid) => isProcessAlive(Number(pid), null)))
+  expect(await alive()).toEqual([false, true])
+  await server.dispose()
+  await expect(server.start(launch, async () => true)).rejects.toThrow('being closed')
+  expect(await alive()).toEqual([false, false])
 })

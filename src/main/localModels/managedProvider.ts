@@ -26,7 +26,9 @@ export function createManagedProvider(kind: LocalRuntimeKind, providers: Stored)
       runtimes: runtimesOf(offer, stored),
     } as const
     if (!stored) await providers.save({ provider: next }, { mustBeNew: true })
-    else if (!isDeepStrictEqual(stored.runtimes, next.runtimes)) await providers.replaceIfUnchanged(stored, next)
+    else if (isDeepStrictEqual(stored.runtimes, next.runtimes)) return
+    // The user has changed it just then.
+    else if (!(await providers.replaceIfUnchanged(stored, next))) await write(offer, mayCreate)
   }
 
   return {
@@ -53,7 +55,11 @@ function runtimesOf(
 }
 
 function toStored(model: OfferedModel, before: CustomProviderModel | undefined): CustomProviderModel {
-  const { id, name, contextWindow, seesImages } = model
-  const discoveredMetadata = { ...(contextWindow ? { contextWindow } : {}), supportsImageInput: seesImages }
+  const { id, name, contextWindow, contextWindowMax, seesImages } = model
+  const discoveredMetadata = {
+    ...(contextWindow ? { contextWindow } : {}),
+    ...(contextWindowMax ? { contextWindowMax } : {}),
+    supportsImageInput: seesImages,
+  }
   return { ...(before ?? { id, name }), discoveredMetadata }
 }

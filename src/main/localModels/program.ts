@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { promisify } from 'node:util'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { isWithin } from '@marnu/host-files/places'
 import { isRecord, parseJson, parseJsonRecord } from '@marnu/maker-shared/records'
 import { download, isHttpsAt } from './download'
@@ -39,7 +40,9 @@ export interface FoundProgram {
 
 export interface Program {
   find(): Promise<FoundProgram | undefined>
-  install(signal: AbortSignal, onPercent: (percent: number) => void): Promise<void>
+  install(signal: AbortSignal): Promise<void>
+  /** From 0 to 100 while it is being installed. */
+  installPercent(): number | undefined
 }
 
 export class ProgramUnavailableError extends Error {
@@ -55,6 +58,7 @@ export function createProgram(options: ProgramOptions): Program {
   const { folder, usualPlaces, environment, fetch, isAllowed, findRelease } = options
   const command = process.platform === 'win32' ? `${options.command}.exe` : options.command
   const current = path.join(folder, 'current.json')
+  let installPercent: number | undefined
 
   async function findOwn(): Promise<FoundProgram | undefined> {
     const env = await environment()
@@ -72,35 +76,44 @@ export function createProgram(options: ProgramOptions): Program {
     return isWithin(folder, program) && isProgram(program) ? { path: program, version } : undefined
   }
 
+  async function install(signal: AbortSignal): Promise<void> {
+    const release = await findRelease(signal)
+    const archive = path.join(folder, release.name)
+    fs.mkdirSync(folder, { recursive: true })
+    const onProgress = (bytes: number) => {
+      installPercent = Math.floor((bytes / release.size) * 99)
+    }
+    await download({ ...release, isAllowed, file: archive }, { fetch, signal, onProgress })
+    const target = `${release.version.replace(/[^\w.-]/g, '_')}-${randomUUID().slice(0, 8)}`
+    const unpacked = path.join(folder, target)
+    try {
+      fs.mkdirSync(unpacked)
+      await unpack(archive, unpacked, signal)
+      const program = findFile(unpacked, command)
+      if (!program) throw new Error(`there is no ${command} in ${release.name}`)
+      if (process.platform !== 'win32') fs.chmodSync(program, 0o755)
+      const record = { binary: path.relative(folder, program), version: release.version }
+      atomicWriteFileSync(current, JSON.stringify(record))
+    } catch (error) {
+      fs.rmSync(unpacked, { recursive: true, force: true })
+      throw error
+    } finally {
+      fs.rmSync(archive, { force: true })
+    }
+    removeOthers(folder, [target, path.basename(current)])
+  }
+
   return {
     find: async () => (await findOwn()) ?? findInstalled(),
-    async install(signal, onPercent) {
-      const release = await findRelease(signal)
-      const archive = path.join(folder, release.name)
-      fs.mkdirSync(folder, { recursive: true })
-      await download(
-        { ...release, isAllowed, file: archive },
-        { fetch, signal, onProgress: (bytes) => onPercent(Math.floor((bytes / release.size) * 99)) },
-      )
-      const target = `${release.version.replace(/[^\w.-]/g, '_')}-${randomUUID().slice(0, 8)}`
-      const unpacked = path.join(folder, target)
+    async install(signal) {
+      installPercent = 0
       try {
-        fs.mkdirSync(unpacked)
-        await unpack(archive, unpacked, signal)
-        const program = findFile(unpacked, command)
-        if (!program) throw new Error(`there is no ${command} in ${release.name}`)
-        if (process.platform !== 'win32') fs.chmodSync(program, 0o755)
-        const record = { binary: path.relative(folder, program), version: release.version }
-        fs.writeFileSync(current, JSON.stringify(record))
-      } catch (error) {
-        fs.rmSync(unpacked, { recursive: true, force: true })
-        throw error
+        await install(signal)
       } finally {
-        fs.rmSync(archive, { force: true })
+        installPercent = undefined
       }
-      onPercent(100)
-      removeOthers(folder, [target, path.basename(current)])
     },
+    installPercent: () => installPercent,
   }
 }
 
@@ -193,4 +206,4 @@ function readAsset(asset: unknown, version: string): ProgramRelease[] {
 export const isGithubAsset = (address: string, project: string): boolean =>
   isHttpsAt(address, ['github.com'])
     ? new URL(address).pathname.startsWith(`/${project}/releases/download/`)
-    : isHttpsAt(address, ['.githubusercontent.com'])
+    : isHttpsAt(address, ['githubusercontent.com'])

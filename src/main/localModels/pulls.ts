@@ -11,6 +11,7 @@ import { isLocalModelReference } from '@marnu/maker-shared/localModelReferences'
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
+import { reasonOf } from './reasonOf'
 import { SpeedMeter } from './speedMeter'
 import type { LocalRuntime, PullStep } from './types'
 
@@ -85,9 +86,9 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
       pulls.delete(keyOf(pull))
     } catch (error) {
       if (!signal.aborted) {
-        log.info('a model could not be fetched', { runtime, name, error: errorText(error) })
+        log.info('a model could not be fetched', { runtime, name, error: reasonOf(error) })
         pull.phase = 'error'
-        pull.error = errorText(error)
+        pull.error = reasonOf(error)
       }
     } finally {
       pull.work = undefined
@@ -96,6 +97,9 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
   }
 
   async function giveUp(pull: Pull): Promise<void> {
+    // Nobody can go on with it while its parts are being removed.
+    pull.phase = 'cancelled'
+    onChanged()
     const others = [...pulls.values()].filter((other) => other !== pull && other.runtime === pull.runtime)
     const needed = new Set(others.flatMap(({ parts }) => [...parts.keys()]))
     const parts = [...pull.parts.keys()].filter((part) => !needed.has(part))
@@ -112,7 +116,10 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
   return {
     list: (): readonly LocalModelPull[] => [...pulls.values()].map((pull) => toView(pull, now())),
 
-    start(runtime: LocalRuntimeKind, name: string): void {
+    async start(runtime: LocalRuntimeKind, name: string): Promise<void> {
+      const stopping = find(runtime, name)
+      if (stopping?.phase === 'paused') await stopping.work?.done
+      if (isDisposed) return
       const pull: Pull = find(runtime, name) ?? {
         runtime,
         name,
@@ -132,7 +139,7 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
 
     async abort(action: 'pause' | 'cancel', runtime: LocalRuntimeKind, name: string): Promise<void> {
       const pull = find(runtime, name)
-      if (!pull?.work) return
+      if (!pull?.work || pull.phase === 'cancelled') return
       const { abort, done } = pull.work
       pull.phase = action === 'pause' ? 'paused' : 'cancelled'
       abort.abort()
@@ -144,7 +151,7 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
 
     async discard(runtime: LocalRuntimeKind, name: string): Promise<void> {
       const pull = find(runtime, name)
-      if (pull && !pull.work) await giveUp(pull)
+      if (pull && !pull.work && pull.phase !== 'cancelled') await giveUp(pull)
     },
 
     async dispose(): Promise<void> {

@@ -1,9 +1,10 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { endProcessGroup } from '@marnu/host-files/processes'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
-import { isProcessAlive, readProcessStartIdentity } from '../foundation/processIdentity'
+import { isCertainlyProcess, readProcessStartIdentity } from '../foundation/processIdentity'
 import type { Logger } from '../foundation/types'
 import { SOFT_STOP_MS, START_TIMEOUT_MS, STOP_TIMEOUT_MS } from './limits'
 import type { Environment } from './types'
@@ -19,14 +20,19 @@ export interface ServerProcess {
   /** Answers when the server does; rejects with its last words when it ends before. */
   start(launch: Launch, isReady: () => Promise<boolean>): Promise<void>
   stop(): Promise<void>
+  /** Nothing starts any more, not even what was about to. */
+  dispose(): Promise<void>
+  /** Ends the server of an earlier run that was broken off. */
+  endLeftover(): Promise<void>
 }
 
 const LAST_WORDS = 2000
 const POLL_MS = 150
 
-/** A server that lives as long as the app. `record`: where it is noted, so that the next start ends what a crash has left. */
+/** A server that lives as long as the app. `record`: where it is noted, so that the next run ends what a crash has left. */
 export function createServerProcess(record: string, log: Logger): ServerProcess {
   let child: ChildProcess | undefined
+  let isDisposed = false
 
   const isRunning = () => child !== undefined
 
@@ -34,10 +40,9 @@ export function createServerProcess(record: string, log: Logger): ServerProcess 
     const running = child
     if (!running?.pid) return
     const ended = new Promise<true>((resolve) => running.once('exit', () => resolve(true)))
-    if (!isRunning()) return
-    endTree(running.pid, 'SIGTERM')
+    endProcessGroup(running.pid, 'SIGTERM')
     if (await Promise.race([ended, wait(SOFT_STOP_MS, false, { ref: false })])) return
-    endTree(running.pid, 'SIGKILL')
+    endProcessGroup(running.pid, 'SIGKILL')
     if (!(await Promise.race([ended, wait(STOP_TIMEOUT_MS - SOFT_STOP_MS, false, { ref: false })]))) {
       throw new Error('the server does not end')
     }
@@ -46,8 +51,15 @@ export function createServerProcess(record: string, log: Logger): ServerProcess 
   return {
     isRunning,
     stop,
+    dispose() {
+      isDisposed = true
+      return stop()
+    },
+    endLeftover: () => endLeftover(record),
     async start({ command, args, env }, isReady) {
-      await endLeftover(record)
+      // One that no longer answers would be out of reach once another takes its place.
+      await stop()
+      if (isDisposed) throw new Error('the app is being closed')
       // A group of its own, so that what it starts for each model ends with it.
       const started = spawn(command, args, {
         env,
@@ -64,8 +76,10 @@ export function createServerProcess(record: string, log: Logger): ServerProcess 
         started.once('error', reject)
         started.once('exit', (code) => {
           if (child === started) child = undefined
+          // What it has started for its models may live on without it.
+          if (started.pid && process.platform !== 'win32') endProcessGroup(started.pid, 'SIGKILL')
           fs.rmSync(record, { force: true })
-          log.info('a local model server has ended', { command, code })
+          log.info('a local model server has ended', { command, code, lastWords: lastWords.slice(-500) })
           reject(new Error(lastWords.trim() || `the server ended with code ${code}`))
         })
       })
@@ -73,7 +87,6 @@ export function createServerProcess(record: string, log: Logger): ServerProcess 
         // An end after the start is told by `isRunning`.
         if (!started.pid && child === started) child = undefined
       })
-      if (started.pid) await note(record, started.pid)
       const ready = async () => {
         const deadline = Date.now() + START_TIMEOUT_MS
         while (!(await isReady())) {
@@ -83,6 +96,7 @@ export function createServerProcess(record: string, log: Logger): ServerProcess 
         }
       }
       try {
+        if (started.pid) await note(record, started.pid)
         await Promise.race([ready(), failed])
       } catch (error) {
         await stop().catch((failure: unknown) => log.warn('a failed server stays', failure))
@@ -99,24 +113,13 @@ async function note(record: string, pid: number): Promise<void> {
   fs.writeFileSync(record, JSON.stringify({ pid, identity: start.identity }), { mode: 0o600 })
 }
 
-/** Only a process that is certainly the noted one. */
 async function endLeftover(record: string): Promise<void> {
   const noted = fs.existsSync(record) ? parseJsonRecord(fs.readFileSync(record, 'utf8')) : undefined
   const { pid, identity } = noted ?? {}
   if (typeof pid !== 'number' || typeof identity !== 'string') return
-  if (await isProcessAlive(pid, identity)) {
-    endTree(pid, 'SIGKILL')
-    for (let tries = 0; tries < 20 && (await isProcessAlive(pid, identity)); tries++) await wait(50)
+  if (await isCertainlyProcess(pid, identity)) {
+    endProcessGroup(pid, 'SIGKILL')
+    for (let tries = 0; tries < 20 && (await isCertainlyProcess(pid, identity)); tries++) await wait(50)
   }
   fs.rmSync(record, { force: true })
-}
-
-function endTree(pid: number, signal: NodeJS.Signals): void {
-  try {
-    if (process.platform !== 'win32') process.kill(-pid, signal)
-    else
-      execFileSync('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true, timeout: 5000 })
-  } catch {
-    // It has ended already.
-  }
 }

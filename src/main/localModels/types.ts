@@ -16,6 +16,8 @@ export interface OfferedModel {
   /** Those that can work with it. */
   readonly agents: readonly AgentKind[]
   readonly contextWindow?: number
+  /** How far the user may raise it. */
+  readonly contextWindowMax?: number | undefined
   readonly seesImages: boolean
 }
 

@@ -14,8 +14,8 @@ export const SETTLING_MS = 3_000
 export const CLEANING_INTERVAL_MS = 7 * DAY_MS
 /** For reading all databases and backups. */
 export const SEARCH_LIMIT_MS = 10 * 60_000
-/** An answer can hold what takes a parser for ever. */
-export const PARSING_LIMIT_MS = 5_000
+/** An answer can hold what takes a parser for ever. Where agents build at the same time, a thread alone takes seconds. */
+export const PARSING_LIMIT_MS = 60_000
 /** Never right after the start of the app, which has better things to do. */
 export const CLEANING_CHECK_MS = 10 * 60_000
 

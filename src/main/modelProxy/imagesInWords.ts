@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { CatalogModel, CatalogProvider } from '@marnu/maker-shared/modelCatalog'
 import {
   describeImage,
@@ -34,9 +35,9 @@ export function createImagesInWords(
   log: Pick<BridgeLogger, 'warn'>,
 ): PutImagesInWords {
   /** A conversation sends its images again with every request. */
-  const known = new Map<string, string>()
+  const known = new BoundedMap<string, string>(MAX_IMAGE_DESCRIPTIONS)
   /** When the model that failed may be asked again. */
-  const failed = new Map<string, number>()
+  const failed = new BoundedMap<string, number>(MAX_IMAGE_DESCRIPTIONS)
 
   return async (body, route, signal) => {
     const { images, question } = findImages(body)
@@ -49,11 +50,13 @@ export function createImagesInWords(
       if (performance.now() < (failed.get(attempt) ?? 0)) return undefined
       const limited = AbortSignal.any([signal, AbortSignal.timeout(IMAGE_DESCRIPTION_TIMEOUT_MS)])
       try {
-        const text = await describeImage(backend, { image, question }, { fetch: route.fetch, signal: limited })
-        return remember(known, key, `[Image, described by another model]\n${text}`)
+        const description = await describeImage(backend, { image, question }, { fetch: route.fetch, signal: limited })
+        const text = `[Image, described by another model]\n${description}`
+        known.set(key, text)
+        return text
       } catch (error) {
         signal.throwIfAborted()
-        remember(failed, attempt, performance.now() + IMAGE_DESCRIPTION_PAUSE_MS)
+        failed.set(attempt, performance.now() + IMAGE_DESCRIPTION_PAUSE_MS)
         log.warn('an image could not be described', { model: backend.model, err: errorText(error) })
         return undefined
       }
@@ -61,13 +64,6 @@ export function createImagesInWords(
     const words = new Map(await Promise.all(images.map(async (image) => [image, await describe(image)] as const)))
     return withImagesInWords(body, (image) => words.get(image ?? '') ?? IMAGE_OMITTED) ?? body
   }
-}
-
-function remember<T>(values: Map<string, T>, key: string, value: T): T {
-  values.set(key, value)
-  const [oldest] = values.keys()
-  if (values.size > MAX_IMAGE_DESCRIPTIONS && oldest !== undefined) values.delete(oldest)
-  return value
 }
 
 async function findBackend(

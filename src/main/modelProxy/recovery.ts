@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import {
   createAnthropicEffortCompatibilityRule,
@@ -52,13 +53,7 @@ export type SendWithRecovery = (
 /** Sends a request, and again without what the upstream refused in it. The session's next one goes without it at once. */
 export function createRecovery(log: Pick<BridgeLogger, 'info'>): SendWithRecovery {
   /** Which model refused what, by session. */
-  const refused = new Map<string, string>()
-  const remember = (key: string, model: string) => {
-    refused.delete(key)
-    refused.set(key, model)
-    const [oldest] = refused.keys()
-    if (refused.size > MAX_REMEMBERED && oldest !== undefined) refused.delete(oldest)
-  }
+  const refused = new BoundedMap<string, string>(MAX_REMEMBERED)
 
   return async (send, raw, { protocol, reqId, sessionId, model }) => {
     const keyOf = ({ id }: RecoveryRule) => `${id} ${sessionId}`
@@ -84,7 +79,7 @@ export function createRecovery(log: Pick<BridgeLogger, 'info'>): SendWithRecover
       if (!rule || !stripped) return { ...answer, body: only(refusal) }
       log.info('upstream refused a part of the request, sending it without', { reqId, rule: rule.id })
       left.splice(left.indexOf(rule), 1)
-      remember(keyOf(rule), model)
+      refused.set(keyOf(rule), model)
       body = stripped
     }
   }

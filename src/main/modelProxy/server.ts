@@ -21,6 +21,7 @@ import { adaptCodexRequest, type Repaired, repairCodexRequest } from './routes/c
 import { isCredentialHeader } from './routes/credentials'
 import { type Decided, decideRoute, type WaysOut } from './routes/decide'
 import { findModel } from './routes/providerRouting'
+import { serveByGroup } from './standIns'
 import { createTranslatorFetch } from './translatorFetch'
 import type { ModelProxyOptions } from './types'
 import { type SendUpstream, UpstreamUnreachableError } from './upstream'
@@ -93,27 +94,29 @@ export async function startProxyServer(options: ProxyServerOptions): Promise<Pro
   }
 }
 
-async function answer(caller: Caller, req: IncomingMessage, res: ServerResponse, options: ProxyServerOptions) {
-  const { log, accounts } = options
+async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse, own: ProxyServerOptions) {
+  const { log, accounts } = own
   const reqId = randomUUID()
-  const protocol = protocolOf(caller.url, caller.agent)
+  const protocol = protocolOf(asking.url, asking.agent)
   const refuse = (facts: ErrorFacts, headers?: Record<string, string>) => {
     if (!res.headersSent && !res.destroyed) sendJson(res, facts.status, errorBody(protocol, facts), headers)
   }
   const gone = new AbortController()
   res.once('close', () => {
     if (res.writableFinished) return
-    const path = caller.url.split('?', 1)[0]
+    const path = asking.url.split('?', 1)[0]
     log.info('client disconnected mid-response — aborting upstream request', { reqId, method: req.method, path })
     gone.abort(new Error('client aborted before response completed'))
   })
   const { signal } = gone
   try {
-    if (req.method === 'HEAD' && caller.url === '/') return void res.writeHead(200).end()
+    if (req.method === 'HEAD' && asking.url === '/') return void res.writeHead(200).end()
     const bytes = await collectRequestBody(req, MAX_REQUEST_BYTES)
     const given = readJsonBody(bytes, req.headers)
-    const named = given && withCurrentModel(given, caller, options)
-    const decision = await decide({ reqId, caller, protocol, body: named, res }, options)
+    const asked = { caller: asking, body: given && withCurrentModel(given, asking, own), send: own.send }
+    const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
+    const options = { ...own, send }
+    const decision = await decide({ reqId, caller, protocol, body: named, res }, options, own.send)
     const { upstreamBase } = decision
     const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }
     const transforms = upstreamBase ? (options.transforms ?? []) : []
@@ -162,6 +165,8 @@ function withCurrentModel(body: JsonObject, caller: Caller, { catalog }: ProxySe
 function decide(
   { reqId, caller, protocol, body, res }: Pick<ProxiedRequest, 'reqId' | 'caller' | 'protocol' | 'body' | 'res'>,
   options: ProxyServerOptions,
+  /** For what is asked beside the request itself: its limits say nothing of the session's model. */
+  sendBeside: SendUpstream,
 ): Promise<Decided> {
   const { agent, url, route } = caller
   const { accounts, providers, catalog, send, log } = options
@@ -176,7 +181,7 @@ function decide(
       return options.sendWithRecovery((changed) => send(address, { ...init, body: changed }), raw, request)
     }
     return {
-      plain: createTranslatorFetch({ reqId, send, onAnswer }),
+      plain: createTranslatorFetch({ reqId, send: sendBeside, onAnswer }),
       recovering: createTranslatorFetch({ reqId, send: sendAgain, onAnswer }),
     }
   }

@@ -114,3 +114,32 @@ const LOOPS: Readonly<Record<Exclude<AgentKind, 'pi'>, (proxy: Proxy, model: str
     await post(address, { ...request, input: [...input, ...output, result] }, headers)
   },
 }
+
+test.each<[Exclude<AgentKind, 'pi'>, string, string]>([
+  ['claude-code', 'claude-opus-5.5', '/v1/messages'],
+  ['claude-code', 'gpt-6-sol', '/responses'],
+  ['claude-code', 'gemini-4-neon', '/chat/completions'],
+  ['codex', 'claude-opus-5.5', '/v1/messages'],
+  ['codex', 'gpt-6-sol', '/responses'],
+])('Copilot serves %s with %s at %s', async (agent, id, path) => {
+  const sent: (readonly [string, unknown])[] = []
+  const dispatcher = new MockAgent()
+  dispatcher.disableNetConnect()
+  onTestFinished(() => dispatcher.close())
+  const upstream = 'https://api.business.githubcopilot.com'
+  const answer = { error: { type: 'invalid_request_error', message: 'no' } }
+  dispatcher
+    .get(upstream)
+    .intercept({ path: () => true, method: 'POST' })
+    .reply(400, ({ path: asked, headers }) => {
+      sent.push([asked, new Headers(headers as Record<string, string>).get('x-initiator')])
+      return answer
+    })
+    .persist()
+  const routing = { upstream, wireProtocol: 'openai-chat', requestPath: '/chat/completions' } as const
+  const { proxy } = startProxy([provider('p', agent, routing, [model(id)])], {
+    network: { dispatcherFor: async () => dispatcher, resolveProxy: async () => null },
+  })
+  await LOOPS[agent](proxy, id).catch(() => {}) // There is no call in a refusal.
+  expect(sent[0]).toEqual([path, 'user'])
+})

@@ -4,6 +4,7 @@ import type { ImageCodec } from '@marnu/model-bridges/images/codec'
 import type { RequestTransform } from '@marnu/model-bridges/types'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
+import type { ProviderGroups } from '../providers'
 import type { ResponseObserver } from './observers'
 import type { PiModelsFile } from './pi/modelsFile'
 
@@ -24,6 +25,8 @@ export interface RouteCredentials {
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void
+  /** Who stands in for a provider that has reached a limit. */
+  readonly groups: Pick<ProviderGroups, 'pick' | 'noteLimit'>
 }
 
 export interface ModelProxyOptions {

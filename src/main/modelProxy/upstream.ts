@@ -1,4 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http'
+import { profileOf } from '@marnu/model-bridges/compatibility/index'
+import { isObject, parseJson } from '@marnu/model-bridges/shared/json'
 import { errorText } from '../foundation/errorCode'
 import {
   describeUpstreamRequestFailure,
@@ -59,6 +61,12 @@ export async function* only(content: string | Buffer): AsyncGenerator<Buffer> {
   yield Buffer.from(content)
 }
 
+function headersForBody(address: string, body: UpstreamRequest['body']): Readonly<Record<string, string>> {
+  const { requestHeaders } = profileOf(address) ?? {}
+  const said = requestHeaders && body ? parseJson(Buffer.from(body).toString('utf8')) : undefined
+  return requestHeaders && isObject(said) ? requestHeaders(said) : {}
+}
+
 /** Sends requests over the outbound path. Redirects are not followed: the credentials belong to this address only. */
 export function createSendUpstream(
   network: Pick<Network, 'dispatcherFor' | 'resolveProxy'>,
@@ -69,7 +77,8 @@ export function createSendUpstream(
     try {
       const { request } = await import('undici') // with the first request: it takes long to load
       const dispatcher = await network.dispatcherFor(address, NO_TIMEOUTS, signal)
-      const init = { dispatcher, method: method as 'POST', headers, body, signal }
+      const sent = { ...headers, ...headersForBody(address, body) }
+      const init = { dispatcher, method: method as 'POST', headers: sent, body, signal }
       const answer = await request(address, init)
       const { statusCode: status, headers: answered, body: stream } = answer
       // An aborted body reports that once more.

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import type { PermissionReview, ReviewedCall } from '../agents/types'
 import type { CaptureOwner } from '../foundation/ownerWork'
@@ -46,7 +47,7 @@ const UNCLEAR: PermissionReview = { verdict: 'ask', ground: 'unclear' }
 export function createPermissionReview(options: PermissionReviewOptions): PermissionReviewer {
   const { captureOwner, router, log } = options
   const standing = new StandingPermissions(options.userDataDir)
-  const blocked = new Map<string, BlockedActions>()
+  const blocked = new BoundedMap<string, BlockedActions>(MAX_SESSIONS)
   const stopServing = serveStandingPermissions(router, captureOwner, standing, options.onClaudeRuleRemoved)
 
   async function review(request: PermissionRequest, call: ReviewedCall): Promise<PermissionReview> {
@@ -78,10 +79,7 @@ export function createPermissionReview(options: PermissionReviewOptions): Permis
     const [said, session] = await Promise.all([readUserWords(db, sessionId), options.readSessionModel(sessionId)])
     if (!session) return NO_VERDICT
     const memory = blocked.get(sessionId) ?? new BlockedActions()
-    blocked.delete(sessionId)
     blocked.set(sessionId, memory)
-    const [oldest] = blocked.keys()
-    if (oldest !== undefined && blocked.size > MAX_SESSIONS) blocked.delete(oldest)
     memory.noteWordsOf(said.lastSaidAt)
     const before = memory.find(actions)
     if (before) return { verdict: 'block', ground: 'model', ...(before.reason && { reason: before.reason }) }

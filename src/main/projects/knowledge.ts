@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { createLogger } from '../foundation/logger'
 import type { Logger } from '../foundation/types'
 
@@ -14,16 +15,14 @@ type ProjectContext =
 
 /** Points agents to what a project's folder says about it. They are told where it is, not what stands there. */
 export function createProjectKnowledge(now = Date.now, log: Logger = createLogger('project-context')) {
-  const cache = new Map<string, { readonly result: Promise<ProjectContext>; readonly at: number }>()
+  const cache = new BoundedMap<string, { readonly result: Promise<ProjectContext>; readonly at: number }>(MAX_CACHED)
   return {
     tryInjectProjectContext(workingDir: string): Promise<ProjectContext> {
       if (!workingDir) return Promise.resolve({ injected: false, reason: 'no-working-dir' })
       const known = cache.get(workingDir)
       if (known && now() - known.at < CACHE_TTL_MS) return known.result
       const result = readToc(workingDir)
-      cache.delete(workingDir)
       cache.set(workingDir, { result, at: now() })
-      for (const oldest of [...cache.keys()].slice(0, -MAX_CACHED)) cache.delete(oldest)
       void result.then(({ injected }) => injected && log.debug('project-context inject pointer to TOC.md'))
       return result
     },

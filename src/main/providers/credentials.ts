@@ -126,6 +126,7 @@ export function createProviderCredentials(secrets: Secrets, log: Logger): Provid
         secrets.removeCustomProviderKey(providerId, agent)
         secrets.removeCustomProviderHeaders(providerId, agent)
       }
+      secrets.genericOAuthSecretIo.remove(providerId)
     },
     hydrateHeaders(config) {
       const runtimes = Object.entries(config.runtimes).map(([agent, runtime]) => [

@@ -19,20 +19,23 @@ import { createContextLimits } from './contextLimits'
 import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
 import { createCustomProviders } from './customProviders'
 import type { ReadApiKey } from './endpoints'
+import { createProviderGroups } from './groups'
 import { createLoginBindings } from './loginBindings'
 import { createModelRefresh, forgetLoginModels } from './modelRefresh'
 import { createNativeLogins } from './nativeLogins'
-import { runModelListFetch } from './probe'
+import { type ProbeRequest, runModelListFetch } from './probe'
 import { createProgramLogins } from './programLogins'
 import { listProviderViews } from './providerViews'
 import { createRefusedLogins } from './refusedLogins'
 import { registerProviderRequests } from './requests'
 import { createRouteMutations } from './routeMutations'
+import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
-import type { CodexHostChanges, LoginProgram, ProviderLogin, Providers } from './types'
+import type { CodexHostChanges, LoginProgram, Providers } from './types'
 
 export type * from './catalog/types'
 export type { CustomProviders } from './customProviders'
+export type { ProviderGroups } from './groups'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
 export type * from './utilityModel/types'
@@ -43,6 +46,8 @@ export interface ProvidersOptions {
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
   readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
   readonly router: Pick<Router, 'serve' | 'serveLater' | 'push'>
+  /** Shows a page in the user's browser. */
+  readonly openPage: (address: string) => Promise<unknown>
   readonly env?: Readonly<Record<string, string | undefined>>
   /** Where the agents keep their own logins. */
   readonly homeDir?: string
@@ -71,7 +76,6 @@ export function createProviders(options: ProvidersOptions): Providers {
   const mutations = createRouteMutations(refusedLogins.forget)
   const credentials = createProviderCredentials(secrets, log)
   const contextLimits = createContextLimits(accounts, log)
-  const logins = createHook<(providerId: string) => ProviderLogin | null>(() => null)
   const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
   const localServers = createHook<(providerId: string) => Promise<string | undefined>>(async () => undefined)
@@ -92,7 +96,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     if (auth.method === 'oauth') {
       const hasNativeLogin = () =>
         auth.native !== undefined && nativeLogins.isLoggedIn(auth.native) && loginBindings.mayUse(id)
-      return logins.call(id)?.isLoggedIn() ?? hasNativeLogin()
+      return serviceLogins.login(provider)?.isLoggedIn() ?? hasNativeLogin()
     }
     if (source === 'builtin') return auth.method !== 'apiKey' || secrets.providerKeys.has(id)
     return hasCustomProviderCredential(provider, secrets.readCustomProviderKey)
@@ -116,15 +120,29 @@ export function createProviders(options: ProvidersOptions): Providers {
     log,
     now,
   })
+  const fetchModels = (request: ProbeRequest) => runModelListFetch(request, probeTools)
+  const serviceLogins = createServiceLogins({
+    env,
+    accounts,
+    fetch: network.fetch,
+    openPage: options.openPage,
+    now,
+    async connect(...login) {
+      const { createServiceConnection } = await import('./serviceLogins/connect')
+      return createServiceConnection({ catalog, customProviders, fetchModels })(...login)
+    },
+    onEnded: (providerId) => refusedLogins.report(providerId, 'claude-code', {}),
+    log,
+  })
   const refreshModels = createModelRefresh({
     catalog,
     customProviders,
-    login: logins.call,
+    login: serviceLogins.login,
     loginProgram: loginPrograms.call,
     accountOf: (providerId) => signedIn.get(providerId),
     isConnected,
     readKey,
-    fetchModels: (request) => runModelListFetch(request, probeTools),
+    fetchModels,
     captureOwner() {
       const scope = accounts.activeOwnerScopeKey()
       return () => accounts.isOwnerScopeCurrent(scope)
@@ -139,6 +157,8 @@ export function createProviders(options: ProvidersOptions): Providers {
     now,
     log,
   })
+
+  const groups = createProviderGroups({ accounts, catalog, router, isConnected, now, log })
 
   let renewal: Promise<void> | undefined
 
@@ -164,7 +184,6 @@ export function createProviders(options: ProvidersOptions): Providers {
 
   const providers: Providers = {
     catalog,
-    logins,
     loginPrograms,
     mayUseLogin: loginBindings.mayUse,
     noteUsage: usages.note,
@@ -180,13 +199,22 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (account) refreshInBackground(providerId)
     },
     codexHostChanges,
+    groups,
     customProviders,
     localServers,
     startServer: localServers.call,
     listProviders: () =>
-      listProviderViews({ catalog, isConnected, isLoginRefused: refusedLogins.has, contextLimits, accountOf }),
+      listProviderViews({
+        catalog,
+        isConnected,
+        isLoginRefused: refusedLogins.has,
+        hasLogin: serviceLogins.has,
+        contextLimits,
+        accountOf,
+      }),
     async readLoginHeaders(providerId, agent) {
-      const login = logins.call(providerId)
+      const provider = findProvider(providerId)
+      const login = provider && serviceLogins.login(provider)
       if (login) return login.readHeaders(agent)
       if (providerId !== 'openai' || !nativeLogins.isLoggedIn('codex') || !loginBindings.mayUse(providerId)) return null
       const headers = nativeLogins.readCodexLoginHeaders()
@@ -205,6 +233,9 @@ export function createProviders(options: ProvidersOptions): Providers {
       const { name, auth } = provider
       if (isProviderDisabled(catalog.disableOverrides.read(), providerId)) {
         return `"${name}" is switched off in the settings. Switch it on, or choose another model.`
+      }
+      if (serviceLogins.login(provider)?.isLoggedIn() === false) {
+        return `Nobody is signed in to "${name}". Sign in again in the settings, or choose another model.`
       }
       if (auth.method !== 'apiKey' || isConnected(provider)) return undefined
       return `"${name}" has no API key in the settings. Enter one, or choose another model.`
@@ -225,14 +256,18 @@ export function createProviders(options: ProvidersOptions): Providers {
         .catch((error) => log.warn('the use of subscriptions is not known', { error: errorText(error) }))
       await customProviders.loadIntoCatalog(scope)
       if (!accounts.isOwnerScopeCurrent(scope)) return
-      for (const { id, source, auth } of catalog.getActiveCatalog().providers) {
-        if (source === 'builtin' && auth.method === 'apiKey' && secrets.providerKeys.has(id)) refreshInBackground(id)
+      for (const provider of catalog.getActiveCatalog().providers) {
+        const { id, source, auth } = provider
+        const hasKey = () => auth.method === 'apiKey' && secrets.providerKeys.has(id)
+        const isAskable = () => hasKey() || serviceLogins.login(provider)?.isLoggedIn()
+        if (source === 'builtin' && isAskable()) refreshInBackground(id)
       }
     },
     dispose() {
       stopServing()
       void importing?.then((stop) => stop())
       usages.dispose()
+      groups.dispose()
       programLogins.dispose()
       stopListening()
       listeners.clear()
@@ -246,16 +281,21 @@ export function createProviders(options: ProvidersOptions): Providers {
   }
 
   const programLogins = createProgramLogins({
-    program: loginPrograms.call,
+    program: (providerId) => serviceLogins.program(providerId) ?? loginPrograms.call(providerId),
     onPage: (providerId, page) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, ...page }),
     async onSignedIn(providerId) {
-      await loginBindings
-        .claim(providerId, 'explicit-provider-oauth')
-        .catch((error) => log.warn('the new login is bound to nobody', { providerId, error: errorText(error) }))
+      if (!serviceLogins.has(providerId)) {
+        await loginBindings
+          .claim(providerId, 'explicit-provider-oauth')
+          .catch((error) => log.warn('the new login is bound to nobody', { providerId, error: errorText(error) }))
+      }
       noteNewLogin(providerId)
+      // One that the login has just added came with its models.
+      if (findProvider(providerId)?.source === 'builtin') refreshInBackground(providerId)
     },
     async onSignedOut(providerId) {
-      await loginBindings.revoke(providerId)
+      if (serviceLogins.has(providerId)) forgetLoginModels(catalog, providerId)
+      else await loginBindings.revoke(providerId)
       noteNewLogin(providerId)
     },
     log,
@@ -287,6 +327,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     contextLimits,
     nativeLogins,
     programLogins,
+    isPresetOffered: serviceLogins.isOffered,
     async claimLogin(providerId) {
       const { native } = findProvider(providerId)?.auth ?? {}
       if (native && nativeLogins.isLoggedIn(native)) await loginBindings.claim(providerId, 'explicit-provider-oauth')

@@ -12,7 +12,7 @@ import type { LoginProgram, ProviderLogin } from './types'
 export interface ModelRefreshOptions {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'setDiscoveredModels'>
   readonly customProviders: Pick<CustomProviders, 'get' | 'replaceIfUnchanged'>
-  readonly login: (providerId: string) => ProviderLogin | null
+  readonly login: (provider: CatalogProvider) => ProviderLogin | null
   readonly loginProgram: (providerId: string) => LoginProgram | null
   /** Who is logged in with an agent's program. */
   readonly accountOf: (providerId: string) => unknown
@@ -53,7 +53,9 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     for (const agent of provider.agents) {
       const routing = provider.routing[agent]
       if (!routing || routing.disabled) continue
-      const request = storedEndpoint(provider, agent, routing, readKey)
+      const endpoint = storedEndpoint(provider, agent, routing, readKey)
+      const proof = await login(provider)?.readHeaders(agent)
+      const request = { ...endpoint, headers: { ...endpoint.headers, ...proof } }
       const key = JSON.stringify([request.modelsUrl ?? [request.baseUrl, request.wireProtocol], request.headers])
       const answer = answers.get(key) ?? fetchModels(request)
       answers.set(key, answer)
@@ -110,16 +112,15 @@ export function createModelRefresh(options: ModelRefreshOptions): (providerId: s
     const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === providerId)
     if (!provider) return throwIpcError('NOT_FOUND', `there is no provider '${providerId}'`)
     if (provider.source === 'user') return takeIntoConfiguration(provider, isSameOwner)
-    if (provider.auth.method === 'apiKey') {
+    if (provider.auth.method === 'apiKey' || login(provider)?.isLoggedIn()) {
       const lists = await fetchLists(provider)
       if (isSameOwner()) takeIntoCatalog(provider, lists)
       return
     }
-    const ownLogin = login(providerId)
-    const program = ownLogin ? null : loginProgram(providerId)
+    const program = loginProgram(providerId)
     if (program?.listModels && accountOf(providerId)) return takeFromProgram(provider, program.listModels)
     // With a login that only its agent uses there is nobody to ask, and what ships holds.
-    if (ownLogin ? await ownLogin.refreshModels() : isConnected(provider)) return
+    if (isConnected(provider)) return
     throwIpcError('MODEL_ACCESS_FAILED', NO_DISCOVERY[providerId] ?? 'the login gave no list of models')
   }
 }

@@ -11,13 +11,15 @@ export interface ProviderViewSources {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'presentations'>
   readonly isConnected: (provider: CatalogProvider) => boolean
   readonly isLoginRefused: (providerId: string) => boolean
+  /** The user can sign in to it with the app itself. */
+  readonly hasLogin: (providerId: string) => boolean
   readonly accountOf: (provider: CatalogProvider) => SubscriptionAccount | undefined
   readonly contextLimits: Pick<ContextLimits, 'reader'>
 }
 
 /** Every provider of the catalog as a window may see it. */
 export function listProviderViews(sources: ProviderViewSources): ProviderView[] {
-  const { catalog, isConnected, isLoginRefused, contextLimits, accountOf } = sources
+  const { catalog, isConnected, isLoginRefused, hasLogin, contextLimits, accountOf } = sources
   const disabled = catalog.disableOverrides.read()
   const limitOf = contextLimits.reader()
   return catalog.getActiveCatalog().providers.map((provider, sortOrder) => {
@@ -40,7 +42,7 @@ export function listProviderViews(sources: ProviderViewSources): ProviderView[] 
       models: limitOf ? withLimits(provider, limitOf) : models,
       routing: Object.fromEntries(routing),
       sortOrder,
-      ...serviceFacts(provider),
+      ...serviceFacts({ ...provider, hasLogin: auth.method === 'oauth' && hasLogin(id) }),
     }
   })
 }

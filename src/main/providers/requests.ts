@@ -9,6 +9,7 @@ import {
   providerChannels,
 } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import { isSameOwnerStamp, parseDataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import { isProviderRequestPath } from '@marnu/model-providers/addresses'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
@@ -22,6 +23,7 @@ import { requireBoolean, requireEnum, requireObject, requireString } from '../fo
 import type { Caller, Router } from '../foundation/router'
 import type { BuiltinApiKeys } from './builtinApiKeys'
 import type { ContextLimits } from './contextLimits'
+import { staysWithinOrigins } from './credentials'
 import { parseHeaders } from './customProviderConfig'
 import type { CustomProviders } from './customProviders'
 import { type ReadApiKey, typedEndpoint } from './endpoints'
@@ -34,12 +36,17 @@ import type { Providers } from './types'
 export interface ProviderRequestOptions {
   readonly router: Pick<Router, 'serve'>
   readonly accounts: Pick<Accounts, 'getActiveDataOwnerPushStamp' | 'isAppSessionBoundaryPending'>
-  readonly providers: Pick<Providers, 'catalog' | 'listProviders' | 'mayUseLogin' | 'reportLoginAccepted'>
+  readonly providers: Pick<
+    Providers,
+    'catalog' | 'listProviders' | 'mayUseLogin' | 'readLoginHeaders' | 'reportLoginAccepted'
+  >
   readonly customProviders: CustomProviders
   readonly builtinApiKeys: BuiltinApiKeys
   readonly contextLimits: ContextLimits
   readonly nativeLogins: NativeLogins
   readonly programLogins: ProgramLogins
+  /** False for a service where nobody can sign in with this app. */
+  readonly isPresetOffered: (preset: ProviderPreset) => boolean
   /** The user wants to work with the login that an agent's program has. */
   readonly claimLogin: (providerId: string) => Promise<void>
   readonly readKey: ReadApiKey
@@ -63,10 +70,15 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
     if (!isActive || accounts.isAppSessionBoundaryPending()) throwIpcError('INVALID_PARAMS', message)
   }
 
-  function endpointOf(value: unknown): ProbeRequest {
+  async function endpointOf(value: unknown): Promise<ProbeRequest> {
     const probe = parseProbe(value)
     const stored = catalog.getActiveCatalog().providers.find(({ id }) => id === probe.providerId)
-    return typedEndpoint(probe, stored, options.readKey)
+    const endpoint = typedEndpoint(probe, stored, options.readKey)
+    const { upstream, modelsUrl } = stored?.routing[probe.agent] ?? {}
+    const usesLogin = stored?.source === 'user' && stored.auth.method === 'oauth'
+    if (!usesLogin || !upstream || !staysWithinOrigins(probe, { baseUrl: upstream, modelsUrl })) return endpoint
+    const proof = await options.providers.readLoginHeaders(stored.id, probe.agent)
+    return { ...endpoint, headers: { ...endpoint.headers, ...proof } }
   }
 
   const ownTouches = {
@@ -91,7 +103,7 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       const modelVisibilityOverrides = catalog.getModelVisibilityMirrorSnapshot(providers, caller.kind === 'window')
       return { providers: listProviders(), modelVisibilityOverrides, ...accounts.getActiveDataOwnerPushStamp() }
     },
-    listProviderPresets: () => catalog.getActiveCatalog().presets,
+    listProviderPresets: () => catalog.getActiveCatalog().presets.filter(options.isPresetOffered),
     getCustomProvider: (_caller, id) => customProviders.get(requireProviderId(id)),
     saveCustomProvider: (_caller, save) => customProviders.save(parseSave(save)),
     async disconnectCustomProvider(_caller, id, ownerScope) {
@@ -133,12 +145,12 @@ export function registerProviderRequests(options: ProviderRequestOptions): () =>
       return catalog.disableOverrides.setProviderDisabled(providerId, isOff)
     },
     async probeProvider(_caller, value) {
-      const result = await runProviderProbe(endpointOf(value), probeTools)
+      const result = await runProviderProbe(await endpointOf(value), probeTools)
       const { providerId, apiKey } = parseProbe(value)
       if (result.ok && providerId && !apiKey) options.providers.reportLoginAccepted(providerId)
       return result
     },
-    fetchProviderModels: (_caller, probe) => runModelListFetch(endpointOf(probe), probeTools),
+    fetchProviderModels: async (_caller, probe) => runModelListFetch(await endpointOf(probe), probeTools),
     async refreshProviderModels(_caller, id) {
       await options.refreshModels(requireProviderId(id))
       // The agents' own logins change without a word; this is when windows hear of it.

@@ -11,14 +11,13 @@ import type { DiscoveredModel } from '@marnu/model-providers/merge'
 import type { HeaderMap, OwnerScopeKey } from '../accounts/types'
 import type { ModelCatalogStore } from './catalog/types'
 import type { CustomProviders } from './customProviders'
+import type { ProviderGroups } from './groups'
 
-/** The login of one provider. */
+/** The login of one provider, as the app itself keeps it. */
 export interface ProviderLogin {
   isLoggedIn(): boolean
   /** The request headers that prove the login, in lower case and valid now; null without a login. */
   readHeaders(agent: AgentKind): Promise<HeaderMap | null>
-  /** Asks the login for its models and puts them into the catalog. False when nothing came of it. */
-  refreshModels(): Promise<boolean>
 }
 
 export interface LoginWatch {
@@ -85,8 +84,8 @@ export interface Providers {
   /** Takes the owner's own providers into the catalog. Call it whenever an owner's database became ready. */
   startForOwner(scope: OwnerScopeKey): Promise<void>
 
-  /** Supplied by whoever keeps the logins that were made in the app. Null: only the agents' own logins count. */
-  readonly logins: Hook<(providerId: string) => ProviderLogin | null>
+  /** Providers that step in for each other. */
+  readonly groups: ProviderGroups
   /** Supplied by whoever runs the agents' programs. */
   readonly loginPrograms: Hook<(providerId: string) => LoginProgram | null>
   /** Says who is logged in with an agent's own program now. */

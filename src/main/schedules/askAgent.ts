@@ -32,8 +32,16 @@ export async function askAgent(deps: AskAgentDeps, question: Question): Promise<
   await coordinator.ensureQueueRestored(sessionId)
   context.signal.throwIfAborted()
   clearLeftovers(deps, sessionId, wasCutOff)
-  const stopWatching = watchQuestions(deps, sessionId, context.setWaiting)
-  const end = await followInput(deps, sessionId, toInput(question), context).finally(stopWatching)
+  /** It may wait for its turn and for the user: it works again when neither is left. */
+  const reasons = new Set<string>()
+  const waitFor = (reason: 'turn' | 'user') => (isWaiting: boolean) => {
+    if (isWaiting) reasons.add(reason)
+    else reasons.delete(reason)
+    context.setWaiting(reasons.size > 0)
+  }
+  const stopWatching = watchQuestions(deps, sessionId, waitFor('user'))
+  const follower = { signal: context.signal, setWaiting: waitFor('turn') }
+  const end = await followInput(deps, sessionId, toInput(question), follower).finally(stopWatching)
   if (end.status !== 'success') return end
   await records.whenStored()
   return { ...end, resultText: await readLastAnswer(sessionId) }

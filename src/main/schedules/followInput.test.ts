@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { sessionChannels } from '@marnu/maker-shared/channels'
+import { expect, test, vi } from 'vitest'
 import type { TurnOutcome } from '../engine'
 import { inputOf, startApp } from '../engine/input/app.testing'
 import { done, fail, say } from '../engine/testing/fakeAgent'
 import { settled } from '../engine/testing/fakeClock'
 import { clearLeftovers, followInput } from './followInput'
+import { watchQuestions } from './openQuestions'
 
 type App = ReturnType<typeof startApp>
 const scheduled = (text: string) => inputOf(text, { origin: { kind: 'scheduler', scheduleId: 's' } })
@@ -32,9 +34,9 @@ function follow(options: Parameters<typeof startApp>[0] = {}) {
     changeStatus(status: string) {
       for (const listener of statusListeners) listener({ id: 's1', status } as never)
     },
-    async run(text: string, signal = new AbortController().signal) {
+    async run(text: string, { signal = new AbortController().signal, wasCutOff = false } = {}) {
       await coordinator.ensureQueueRestored('s1')
-      clearLeftovers(app, 's1', false)
+      clearLeftovers(app, 's1', wasCutOff)
       const context = { signal, setWaiting: (isWaiting: boolean) => void waits.push(isWaiting) }
       return followInput({ coordinator, records } as never, 's1', scheduled(text), context)
     },
@@ -68,6 +70,17 @@ test('a message that never reaches an agent ends its run, and does not hold up t
   expect(await second).toMatchObject({ status: 'success' })
 })
 
+test('what the end of the app has cut off does not hold up the next run', async () => {
+  const { app, run } = follow()
+  await app.coordinator.offerContinuation('s1')
+  expect(app.shown()).toMatchObject({ paused: true })
+  const ended = run('one', { wasCutOff: true })
+  await settled()
+  expect(app.received()).toEqual([expect.stringContaining('one')])
+  app.agent.handle.emit(done())
+  expect(await ended).toEqual({ status: 'success' })
+})
+
 test('a turn that goes on by itself after an interruption is one run; until then others may begin', async () => {
   const { app, run, waits } = follow({ resumes: true })
   const ended = run('one')
@@ -86,7 +99,7 @@ test('behind the work of the user a run waits, and goes with its session or its 
   app.coordinator.enqueue('s1', inputOf('mine'))
   await settled()
   const abort = new AbortController()
-  const [first, second] = [run('one'), run('two', abort.signal)]
+  const [first, second] = [run('one'), run('two', abort)]
   await settled()
   expect(app.shown()).toEqual({ active: 'mine', waiting: ['one', 'two'] })
   abort.abort(new Error('deleted'))
@@ -94,4 +107,29 @@ test('behind the work of the user a run waits, and goes with its session or its 
   changeStatus('archived')
   expect(await first).toMatchObject({ status: 'aborted' })
   expect(app.shown()).toEqual({ active: 'mine' })
+})
+
+test('a question that nobody answers is closed in the end, and until then its run only waits', () => {
+  vi.useFakeTimers()
+  const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
+  let push = (_channel: string, _payload: object) => {}
+  const [dismiss, setWaiting] = [vi.fn(), vi.fn()]
+  const onPush = (listener: typeof push) => {
+    push = listener
+    return () => {}
+  }
+  const stop = watchQuestions({ router: { onPush }, records: { questions: { dismiss } } } as never, 's1', setWaiting)
+  for (const [sessionId, requestId] of [
+    ['other', 'a'],
+    ['s1', 'answered'],
+    ['s1', 'open'],
+  ]) {
+    push(onInteractionRequest.name, { sessionId, request: { requestId } })
+  }
+  push(onInteractionDismissed.name, { sessionId: 's1', requestId: 'answered' })
+  expect(setWaiting).toHaveBeenLastCalledWith(true)
+  vi.advanceTimersByTime(60 * 60_000)
+  expect(dismiss.mock.calls).toEqual([['s1', 'open', 'nobody-answered']])
+  stop()
+  vi.useRealTimers()
 })

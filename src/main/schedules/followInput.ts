@@ -39,8 +39,7 @@ export function followInput(
       const hasFailed = recovery?.clientId === current
       if (!hasFailed && pendingQueue.some(({ clientId }) => clientId === current)) return setWaiting(true)
       // The next run says it anew.
-      if (hasFailed) coordinator.drop(sessionId, current)
-      if (hasFailed && error) settle({ status: 'failed', errorMsg: error })
+      if (hasFailed) giveUp({ status: 'failed', errorMsg: error ?? 'The agent was not reached.' })
       else settle({ status: 'aborted', errorMsg: 'It was stopped before it was done.' })
     }
     const giveUp = (end: RunEnd) => {
@@ -55,7 +54,9 @@ export function followInput(
       reject(signal.reason)
     }
     const timer = setTimeout(() => {
-      if (!hasBegun) giveUp({ status: 'skipped', resultText: 'The session was busy, or waited for you.' })
+      // A turn that goes on after an interruption has a time of its own.
+      if (current === input.clientId && !isActive())
+        giveUp({ status: 'skipped', resultText: 'The session was busy, or waited for you.' })
     }, QUEUE_LIMIT_MS).unref()
     const unsubscribe = [
       () => clearTimeout(timer),

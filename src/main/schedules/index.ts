@@ -1,6 +1,6 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ScheduleNews, scheduleChannels } from '@marnu/maker-shared/channels'
-import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { isRecord } from '@marnu/maker-shared/records'
 import type { PreRunHook, ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
@@ -27,6 +27,8 @@ export interface Schedules {
   remove(id: string, exemptRunId?: string): Promise<void>
   /** The agent of a run that tells nothing by itself has something for the user. */
   callUser(schedule: ScheduleRecord, sessionId: string): void
+  /** The run that works in this session has nothing for the user when it ends well. */
+  silence(sessionId: string): void
   dispose(): Promise<void>
 }
 
@@ -35,31 +37,36 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
   const store = new ScheduleStore(captureOwner)
   const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) =>
     captureOwner().push(scheduleChannels.schedules.onNews, { scheduleId, name, kind, sessionId })
+  const silenced = new Set<string>()
   const scheduler = new Scheduler({
     store,
     log: createLogger('schedules'),
     run: (schedule, context) => runSchedule({ ...deps, router, store }, schedule, context),
     onEnded(schedule, { status, isLast }, sessionId) {
+      const isSilenced = sessionId !== null && silenced.delete(sessionId)
       if (!schedule.notifyDesktop) return
       if (status === 'failed' || isLast) tell(schedule, 'failed', sessionId)
-      else if (status === 'success' && sessionId && !schedule.silentWhenIdle) tell(schedule, 'done', sessionId)
+      else if (status === 'success' && sessionId && !schedule.silentWhenIdle && !isSilenced)
+        tell(schedule, 'done', sessionId)
     },
     onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
   })
   const projects = new ProjectAutomationLoader({ captureOwner, store, scheduler, log: createLogger('schedules') })
   // A start that fails leaves nothing behind: the next request tries again.
   await scheduler.start()
-  async function update(id: string, input: ScheduleInput): Promise<ScheduleRecord> {
-    const schedule = await scheduler.update(id, input)
-    await projects.write(schedule)
-    return schedule
-  }
-  async function remove(id: string, exemptRunId?: string): Promise<void> {
-    const schedule = await store.get(id)
-    // First in its project: it would come back.
-    if (schedule) await projects.remove(schedule)
-    await scheduler.delete(id, exemptRunId)
-  }
+  const update = (id: string, input: ScheduleInput): Promise<ScheduleRecord> =>
+    projects.inOrder(async () => {
+      const schedule = await scheduler.update(id, input)
+      await projects.write(schedule)
+      return schedule
+    })
+  const remove = (id: string, exemptRunId?: string): Promise<void> =>
+    projects.inOrder(async () => {
+      const schedule = await store.get(id)
+      // First in its project: it would come back.
+      if (schedule) await projects.remove(schedule)
+      await scheduler.delete(id, exemptRunId)
+    })
   const idOf = (value: unknown) => requireString(value, 'id')
   const stopServing = router.serve(scheduleChannels, {
     schedules: {
@@ -91,6 +98,7 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     store,
     update,
     remove,
+    silence: (sessionId) => void silenced.add(sessionId),
     callUser: (schedule, sessionId) => tell(schedule, 'asks', sessionId),
     async dispose() {
       stopServing()
@@ -103,6 +111,7 @@ async function rewrap<T>(work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
+    if (isIpcError(error)) throw error
     if (error instanceof ScheduleNotFoundError) throwIpcError('NOT_FOUND', error.message)
     throw throwIpcError('INVALID_PARAMS', errorText(error))
   }

@@ -4,6 +4,7 @@ import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { type AskAgentDeps, askAgent } from './askAgent'
+import { archiveOldWorktrees } from './oldWorktrees'
 import { type CommandEnd, runCommand } from './runCommand'
 import type { RunContext } from './scheduler'
 import type { RunEnd, ScheduleStore } from './store'
@@ -13,10 +14,11 @@ const SCRIPT_LIMIT_MS = 60 * 60_000
 
 export interface RunScheduleDeps extends Omit<AskAgentDeps, 'records'> {
   readonly store: ScheduleStore
-  readonly records: AskAgentDeps['records'] & Pick<SessionRecords, 'createSession' | 'makeWorktree'>
+  readonly records: AskAgentDeps['records'] & Pick<SessionRecords, 'createSession' | 'makeWorktree' | 'changeStatus'>
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly environment: () => Promise<NodeJS.ProcessEnv>
   readonly homeFolder: string
+  readonly processName: (scheduleId: string) => string
 }
 
 /** One run of a schedule, from its check to its end. */
@@ -29,11 +31,24 @@ export async function runSchedule(
   const run = async (command: string, timeoutMs: number): Promise<CommandEnd> => {
     const workingDir = schedule.workingDir ?? deps.homeFolder
     await requireFolder(workingDir)
-    return runCommand({ command, workingDir, timeoutMs, env: await deps.environment(), signal: context.signal })
+    const processName = deps.processName(schedule.id)
+    const env = await deps.environment()
+    return runCommand({
+      command,
+      workingDir,
+      processName,
+      timeoutMs,
+      env,
+      signal: context.signal,
+    })
   }
   if (preRunHook) {
     const check = await run(preRunHook.command, preRunHook.timeoutMs ?? CHECK_LIMIT_MS)
     if (check.timedOut) return { status: 'failed', errorMsg: 'pre-run hook took too long' }
+    // The shell did not find or not start it, or something has ended it: it has not said that there is nothing to do.
+    if (check.exitCode === null || check.exitCode === 126 || check.exitCode === 127) {
+      return { status: 'failed', errorMsg: `pre-run hook could not run: ${check.stderr.trim() || 'it was ended'}` }
+    }
     // As in a shell: success means that there is something to do.
     if (check.exitCode !== 0) return { status: 'skipped', resultText: (check.stdout || check.stderr).trim() || null }
   }
@@ -52,8 +67,8 @@ async function runAgent(deps: RunScheduleDeps, schedule: ScheduleRecord, context
     const errorMsg = 'The session of this schedule was archived or deleted. Choose another one, then resume.'
     return { status: 'skipped', errorMsg, isLast: true }
   }
-  const sessionId = isThere ? targetSessionId : await makeSession(deps, schedule)
   context.signal.throwIfAborted()
+  const sessionId = isThere ? targetSessionId : await makeSession(deps, schedule)
   const wasCutOff = (await deps.store.lastEndIn(sessionId, context.runId)) === 'interrupted'
   await context.onSessionBound(sessionId)
   const createOpts = await deps.inputRecords.readCreateOptions(sessionId)
@@ -67,6 +82,7 @@ async function makeSession({ records, store }: RunScheduleDeps, schedule: Schedu
   const folder = workspaceKind === 'project' ? (schedule.workingDir ?? '') : ''
   if (workspaceKind === 'project') await requireFolder(folder)
   const worktree = useWorktree && { sessionId, folder, name: `sched-${sessionId.slice(0, 8)}` }
+  if (worktree) await archiveOldWorktrees({ records, store }, id)
   const workingDir = worktree ? (await records.makeWorktree.call(worktree)).workingDir : folder
   await records.createSession(
     {

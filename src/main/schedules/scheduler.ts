@@ -162,7 +162,7 @@ export class Scheduler {
   async #planNext(schedule: ScheduleRecord): Promise<void> {
     const isOver = !schedule.recurring && !schedule.manual && schedule.lastFiredAt !== null
     const next = isOver ? null : this.#nextFireAt(schedule)
-    await this.#options.store.planNext(schedule.id, next, isOver)
+    await this.#options.store.planNext(schedule, next, isOver)
   }
 
   /** One that was never planned, or not as it is now. */

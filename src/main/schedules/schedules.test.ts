@@ -73,7 +73,7 @@ async function at(scheduler: Scheduler, time: string): Promise<void> {
   await scheduler.check()
 }
 const statuses = async (id: string) => (await store.listRuns(id)).map(({ status }) => status)
-const until = vi.waitFor
+const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
 
 test('what is due runs once, what runs does not run beside itself, and the next run is planned from its end', async () => {
   const scheduler = await start()

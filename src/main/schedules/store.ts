@@ -129,12 +129,16 @@ export class ScheduleStore {
     )
   }
 
-  /** Sets the next run of one that has just run. What was set meanwhile stays. */
-  async planNext(id: string, nextFireAt: number | null, isOver: boolean): Promise<void> {
+  /** Sets the next run of one that has just run. One that was changed meanwhile counts as unplanned. */
+  async planNext(
+    { id, updatedAt }: Pick<ScheduleRecord, 'id' | 'updatedAt'>,
+    nextFireAt: number | null,
+    isOver: boolean,
+  ): Promise<void> {
     await this.#db.exec(
       `UPDATE schedules SET next_fire_at = ?, status = CASE WHEN ? THEN 'expired' ELSE status END
-       WHERE id = ? AND status = 'active' AND next_fire_at IS NULL`,
-      [nextFireAt, Number(isOver), id],
+       WHERE id = ? AND status = 'active' AND next_fire_at IS NULL AND updated_at = ?`,
+      [nextFireAt, Number(isOver), id, updatedAt],
     )
   }
 
@@ -203,6 +207,21 @@ export class ScheduleStore {
   async lastEndIn(sessionId: string, runId: string): Promise<ScheduleRunRecord['status'] | undefined> {
     const last = 'SELECT status FROM schedule_runs WHERE session_id = ? AND id <> ? ORDER BY fired_at DESC LIMIT 1'
     return (await this.#db.queryOne<Pick<ScheduleRunRecord, 'status'>>(last, [sessionId, runId]))?.status
+  }
+
+  /** Sessions that its runs have made, the latest first, without those that anybody else has had a use for. */
+  listOwnSessions(id: string): Promise<readonly { readonly id: string; readonly workingDir: string }[]> {
+    return this.#db.query(
+      `SELECT id, coalesce(working_dir, '') AS workingDir FROM sessions
+       WHERE id IN (SELECT session_id FROM schedule_runs WHERE schedule_id = ?) AND status = 'active'
+         AND source = 'scheduler' AND pinned_at IS NULL
+         AND id NOT IN (SELECT target_session_id FROM schedules WHERE target_session_id IS NOT NULL)
+         AND NOT EXISTS (SELECT 1 FROM messages WHERE session_id = sessions.id AND role = 'user'
+           AND json_extract(agent_meta, '$.origin.kind') IS NOT 'scheduler'
+           AND json_extract(agent_meta, '$.autoResume') IS NOT 1)
+       ORDER BY created_at DESC`,
+      [id],
+    )
   }
 
   async isSessionActive(sessionId: string): Promise<boolean> {

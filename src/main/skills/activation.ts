@@ -108,7 +108,7 @@ const wholePaths = (value: unknown): string[] =>
     ? value.filter((place): place is string => typeof place === 'string' && path.isAbsolute(place))
     : []
 
-function realPath(place: string): string {
+export function realPath(place: string): string {
   try {
     return fs.realpathSync.native(place)
   } catch {

@@ -10,11 +10,12 @@ import type { Logger } from '../foundation/types'
 import { SkillActivation } from './activation'
 import { placeBuiltInSkills } from './builtIn'
 import { readFiles } from './files'
+import { createSkillHub } from './hub'
 import { KeptSkills } from './kept'
 import type { SkillLibrary } from './learning/types'
 import { listSkills } from './list'
 import { OwnSkills } from './own'
-import { readPackage, readSkillText, wishesOf } from './package'
+import { previewOf, readPackage, readSkillText } from './package'
 import { skillPlaces } from './places'
 import { refusalOf } from './refusal'
 import type { FindSkills } from './types'
@@ -28,6 +29,8 @@ export interface SkillsOptions {
   readonly findOthers: (workingDirs: readonly string[]) => Promise<readonly Customization[]>
   /** Where they look for the user's when they run in a terminal. */
   readonly terminalFolders: () => Promise<readonly string[]>
+  /** For what is installed from a hub. */
+  readonly fetch: typeof globalThis.fetch
   /** Agents learn of their skills when their process starts. */
   readonly onChanged: () => void
   readonly log: Logger
@@ -37,7 +40,7 @@ export interface Skills {
   readonly find: FindSkills
   /** The user's skills, for what the app learns. */
   readonly library: SkillLibrary
-  dispose(): void
+  dispose(): Promise<void>
 }
 
 const MAX_FOLDERS = 100
@@ -63,20 +66,20 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
   )
   // The skills that are whole serve all the same.
   await kept.repair().catch((error) => log.warn('unfinished changes of skills stay', { error: errorText(error) }))
-  const own = new OwnSkills({ kept, builtIn, activation, plugin: places.plugin, log })
-  /** By key: every path by which the last look has found a skill. */
+  const own = new OwnSkills({ kept, builtIn, activation, plugin: places.plugin, hubAddress: () => hub.address(), log })
+  /** By key: every path by which a skill was found. */
   const found = new Map<string, readonly string[]>()
 
   async function list(workingDirs: readonly string[]) {
     const [others, ownSkills] = await Promise.all([options.findOthers(workingDirs), own.list()])
     const keyOf = (place: string) => activation.keyOf(place)
     const paths = [...others.map(({ absolutePath }) => absolutePath), ...ownSkills.map(({ folder }) => folder)]
-    found.clear()
-    for (const [key, same] of groupBy(paths, keyOf)) found.set(key, [...new Set(same)])
+    // Another window may show the skills of other projects.
+    for (const [key, same] of groupBy(paths, keyOf)) found.set(key, [...new Set([...(found.get(key) ?? []), ...same])])
     return listSkills({ found: others, own: ownSkills, keyOf, isEnabled: activation.reader() })
   }
 
-  /** Only what the last list has shown: a page reads no other folders this way. */
+  /** Only what a list has shown: a page reads no other folders this way. */
   function requireFound(folder: unknown) {
     const place = requireString(folder, 'folder')
     const paths = found.get(activation.keyOf(place))
@@ -98,7 +101,9 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     }
   }
 
+  const hub = createSkillHub({ ...options, places, kept, change })
   const stopServing = router.serve(skillChannels, {
+    skillhub: hub.handlers,
     skills: {
       list: (_, workingDirs) => list(requireFolders(workingDirs)),
       async read(_, folder) {
@@ -121,10 +126,7 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
       },
       async preview(_, source) {
         try {
-          const skill = await readPackage(requireString(source, 'source'))
-          const { name, description, instructions } = skill
-          const files = skill.files.map((file) => file.path)
-          return { ok: true, name, description, instructions, files, wishes: wishesOf(skill) }
+          return previewOf(await readPackage(requireString(source, 'source')))
         } catch (error) {
           return refusalOf(error)
         }
@@ -155,7 +157,11 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     read: async (name) => ((await kept.names()).includes(name) ? readFiles(kept.folderOf(name)) : undefined),
     replace: (name, next) => change(name, kept.replace(name, next)),
   }
-  return { find: () => own.offer(), library, dispose: stopServing }
+  const dispose = async () => {
+    stopServing()
+    await hub.dispose()
+  }
+  return { find: (workingDir) => own.offer(workingDir), library, dispose }
 }
 
 function requireFolders(value: unknown): readonly string[] {

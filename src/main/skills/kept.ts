@@ -10,7 +10,7 @@ import { fingerprintOf, readFiles, type SkillFile, writeFiles } from './files'
 import { leadsTo, makeLinks, removeLinks, requireFreePlaces } from './links'
 import { parseSkill, readPackage, withDraft } from './package'
 import type { SkillPlaces } from './places'
-import { SkillRecords } from './records'
+import { type HubOrigin, type SkillRecord, SkillRecords } from './records'
 import { SkillError } from './refusal'
 
 const NEW = '.new-'
@@ -52,8 +52,7 @@ export class KeptSkills {
   folderOf = (name: string): string => path.join(this.#folder, name)
 
   /** The agents find it by themselves. */
-  async isInTerminals(name: string): Promise<boolean> {
-    const links = this.records.read(name)?.links ?? []
+  async isInTerminals(name: string, links = this.records.read(name)?.links ?? []): Promise<boolean> {
     const intact = await Promise.all(links.map((link) => leadsTo(link, this.folderOf(name))))
     return intact.length > 0 && intact.every(Boolean)
   }
@@ -80,18 +79,29 @@ export class KeptSkills {
   importFrom(source: string, name: string, replaces: boolean): Promise<void> {
     return this.#change(async () => {
       if (!replaces || !(await this.#has(name))) await this.#requireFree(name)
-      await this.#fetch(source, name)
+      await this.#fetch(source, name, { source: path.resolve(source), hub: undefined })
     })
   }
 
   update(name: string, replacesChanges: boolean): Promise<void> {
     return this.#change(async () => {
-      const folder = await this.#require(name)
-      const { source, folderHash } = this.records.read(name) ?? {}
+      await this.#require(name)
+      const { source } = this.records.read(name) ?? {}
       if (!source) throw new SkillError('gone')
-      const isChanged = fingerprintOf(await readFiles(folder)) !== folderHash
-      if (isChanged && !replacesChanges) throw new SkillError('changed-here')
-      await this.#fetch(source, name)
+      if (!replacesChanges && (await this.#isChanged(name))) throw new SkillError('changed-here')
+      await this.#fetch(source, name, { source })
+    })
+  }
+
+  /** Takes in an archive from a hub. What is there already stays, unless it is an earlier version as it was installed. */
+  install(archive: string, name: string, hub: HubOrigin, replaces: boolean): Promise<void> {
+    return this.#change(async () => {
+      if (!(await this.#has(name))) await this.#requireFree(name)
+      else if (!replaces) {
+        if (this.records.read(name)?.hub?.address !== hub.address) throw new SkillError('taken')
+        if (await this.#isChanged(name)) throw new SkillError('changed-here')
+      }
+      await this.#fetch(archive, name, { hub, source: undefined })
     })
   }
 
@@ -151,11 +161,16 @@ export class KeptSkills {
     for (const name of this.records.names()) if (!names.includes(name)) await this.#forget(name)
   }
 
-  async #fetch(source: string, name: string): Promise<void> {
+  /** Since it was imported. */
+  async #isChanged(name: string): Promise<boolean> {
+    return fingerprintOf(await readFiles(this.folderOf(name))) !== this.records.read(name)?.folderHash
+  }
+
+  async #fetch(source: string, name: string, origin: Pick<SkillRecord, 'source' | 'hub'>): Promise<void> {
     const found = await readPackage(source)
     const files = withDraft(found, { ...found, name })
     await this.#put(name, files)
-    this.records.change(name, { source: path.resolve(source), folderHash: fingerprintOf(files) })
+    this.records.change(name, { ...origin, folderHash: fingerprintOf(files) })
   }
 
   async #put(name: string, files: readonly SkillFile[]): Promise<void> {

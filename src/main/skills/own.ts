@@ -1,8 +1,10 @@
 import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
 import type { Skill } from '@marnu/maker-shared/channels'
+import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
-import type { SkillActivation } from './activation'
+import { realPath, type SkillActivation } from './activation'
 import type { KeptSkills } from './kept'
 import { readSkillText } from './package'
 import { preparePlugin } from './plugin'
@@ -17,6 +19,8 @@ export interface OwnSkillsOptions {
   readonly activation: SkillActivation
   /** Where Claude Code finds them. */
   readonly plugin: string
+  /** Of the hub that is set now. */
+  readonly hubAddress: () => string | null
   readonly log: Logger
 }
 
@@ -30,27 +34,35 @@ export class OwnSkills {
   }
 
   async list(): Promise<readonly OwnSkill[]> {
-    const { kept, builtIn } = this.#options
+    const { kept, builtIn, hubAddress } = this.#options
+    const address = hubAddress()
     const skills = await Promise.all([
       ...builtIn.map((folder) => this.#describe({ folder, origin: 'built-in' })),
       ...(await kept.names()).map(async (name) => {
-        const source = kept.records.read(name)?.source
-        const isInTerminals = await kept.isInTerminals(name)
+        const { source, hub, links = [] } = kept.records.read(name) ?? {}
+        const hubVersion = hub?.address === address && hub?.version
+        const isInTerminals = await kept.isInTerminals(name, links)
         const folder = kept.folderOf(name)
-        return this.#describe({ folder, origin: 'app', isInTerminals, ...(source && { source }) })
+        return this.#describe({
+          folder,
+          origin: 'app',
+          isInTerminals,
+          ...(source && { source }),
+          ...(hubVersion && { hubVersion }),
+        })
       }),
     ])
     return skills.flat()
   }
 
   /** What agents get that start now. Several can start at once. */
-  offer(): Promise<SkillOffer> {
-    const offer = this.#offering.then(() => this.#offer())
+  offer(workingDir = ''): Promise<SkillOffer> {
+    const offer = this.#offering.then(() => this.#offer(workingDir))
     this.#offering = offer.catch(() => undefined) // Whoever asked hears of it.
     return offer
   }
 
-  async #offer(): Promise<SkillOffer> {
+  async #offer(workingDir: string): Promise<SkillOffer> {
     const { activation, kept, plugin } = this.#options
     const isEnabled = activation.reader()
     const all = await this.list()
@@ -59,7 +71,8 @@ export class OwnSkills {
     const links = all.flatMap(({ name, folder, isInTerminals }) =>
       isInTerminals && !isEnabled(folder) ? (kept.records.read(name)?.links ?? []) : [],
     )
-    const switchedOff = [...new Set([...activation.switchedOff(), ...links])]
+    const off = [...new Set([...activation.switchedOff(), ...links])]
+    const switchedOff = [...off, ...copiesInWorktree(off, workingDir)]
     if (!skills.length) return { skills, switchedOff }
     return { skills, switchedOff, plugin: await preparePlugin(plugin, skills) }
   }
@@ -74,4 +87,14 @@ export class OwnSkills {
       return []
     }
   }
+}
+
+/** A worktree of the app has its own copies of the skills of its project. What is off there is off here. */
+function copiesInWorktree(off: readonly string[], workingDir: string): readonly string[] {
+  const worktree = managedWorktreePlace(realPath(workingDir))
+  if (!worktree) return []
+  const { baseRepo, root } = worktree
+  return off
+    .filter((folder) => isWithin(baseRepo, folder) && !managedWorktreePlace(folder))
+    .map((folder) => path.join(root, path.relative(baseRepo, folder)))
 }

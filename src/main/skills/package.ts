@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { readBoundedFileFollowLinks } from '@marnu/host-files/boundedReads'
-import type { SkillDraft } from '@marnu/maker-shared/channels'
+import type { SkillDraft, SkillPreview } from '@marnu/maker-shared/channels'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { stringify } from 'yaml'
 import { parseFrontmatter, textBelowHead } from '../foundation/frontMatter'
@@ -121,6 +121,15 @@ export function withDraft(
     ...files.filter((file) => !isSkillFile(file.path)),
   ]
 }
+
+export const previewOf = (skill: SkillPackage): SkillPreview => ({
+  ok: true,
+  name: skill.name,
+  description: skill.description,
+  instructions: skill.instructions,
+  files: skill.files.map((file) => file.path),
+  wishes: wishesOf(skill),
+})
 
 /** What Claude Code would run or allow because the skill says so. */
 export function wishesOf({ fields, instructions }: Pick<SkillPackage, 'fields' | 'instructions'>): readonly string[] {

@@ -10,6 +10,8 @@ export interface SkillPlaces {
   readonly records: string
   /** What updates have replaced. */
   readonly replaced: string
+  /** What was fetched to be looked at. */
+  readonly downloads: string
   /** What Claude Code gets. */
   readonly plugin: string
   readonly activation: string
@@ -23,6 +25,7 @@ export function skillPlaces(userDataDir: string): SkillPlaces {
     builtIn: path.join(root, 'built-in'),
     records: path.join(root, 'records'),
     replaced: path.join(root, 'replaced'),
+    downloads: path.join(root, 'downloads'),
     plugin: path.join(root, 'plugin'),
     activation: path.join(root, 'activation.json'),
     lock: path.join(root, 'changes.lock'),

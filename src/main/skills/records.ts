@@ -3,11 +3,18 @@ import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 
+/** Where a skill was installed from. The same name at another address may be another skill. */
+export interface HubOrigin {
+  readonly address: string
+  readonly version: string
+}
+
 export interface SkillRecord {
   /** Of its files as they were imported. */
   readonly folderHash: string
   /** What it was imported from. */
-  readonly source?: string
+  readonly source?: string | undefined
+  readonly hub?: HubOrigin | undefined
   /** The links to it that the app has made. */
   readonly links: readonly string[]
   /** In seconds. */
@@ -26,11 +33,14 @@ export class SkillRecords {
   read(name: string): SkillRecord | undefined {
     const record = parseJsonRecord(readAtomicFileSync(this.#fileOf(name)))
     if (record?.skillName !== name) return undefined
-    const { folderHash, source, links, installedAt, updatedAt } = isRecord(record.install) ? record.install : {}
+    const { folderHash, source, hub, links, installedAt, updatedAt } = isRecord(record.install) ? record.install : {}
     const from = textOf(source)
+    const { address, version } = isRecord(hub) ? hub : {}
+    const origin = { address: textOf(address) ?? '', version: textOf(version) ?? '' }
     return {
       folderHash: textOf(folderHash) ?? '',
       ...(from && { source: from }),
+      ...(origin.address && { hub: origin }),
       links: Array.isArray(links) ? links.filter((link) => typeof link === 'string' && path.isAbsolute(link)) : [],
       installedAt: Number(installedAt) || 0,
       updatedAt: Number(updatedAt) || 0,
@@ -50,7 +60,8 @@ export class SkillRecords {
 
   move(from: string, to: string): void {
     const record = this.read(from)
-    if (record) this.change(to, record)
+    // By its new name, a hub may have another skill.
+    if (record) this.change(to, { ...record, hub: undefined })
     this.remove(from)
   }
 

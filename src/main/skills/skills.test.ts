@@ -1,10 +1,12 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { shippedSkillText } from '@marnu/maker-shared/shippedSkills'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createLogger } from '../foundation/logger'
 import { SkillActivation } from './activation'
 import { KeptSkills } from './kept'
+import { OwnSkills } from './own'
 import { readPackage } from './package'
 import { skillPlaces } from './places'
 import { SkillError } from './refusal'
@@ -154,4 +156,27 @@ it('switches a skill off by whatever way it is found, also after it got another 
   await kept.remove('order')
   await kept.create({ ...draft, name: 'order' })
   expect(activation.reader()(kept.folderOf('order'))).toBe(true)
+})
+
+it('keeps a skill of a project switched off in the worktrees of the project, and in no other', async () => {
+  const worktree = at('app/.marnu-worktrees/one')
+  for (const root of [at('app'), worktree]) write(path.relative(home, `${root}/.agents/skills/look/SKILL.md`), SKILL)
+  await activation.setEnabled(at('app/.agents/skills/look'), false)
+  const hubAddress = () => null
+  const own = new OwnSkills({
+    kept,
+    activation,
+    builtIn: [],
+    plugin: at('plugin'),
+    hubAddress,
+    log: createLogger('skills'),
+  })
+  const off = at('app/.agents/skills/look')
+  expect((await own.offer(worktree)).switchedOff).toEqual([off, `${worktree}/.agents/skills/look`])
+  expect((await own.offer(at('other/.marnu-worktrees/one'))).switchedOff).toEqual([off])
+})
+
+it('tells users in their language what the skills of the app do', () => {
+  const names = fs.readdirSync(path.resolve(import.meta.dirname, '../../../resources/skills'))
+  expect(names.filter((name) => !shippedSkillText(name))).toEqual([])
 })

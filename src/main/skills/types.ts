@@ -1,8 +1,11 @@
+import type { SkillOrigin } from '@marnu/maker-shared/channels'
+
 /** A skill that the app gives to every agent. */
 export interface OfferedSkill {
   readonly name: string
   readonly description: string
   readonly folder: string
+  readonly origin?: SkillOrigin
 }
 
 export interface SkillOffer {
@@ -13,5 +16,5 @@ export interface SkillOffer {
   readonly switchedOff: readonly string[]
 }
 
-/** What an agent gets when its process starts. */
-export type FindSkills = () => Promise<SkillOffer>
+/** What an agent gets when its process starts in a folder. */
+export type FindSkills = (workingDir?: string) => Promise<SkillOffer>

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { findOtherClaude } from '@marnu/maker-shared/modelFamilies'
-import type { UsageByModel } from '@marnu/maker-shared/modelUse'
+import { mergeModels, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Accounts } from '../accounts'
 import type { LiveSession } from '../engine'
@@ -20,6 +20,12 @@ export interface SpendingOptions {
   readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog'>
   /** The provider and model that a session is set to. */
   readonly readSetup: (sessionId: string) => Promise<SessionSetup | null>
+  /** Another provider may stand in for the session's own. */
+  readonly servedBy: (use: {
+    readonly sessionId: string
+    readonly providerId: string
+    readonly model: string
+  }) => string | undefined
 }
 
 interface SessionSetup {
@@ -36,7 +42,7 @@ interface KnownSetup {
 export type Spending = ReturnType<typeof createSpending>
 
 /** Reckons what agents use at the price of that moment, and writes it down. */
-export function createSpending({ captureOwner, accounts, catalog, readSetup }: SpendingOptions) {
+export function createSpending({ captureOwner, accounts, catalog, readSetup, servedBy }: SpendingOptions) {
   const log = createLogger('spending')
   const list = new PriceList(catalog)
   const own = new OwnPrices(accounts, log)
@@ -58,11 +64,17 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup }: S
   }
 
   function count(session: LiveSession, useId: string, { byModel = [], isCostEstimate = false }: Counted) {
-    const { providerId = null, model = '', fastMode: isFast = false } = setups.get(session)?.setup ?? {}
+    const { providerId: chosen = null, model = '', fastMode: isFast = false } = setups.get(session)?.setup ?? {}
     const { id: sessionId, agentKind } = session
+    /** Each model has its own limits, so one can be served elsewhere than the rest. */
+    const serverOf = (used: string) => (chosen ? servedBy({ sessionId, providerId: chosen, model: used }) : undefined)
+    const usual = serverOf(model) ?? chosen
     const at = new Date()
-    const usedWith = { agentKind, providerId, model, isSubscription: isCostEstimate, isFast, at }
-    const uses = priceUses(byModel, usedWith, { list, own })
+    const usedWith = { agentKind, model, isSubscription: isCostEstimate, isFast, at }
+    const priced = byModel.flatMap((use) =>
+      priceUses([use], { ...usedWith, providerId: serverOf(use.model ?? '') ?? usual }, { list, own }),
+    )
+    const uses = mergeModels(priced)
     ledger.note(captureOwner(), { useId, sessionId, agentKind, at, uses })
     return uses
   }

@@ -2,6 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ModelPrice, PriceTarget } from '@marnu/maker-shared/channels/spending'
 import { type CatalogModel, type CatalogProvider, costAt, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { registryModelPrice } from '@marnu/model-providers/registryModels'
+import { findSameModel } from '@marnu/model-providers/sameModel'
 import type { ModelCatalogStore } from '../providers'
 
 export interface PriceQuery {
@@ -48,7 +49,8 @@ export class PriceList {
   ): ModelPrice | undefined {
     const provider = this.#provider(providerId)
     if (!provider) return undefined
-    const offered = findModel(provider, agentKind, model)
+    // Who stands in for another provider may have its own name for the model.
+    const offered = findSameModel(provider.models[agentKind], model)
     const { modelRegistry } = this.#catalog.getActiveCatalog()
     const query = {
       date: at.toISOString().slice(0, 10),
@@ -56,7 +58,7 @@ export class PriceList {
       ...(promptTokens !== undefined && { inputTokens: promptTokens }),
     }
     const listedAs = (variant: string) =>
-      registryModelPrice(modelRegistry, provider.catalogId ?? provider.id, model, { ...query, variant })
+      registryModelPrice(modelRegistry, provider.catalogId ?? provider.id, offered?.id ?? model, { ...query, variant })
     const variants = isFast ? ['fast', 'priority', 'standard'] : ['standard']
     const listed = !offered?.discoveredCost && variants.map(listedAs).find((price) => price !== undefined)
     if (listed) {

@@ -71,6 +71,7 @@ async function open() {
   closing.push(database.close)
   const home = freshHome()
   const setup = { providerId: 'zai', model: 'glm-5.4' }
+  const standIns = new Map<string, string>()
   const captureOwner = () => ({ isCurrent: () => true, db: database.client, push: () => {} })
   const start = () =>
     createSpending({
@@ -78,6 +79,7 @@ async function open() {
       accounts: { ownerScopedUserDataPath: (...names) => [home, ...names].join('/') },
       catalog: { getActiveCatalog: () => catalog },
       readSetup: async () => ({ ...setup }),
+      servedBy: ({ model }) => standIns.get(model),
     })
   const spending = start()
   type Handlers = { spending: Record<string, (...args: unknown[]) => Promise<unknown>> }
@@ -100,7 +102,7 @@ async function open() {
     return modelsOfTurn((event.type === 'error' && event.data.usage) || { inputTokens: 0, outputTokens: 0 })
   }
   const history = async () => (await ask('readHistory', 400)) as SpendingHistory
-  return { database, setup, start, ask, endTurn, history }
+  return { database, setup, standIns, start, ask, endTurn, history }
 }
 
 function claude(models: ClaudeMessage['modelUsage'], usesOwnLogin = false): UsageByModel | undefined {
@@ -253,6 +255,18 @@ test('a turn counts once, and what it cost stays when prices change', async () =
     own: null,
   })
   await expect(ask('setPrice', target, { currency: 'EUR', input: 1, output: 1 })).rejects.toThrow('invalid price')
+})
+
+test('each model costs what it does where it was served', async () => {
+  const { setup, standIns, endTurn } = await open()
+  Object.assign(setup, { providerId: 'anthropic', model: 'claude-opus-5-6' })
+  standIns.set('glm-5.4', 'zai')
+  const use = pi(['claude-opus-5-6', { input: 1_000_000 }], ['glm-5.4', { input: 1_000_000 }])
+  const { perModelCost } = await endTurn('pi', use)
+  expect(perModelCost).toMatchObject([
+    { model: 'claude-opus-5-6', money: { amount: 4 } },
+    { model: 'glm-5.4', money: { amount: 1.4 } },
+  ])
 })
 
 test('tells of many sessions at once what each has used', async () => {

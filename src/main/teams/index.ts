@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { teamChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import {
-  MAX_LABEL_CHARS,
   MOST_WORKERS,
   makeWorkerLabel,
   type OrcaTeamRecord,
@@ -12,44 +10,32 @@ import {
 } from '@marnu/maker-shared/teams'
 import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
-import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
+import { requireInteger, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { SessionRecords } from '../sessions'
-import { sessionInput } from '../tools/helper'
+import { createDelivery, type Delivery, type DeliveryDeps } from './delivery'
 import { createTeamLimits } from './limits'
 import * as store from './store'
+import { normalizeOrcaWorkerLabel, parseWorker } from './workerRequest'
 
 /** More of a report is read in the session of the worker. */
 const MAX_REPORT_CHARS = 20_000
 
-export interface TeamsOptions {
+export interface TeamsOptions extends DeliveryDeps {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
-  readonly coordinator: Pick<
-    InputCoordinator,
-    | 'ensureQueueRestored'
-    | 'enqueue'
-    | 'steer'
-    | 'stop'
-    | 'getProjection'
-    | 'onProjection'
-    | 'shouldQueueNewTurn'
-    | 'drop'
-  >
-  readonly sessionHost: Pick<SessionHost, 'getSession' | 'closeSession'>
+  readonly coordinator: DeliveryDeps['coordinator'] & Pick<InputCoordinator, 'stop' | 'drop'>
+  readonly sessionHost: DeliveryDeps['sessionHost'] & Pick<SessionHost, 'closeSession'>
   /** What the agent has said last in a session. */
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
-  readonly records: Pick<
-    SessionRecords,
-    'createSession' | 'makeWorktree' | 'changeStatus' | 'inputRecords' | 'whenStored' | 'onTurnEnded'
-  >
+  readonly records: DeliveryDeps['records'] &
+    Pick<SessionRecords, 'createSession' | 'makeWorktree' | 'changeStatus' | 'whenStored'>
 }
 
-export type Delivery = 'steered' | 'queued' | 'started'
 type StoppedBy = 'lead' | 'user'
 
 export type Teams = ReturnType<typeof createTeams>
@@ -64,19 +50,11 @@ export function createTeams(options: TeamsOptions) {
   const inCreation = new Map<string, Set<string>>()
   /** Workers that their lead itself stops: it need not hear of that. */
   const stoppedByLead = new Set<string>()
-  /** The last message to each session. One that reaches no agent has no turn whose end could be told. */
-  const onTheirWay = new Map<string, string>()
-  const stops = [
-    records.onTurnEnded(({ id }) => void onTheirWay.delete(id)),
-    coordinator.onProjection(({ sessionId, activeClientId, recovery, error }) => {
-      const clientId = onTheirWay.get(sessionId)
-      if (!clientId || !error || activeClientId || recovery?.clientId !== clientId) return
-      onTheirWay.delete(sessionId)
-      noteUndelivered(sessionId, error).catch((failure) =>
-        log.warn('a lead has not heard that its worker can not begin', { sessionId, error: errorText(failure) }),
-      )
-    }),
-  ]
+  const { deliver, ...delivery } = createDelivery(options, (sessionId, error) => {
+    noteUndelivered(sessionId, error).catch((failure) =>
+      log.warn('a lead has not heard that its worker can not begin', { sessionId, error: errorText(failure) }),
+    )
+  })
 
   const tell = (owner: OwnerWork, leadSessionId: string) =>
     owner.push(teamChannels.localDb.orcaWorkflows.onOrcaWorkerChanged, { leadSessionId })
@@ -180,7 +158,7 @@ export function createTeams(options: TeamsOptions) {
         // It may do what the user allows its lead, no more.
         permissionMode: lead.permissionMode,
         workingDir,
-        workspaceKind: 'project',
+        workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
         title: label,
       },
       'desktop',
@@ -197,25 +175,6 @@ export function createTeams(options: TeamsOptions) {
       throw error
     }
     return require(leadSessionId, sessionId)
-  }
-
-  /** Gives a word to a session. One that works hears it at the next safe moment, if its agent can. */
-  async function deliver(fromSessionId: string, toSessionId: string, message: string): Promise<Delivery> {
-    await coordinator.ensureQueueRestored(toSessionId)
-    const [createOpts, sender] = await Promise.all(
-      [toSessionId, fromSessionId].map((id) => records.inputRecords.readCreateOptions(id)),
-    )
-    if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
-    const clientId = createId()
-    const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
-    const caller = { sessionId: fromSessionId }
-    onTheirWay.set(toSessionId, clientId)
-    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }))
-    if (!isBusy) return 'started'
-    const session = sessionHost.getSession(toSessionId)
-    return session?.isTurnRunning() && session.canSteer() && coordinator.steer(toSessionId, clientId)
-      ? 'steered'
-      : 'queued'
   }
 
   async function send(leadSessionId: string, reference: string, message: string) {
@@ -380,35 +339,7 @@ export function createTeams(options: TeamsOptions) {
     },
     dispose() {
       stopServing()
-      for (const stop of stops) stop()
+      delivery.dispose()
     },
-  }
-}
-
-export function normalizeOrcaWorkerLabel(value: unknown): string {
-  const label = requireString(value, 'label').trim()
-  if (label.length > MAX_LABEL_CHARS) throwIpcError('INVALID_PARAMS', 'label must be 1-32 chars')
-  if (!/^[\w-]+$/.test(label)) {
-    throwIpcError('INVALID_PARAMS', 'label may only contain letters, numbers, hyphens and underscores')
-  }
-  return label.toLowerCase()
-}
-
-function parseWorker(value: unknown): WorkerRequest {
-  const given = requireObject(value, 'worker')
-  const text = (name: 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort') =>
-    given[name] == null || given[name] === ''
-      ? {}
-      : { [name]: requireString(given[name], name, { maxLength: 100_000 }) }
-  return {
-    ...text('label'),
-    ...text('role'),
-    ...text('task'),
-    ...text('model'),
-    ...text('providerId'),
-    ...text('effort'),
-    ...(given.agentKind !== undefined && { agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind') }),
-    ...(given.fastMode !== undefined && { fastMode: requireBoolean(given.fastMode, 'fastMode') }),
-    ...(given.ownWorktree !== undefined && { ownWorktree: requireBoolean(given.ownWorktree, 'ownWorktree') }),
   }
 }

@@ -39,6 +39,12 @@ export async function setOrcaRole(db: Db, sessionId: string, role: 'lead' | 'wor
   await db.exec('UPDATE sessions SET orca_role = ? WHERE id = ?', [role, sessionId])
 }
 
+/** A worker stands in the lists where its lead does. */
+export async function readWorkspaceKind(db: Db, sessionId: string): Promise<'project' | 'dialogue'> {
+  const session = 'SELECT workspace_kind AS kind FROM sessions WHERE id = ?'
+  return (await db.queryOne<{ kind: string }>(session, [sessionId]))?.kind === 'dialogue' ? 'dialogue' : 'project'
+}
+
 interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'idleSince' | 'createdAt'> {
   readonly idleSince: number | null
   readonly createdAt: number

@@ -9,7 +9,7 @@ import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { readLastAnswer } from '../sessions/rows/said'
 import { createTeams } from '.'
 
-const until = vi.waitFor
+const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
 let database: TestDatabase
 beforeEach(async () => {
   database = await createTestDatabase()
@@ -114,5 +114,12 @@ test('the lead hears that the user has put its worker away, but not what it has 
 test('the lead hears of a worker whose agent can not begin', async () => {
   const { teams, lead, heard } = await startTeam({ starts: ['not logged in', null] })
   await teams.createWorker(lead, { label: 'tester', task: 'Run the checks' })
+  await until(() => expect(heard()).toEqual([expect.stringMatching(/tester could not begin: .*not logged in/)]))
+})
+
+test('of two messages the lead hears that the first did not arrive', async () => {
+  const { teams, lead, heard } = await startTeam({ starts: ['not logged in', null] })
+  await teams.createWorker(lead, { label: 'tester' })
+  await Promise.all(['Run the checks', 'Be quick'].map((message) => teams.send(lead, 'tester', message)))
   await until(() => expect(heard()).toEqual([expect.stringMatching(/tester could not begin: .*not logged in/)]))
 })

@@ -1,8 +1,10 @@
+import type { ToolGroup } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import { createToolBridge, type ToolConnection } from './bridge'
 import type { ToolCaller, ToolServer } from './framework'
 
 export type { ToolConnection } from './bridge'
+export { createToolGroups } from './groups'
 
 /** Opens the tools for one conversation. Nothing when there are none. */
 export type ConnectTools = (caller: ToolCaller) => Promise<ToolConnection | undefined>
@@ -16,11 +18,16 @@ export interface Tools {
 }
 
 /** The tools that agents get from the app. */
-export function createTools(sources: readonly ToolSource[]): Tools {
+export function createTools(
+  sources: readonly ToolSource[],
+  switchedOffIn: (folder: string) => Promise<readonly ToolGroup[]> = async () => [],
+): Tools {
   const log = createLogger('tools')
   const bridge = createToolBridge(log)
   return {
-    async connect(caller) {
+    async connect(asking) {
+      const switchedOff = await switchedOffIn(asking.workingDir)
+      const caller = { ...asking, switchedOff }
       const lists = await Promise.all(
         sources.map(async (source) => {
           try {
@@ -32,7 +39,9 @@ export function createTools(sources: readonly ToolSource[]): Tools {
           }
         }),
       )
-      const servers = lists.flat()
+      const servers = lists
+        .flat()
+        .filter(({ groups }) => !groups || groups.some((group) => !switchedOff.includes(group)))
       return servers.length ? bridge.connect(caller, servers) : undefined
     },
     dispose: bridge.dispose,

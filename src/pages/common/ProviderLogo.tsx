@@ -19,6 +19,7 @@ const DOMAINS: readonly (readonly [domain: string, kind: LogoKind])[] = [
   ['deepseek.com', 'deepseek'],
   ['mistral.ai', 'mistral'],
   ['aliyuncs.com', 'qwen'],
+  ['qwen.ai', 'qwen'],
   ['moonshot.ai', 'moonshot'],
   ['moonshot.cn', 'moonshot'],
   ['z.ai', 'zai'],

@@ -7,6 +7,7 @@ import { ViewBoundary } from '../common/ViewBoundary'
 import { useText } from '../texts'
 import { classNames } from '../ui/classNames'
 import { SplitHandle } from '../ui/SplitHandle'
+import unseen from '../ui/unseen.module.css'
 import { useStore } from '../ui/useStore'
 import { AppMenu } from './AppMenu'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
@@ -51,7 +52,7 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
             <SidebarLink to="/cc-agent/scheduled" icon={<CalendarClock size={16} />} label={t('schedules.title')} />
           </div>
           <section className={styles.sessions} aria-labelledby="sidebar-sessions">
-            <h2 id="sidebar-sessions" className={styles.heading}>
+            <h2 id="sidebar-sessions" className={unseen.unseen}>
               {t('sidebar.sessions')}
             </h2>
             <ViewBoundary compact>

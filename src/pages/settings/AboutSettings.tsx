@@ -1,6 +1,7 @@
 import type { InstallationFacts } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { lazy, useEffect, useState } from 'react'
+import { showInFolder } from '../common/showInFolder'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
 import { describeFailure, useText } from '../texts'
@@ -48,10 +49,7 @@ export function AboutSettings() {
 
 function FolderRow({ label, path }: { readonly label: string; readonly path: string }) {
   const t = useText()
-  const show = async () => {
-    const { success } = await hostBridge.showItemInFolder({ filePath: path }).catch(() => ({ success: false }))
-    if (!success) notices.error(t('settings.about.showFailed'))
-  }
+  const show = () => void showInFolder(path, 'settings.about.showFailed')
   return (
     <SettingRow label={label} hint={<span data-selectable>{path}</span>}>
       {() => <IconButton label={t('settings.about.showInFolder')} icon={<FolderOpen size={16} />} onClick={show} />}

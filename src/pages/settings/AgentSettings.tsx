@@ -44,6 +44,7 @@ export function AgentSettings() {
   return (
     <>
       <ClaudeCodeSettings />
+      <PiSettings />
       <ResourceSettings />
       <TeamSettings />
       <FolderTrustSettings />
@@ -64,7 +65,6 @@ function ClaudeCodeSettings() {
     void compaction.accept(claudeCodeCompaction.reset())
     void subagents.accept(subagentModels.reset())
   }
-  const steps = [...new Set([...compactionSteps, percent])].sort((a, b) => a - b)
   return (
     <SettingGroup
       title={AGENT_NAMES['claude-code']}
@@ -77,18 +77,10 @@ function ClaudeCodeSettings() {
       }
     >
       <AgentVersionRow agent="claude-code" />
-      <SettingRow label={t('settings.agents.compaction')} hint={t('settings.agents.compactionHint')}>
-        {(label) => (
-          <Select
-            aria-labelledby={label}
-            value={String(percent)}
-            onValueChange={(step) =>
-              void compaction.accept(claudeCodeCompaction.set({ claudeCodeAutoCompactPct: Number(step) }))
-            }
-            options={steps.map((step) => ({ value: String(step), label: `${step}%` }))}
-          />
-        )}
-      </SettingRow>
+      <CompactionRow
+        percent={percent}
+        onChange={(pct) => void compaction.accept(claudeCodeCompaction.set({ claudeCodeAutoCompactPct: pct }))}
+      />
       <SettingRow label={t('settings.agents.subagentModel')} hint={t('settings.agents.subagentModelHint')}>
         {() => (
           <ModelSelector
@@ -105,6 +97,52 @@ function ClaudeCodeSettings() {
         )}
       </SettingRow>
     </SettingGroup>
+  )
+}
+
+function PiSettings() {
+  const t = useText()
+  const { piCompaction } = hostBridge
+  const { settings, accept } = useSettingsGroup(piCompaction)
+  if (!settings) return null
+  return (
+    <SettingGroup
+      title={AGENT_NAMES.pi}
+      action={
+        settings.isCustomized && (
+          <Button size="small" variant="quiet" onClick={() => void accept(piCompaction.reset())}>
+            {t('settings.agents.reset')}
+          </Button>
+        )
+      }
+    >
+      <CompactionRow
+        percent={settings.piAutoCompactPct}
+        onChange={(piAutoCompactPct) => void accept(piCompaction.set({ piAutoCompactPct }))}
+      />
+    </SettingGroup>
+  )
+}
+
+interface CompactionRowProps {
+  readonly percent: number
+  readonly onChange: (percent: number) => void
+}
+
+function CompactionRow({ percent, onChange }: CompactionRowProps) {
+  const t = useText()
+  const steps = [...new Set([...compactionSteps, percent])].sort((a, b) => a - b)
+  return (
+    <SettingRow label={t('settings.agents.compaction')} hint={t('settings.agents.compactionHint')}>
+      {(label) => (
+        <Select
+          aria-labelledby={label}
+          value={String(percent)}
+          onValueChange={(step) => onChange(Number(step))}
+          options={steps.map((step) => ({ value: String(step), label: `${step}%` }))}
+        />
+      )}
+    </SettingRow>
   )
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
+import { FILE_OPENINGS, fileOpening } from '../common/fileOpening'
 import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
 import { appearancePreference, BASE_UI_SIZE } from '../common/theme/appearance'
 import { hostBridge } from '../host'
@@ -26,6 +27,9 @@ export function GeneralSettings() {
         <OwnThemeRows />
         <SettingRow label={t('settings.general.textSize')}>
           {(label) => <TextSizeSelect labelledBy={label} />}
+        </SettingRow>
+        <SettingRow label={t('settings.general.files')} hint={t('settings.general.filesHint')}>
+          {(label) => <FileOpeningSelect labelledBy={label} />}
         </SettingRow>
       </SettingGroup>
       <SmallModelSettings />
@@ -54,6 +58,18 @@ function TextSizeSelect({ labelledBy }: { readonly labelledBy: string }) {
         appearancePreference.set({ ...appearance, uiSize, codeSize: uiSize - 1 })
       }}
       options={names.map((value) => ({ value, label: t(`settings.general.textSizes.${value}`) }))}
+    />
+  )
+}
+
+function FileOpeningSelect({ labelledBy }: { readonly labelledBy: string }) {
+  const t = useText()
+  return (
+    <Select
+      aria-labelledby={labelledBy}
+      value={useStore(fileOpening)}
+      onValueChange={fileOpening.set}
+      options={FILE_OPENINGS.map((value) => ({ value, label: t(`settings.general.filesOpenIn.${value}`) }))}
     />
   )
 }

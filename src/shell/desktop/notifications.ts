@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { NotificationOptions, ShellNotifications } from '../types'
 import type { Buses } from './buses'
 import type { Bus } from './dbus'
@@ -13,7 +14,7 @@ const service = {
 const MAX_WAITING_CLICKS = 100
 
 export function createNotifications(deps: DesktopDeps, programs: Programs, buses: Buses): ShellNotifications {
-  const clicks = new Map<number, () => void>()
+  const clicks = new BoundedMap<number, () => void>(MAX_WAITING_CLICKS)
   let listening: Bus | null = null
 
   function listen(bus: Bus): void {
@@ -39,18 +40,12 @@ export function createNotifications(deps: DesktopDeps, programs: Programs, buses
         signature: 'susssasa{sv}i',
         body: [deps.applicationName, 0, '', clean(options.title), clean(body), actions, hints, -1],
       })
-      if (options.onClick) remember(Number(id), options.onClick)
+      if (options.onClick) clicks.set(Number(id), options.onClick)
       return true
     } catch {
       // Nobody shows notifications here; the caller is told.
       return false
     }
-  }
-
-  function remember(id: number, onClick: () => void): void {
-    clicks.set(id, onClick)
-    const [oldest] = clicks.keys()
-    if (clicks.size > MAX_WAITING_CLICKS && oldest !== undefined) clicks.delete(oldest)
   }
 
   return {

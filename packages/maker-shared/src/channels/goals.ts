@@ -1,10 +1,12 @@
-import type { GoalLimits, GoalState } from '../goals'
+import type { GoalLimits, GoalPatch, GoalState } from '../goals'
 import { push, request } from './define'
 
 /** Goals that sessions work towards. */
 export const goalChannels = {
   goals: {
     set: request<(sessionId: string, goal: GoalLimits & { readonly objective: string }) => GoalState>('maker:goal:set'),
+    /** What is missing in the patch stays; null takes a limit away. */
+    update: request<(sessionId: string, patch: GoalPatch) => GoalState>('maker:goal:update'),
     clear: request<(sessionId: string) => void>('maker:goal:clear'),
     pause: request<(sessionId: string) => void>('maker:goal:pause'),
     resume: request<(sessionId: string) => void>('maker:goal:resume'),

@@ -5,7 +5,7 @@ import type { SkillRefusal, SkillResult } from './skills'
 /** The role of the message that tells how a skill is learned, in the session where the user asked for it. */
 export const LEARN_RUN_ROLE = 'learn_run'
 
-export const LEARN_STATUSES = [
+const LEARN_STATUSES = [
   /** Earlier sessions are searched. */
   'collecting',
   /** An agent writes the skill. */
@@ -22,7 +22,7 @@ export const LEARN_STATUSES = [
 export type LearnStatus = (typeof LEARN_STATUSES)[number]
 
 /** Why there is no proposal, or why it stayed as it was when the user wanted another one. */
-export const LEARN_FAILURES = [
+const LEARN_FAILURES = [
   /** The app ended, or lost the data, meanwhile. */
   'interrupted',
   'agent-failed',

@@ -5,16 +5,15 @@ export interface MediaSum {
   readonly bytes: number
 }
 
-/** What the media store takes. */
-export interface MediaUsage extends MediaSum {
-  /** Files that nothing names any more and that can go at once. Younger ones wait for some days. */
-  readonly unused: MediaSum
-}
-
 /** Pictures, sound and video that the app keeps. */
 export const mediaChannels = {
   mediaStore: {
-    readUsage: request<() => MediaUsage>('media-store:read-usage'),
+    readUsage: request<() => MediaSum>('media-store:read-usage'),
+    /**
+     * Files that nothing names any more and that can go at once; younger ones wait for some days. All databases are read
+     * for it.
+     */
+    readUnused: request<() => MediaSum>('media-store:read-unused'),
     /** Removes what is unused, and answers what went. It never takes what a message, a draft or a waiting input names. */
     freeUnused: request<() => MediaSum>('media-store:free-unused'),
   },

@@ -174,6 +174,28 @@ export interface LocalCliRow {
   readonly sharedWithMarnu: boolean
 }
 
+/** "order": the others only while the provider's limit is reached. "round": session by session. */
+export const PROVIDER_GROUP_STRATEGIES = ['order', 'round'] as const
+
+/** Providers with the same models that serve a provider's sessions beside it. */
+export interface ProviderGroup {
+  readonly strategy: (typeof PROVIDER_GROUP_STRATEGIES)[number]
+  /** In the order in which they step in. */
+  readonly members: readonly string[]
+}
+
+export interface ProviderGroups {
+  /** By the provider that the sessions name. */
+  readonly groups: Readonly<Record<string, ProviderGroup>>
+  /** Until when a provider is passed over because a limit of it is reached, in milliseconds. */
+  readonly cooling: Readonly<Record<string, number>>
+}
+
+export type ProviderGroupCommand =
+  | { readonly action: 'list' }
+  /** A group without members is none. */
+  | { readonly action: 'set'; readonly providerId: string; readonly group: ProviderGroup }
+
 export interface ModelContextTarget {
   readonly agent: AgentKind
   readonly providerId: string
@@ -240,6 +262,10 @@ export const providerChannels = {
         limit: number | null,
       ) => void
     >('maker:provider:set-context-limit'),
+  },
+  providerGroup: {
+    command: request<(command: ProviderGroupCommand) => ProviderGroups>('provider-group:command'),
+    onChanged: push('provider-group:changed'),
   },
   providerImport: {
     /**

@@ -19,6 +19,11 @@ export interface ClaudeCodeCompactionSettings {
   readonly claudeCodeAutoCompactPct: number
 }
 
+export interface PiCompactionSettings {
+  /** The same for pi. */
+  readonly piAutoCompactPct: number
+}
+
 export interface SubagentModelSettings {
   /** The model of Claude Code's subagents; null leaves the choice to the agent. */
   readonly claudeCode: string | null
@@ -50,6 +55,7 @@ export const settingsChannels = {
     reset: request<() => CustomizableSettings<AgentResourceSettings>>('agent-resources:reset'),
   },
   claudeCodeCompaction: settingsGroup<ClaudeCodeCompactionSettings>('claude-code-compaction'),
+  piCompaction: settingsGroup<PiCompactionSettings>('pi-compaction'),
   subagentModels: settingsGroup<SubagentModelSettings>('subagent-models'),
   /** The desktop tells that an agent is done or waits, while the user is elsewhere. */
   turnNotifications: {

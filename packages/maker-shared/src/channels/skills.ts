@@ -18,6 +18,8 @@ export interface Skill {
   readonly problem?: string
   /** Of one that the app keeps: what it was imported from. */
   readonly source?: string
+  /** Of one that was installed from the hub that is set now. */
+  readonly hubVersion?: string
   /** Of one that the app keeps: links in the folders of the agents lead to it, so that a terminal has it, too. */
   readonly isInTerminals?: boolean
 }
@@ -42,6 +44,8 @@ export type SkillFailure =
   | 'too-large'
   | 'changed-here'
   | 'in-the-way'
+  | 'unreachable'
+  | 'altered'
 
 export interface SkillRefusal {
   readonly ok: false
@@ -64,6 +68,48 @@ export interface SkillPreview {
   readonly wishes: readonly string[]
 }
 
+/** What a hub tells of a skill that others have published there. */
+export interface HubSkill {
+  /** By which agents know it, once it is installed. */
+  readonly name: string
+  readonly displayName: string
+  readonly description: string
+  readonly latestVersion: string
+  readonly authorName?: string
+  /** The address of a picture. */
+  readonly icon?: string
+  readonly githubUrl?: string
+  readonly publishedAt?: string
+  readonly downloads: number
+}
+
+export interface HubPage {
+  readonly ok: true
+  readonly skills: readonly HubSkill[]
+  /** There are more. */
+  readonly nextCursor?: string
+}
+
+export interface HubQuery {
+  readonly query: string
+  readonly category?: string
+  readonly cursor?: string
+}
+
+export interface HubCategory {
+  readonly id: string
+  readonly name: string
+}
+
+/** The latest version of a skill, as it would be installed. */
+export interface HubPackage {
+  readonly ok: true
+  readonly skill: HubSkill
+  readonly preview: SkillPreview
+  /** Stands for every byte of it. */
+  readonly sha256: string
+}
+
 /** The skills of this computer. Those that the app keeps serve every agent. */
 export const skillChannels = {
   skills: {
@@ -82,5 +128,19 @@ export const skillChannels = {
     remove: request<(name: string) => SkillResult>('skills:remove'),
     setInTerminals: request<(name: string, isThere: boolean) => SkillResult>('skills:set-in-terminals'),
     onChanged: push('skills:changed'),
+  },
+  /** Skills that others have published. Without an address there is none of this. */
+  skillhub: {
+    getAddress: request<() => string | null>('skillhub:get-address'),
+    /** Answers it as it is stored. Null takes it away. */
+    setAddress: request<(address: string | null) => string | null>('skillhub:set-address'),
+    list: request<(query: HubQuery) => HubPage | SkillRefusal>('skillhub:list'),
+    listCategories: request<() => readonly HubCategory[]>('skillhub:list-categories'),
+    /** Of the installed skills, those that have a later version. */
+    sync: request<() => readonly HubSkill[]>('skillhub:sync'),
+    /** Fetches the latest version, to be looked at before it is installed. */
+    info: request<(name: string) => HubPackage | SkillRefusal>('skillhub:info'),
+    /** Installs exactly what was looked at. */
+    install: request<(sha256: string, replaces: boolean) => SkillResult>('skillhub:install'),
   },
 }

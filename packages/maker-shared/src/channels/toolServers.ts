@@ -1,5 +1,9 @@
 import { request } from './define'
 
+/** The app's own tools, as the user switches them: "code" is what a compiler knows of it. */
+export const TOOL_GROUPS = ['documents', 'code', 'sessions', 'teams', 'schedules'] as const
+export type ToolGroup = (typeof TOOL_GROUPS)[number]
+
 export const TOOL_SERVER_TRANSPORTS = ['http', 'sse'] as const
 export type ToolServerTransport = (typeof TOOL_SERVER_TRANSPORTS)[number]
 
@@ -42,5 +46,10 @@ export const toolServerChannels = {
     remove: request<(id: string) => void>('maker:custom-mcp:remove'),
     /** Asks the server which tools it has. */
     check: request<(id: string) => ToolServerCheck>('maker:custom-mcp:check'),
+  },
+  toolGroups: {
+    /** Those that the agents get in a project. */
+    list: request<(folder: string) => readonly ToolGroup[]>('maker:plugins:list'),
+    setEnabled: request<(folder: string, group: ToolGroup, isEnabled: boolean) => void>('maker:plugins:set-enabled'),
   },
 }

@@ -17,6 +17,6 @@ export {
   createXaiModelInputRecoveryRule,
   type RecoveryRule,
 } from './recoveryRules'
-export { profileOf } from './resolveProfile'
+export { profileOf, serviceRouteOf } from './resolveProfile'
 export { adaptToResponsesUpstream, takesOnlyFunctions } from './responsesUpstream'
 export { moveInstructions } from './vllm'

@@ -1,5 +1,7 @@
+import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import type { JsonObject } from '../types'
 import { normalizeByteDanceSeedInput, sanitizeByteDanceSeedTools } from './byteDanceSeed'
+import { copilotHeaders } from './copilot'
 import { listsModel } from './modelLists'
 import { normalizeOpenCodeGoAdditionalTools } from './openCodeGo'
 import { sanitizeXaiTools } from './xai/tools'
@@ -65,6 +67,11 @@ export interface CompatibilityProfile {
   /** Takes out what the service refuses. `address` is where the request goes. The very body when there is nothing. */
   readonly adaptResponses?: (body: JsonObject, address: string) => JsonObject
 
+  /** Models that it serves in another protocol than the rest, or at another path. */
+  readonly modelRoutes?: readonly ModelServiceRoute[]
+  /** Headers that depend on what a request says. */
+  readonly requestHeaders?: (body: JsonObject) => Readonly<Record<string, string>>
+
   /** The API of its own that says more than its Chat Completions do, by its name in the catalog. */
   readonly nativeApi?: 'google-generative-ai'
   /** What pi calls the API, where it isn't the protocol's usual one. */
@@ -72,6 +79,12 @@ export interface CompatibilityProfile {
 
   /** Messages: all instructions have to be in the system text. */
   readonly refusesSystemMessages?: boolean
+}
+
+interface ModelServiceRoute {
+  readonly models: readonly string[]
+  readonly wireProtocol: WireProtocol
+  readonly requestPath: string
 }
 
 type EffortMap = Readonly<Record<string, string>>
@@ -195,6 +208,16 @@ export const profiles: readonly CompatibilityProfile[] = [
     authKind: 'key',
     sessionHeader: 'x-opencode-session',
     adaptResponses: normalizeOpenCodeGoAdditionalTools,
+  },
+  {
+    id: 'github-copilot',
+    baseUrl: 'https://*.githubcopilot.com',
+    authKind: 'oauth',
+    modelRoutes: [
+      { models: ['claude-*'], wireProtocol: 'anthropic-messages', requestPath: '/v1/messages' },
+      { models: ['gpt-*', 'grok-*', 'mai-*'], wireProtocol: 'openai-responses', requestPath: '/responses' },
+    ],
+    requestHeaders: copilotHeaders,
   },
   { id: 'moonshot', baseUrl: 'https://api.moonshot.ai/v1', ...MOONSHOT },
   { id: 'moonshot-cn', baseUrl: 'https://api.moonshot.cn/v1', ...MOONSHOT },

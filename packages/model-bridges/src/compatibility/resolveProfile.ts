@@ -1,3 +1,4 @@
+import { listsModel } from './modelLists'
 import { type CompatibilityProfile, profiles } from './profiles'
 
 export interface CompatibilityTarget {
@@ -22,6 +23,10 @@ export function resolveProviderCompatibilityProfile(
 /** For what an address alone decides. */
 export const profileOf = (address: string, authMode = 'key'): CompatibilityProfile | undefined =>
   resolveProviderCompatibilityProfile({ upstreamBase: address, authMode })
+
+/** Where the service has this model in a way of its own. */
+export const serviceRouteOf = (address: string, model: string) =>
+  profileOf(address)?.modelRoutes?.find(({ models }) => listsModel(models, model))
 
 function servesBase(baseUrl: string, upstreamBase: string): boolean {
   if (!URL.canParse(upstreamBase)) return false

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
+import { saveBody } from '../../foundation/saveBody'
 import type { PackageSource } from './npmRegistry'
 import type { PinnedPackage } from './pins'
 
@@ -26,19 +25,15 @@ export async function downloadPackage(wanted: PinnedPackage, file: string, optio
   const hash = createHash(integrity.slice(0, separator))
   let loaded = 0
   try {
-    await pipeline(
-      Readable.fromWeb(response.body as Parameters<typeof Readable.fromWeb>[0]),
-      async function* (chunks: AsyncIterable<Buffer>) {
-        for await (const chunk of chunks) {
-          hash.update(chunk)
-          loaded += chunk.length
-          onProgress(total ? Math.min(1, loaded / total) : 0.5)
-          yield chunk
-        }
+    await saveBody(response.body, file, {
+      flags: 'wx',
+      signal,
+      onPiece(piece) {
+        hash.update(piece)
+        loaded += piece.length
+        onProgress(total ? Math.min(1, loaded / total) : 0.5)
       },
-      fs.createWriteStream(file, { flags: 'wx', mode: 0o600 }),
-      { signal },
-    )
+    })
     if (hash.digest('base64') !== integrity.slice(separator + 1)) {
       throw new Error(`${name} ${version} is not the package that was pinned`)
     }

@@ -47,7 +47,7 @@ export function createClaudeAdapter(deps: ClaudeAdapterOptions): ClaudeAdapter {
     const takenBack = deps.takenBack?.()
     if (!isTrusted) await mkdir(deps.emptyFolder, { recursive: true })
     const environment = await deps.environment()
-    const skills = start.reviewMode ? undefined : await deps.findSkills?.()
+    const skills = start.reviewMode ? undefined : await deps.findSkills?.(workingDir)
     const window = windowToTell(deps, providerId, model)
     const route = await findRoute(deps.modelRoute, login, { sessionId, workingDir, providerId, model, isTrusted })
     const findTools = async () => {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import { withFoldersAbove } from '@marnu/host-files/places'
 import type { SkillOffer } from '../../skills/types'
 import type { Environment } from '../environment'
 import { realPath } from '../shared/folderRoots'
@@ -20,11 +21,10 @@ export function claudeSkillOptions(
   environment: Environment,
   workingDir: string,
 ): ClaudeSkillOptions {
-  const places = [realPath(path.join(configDirOf(environment), 'skills'))]
-  for (let at = realPath(workingDir); ; at = path.dirname(at)) {
-    places.push(path.join(at, '.claude/skills'))
-    if (path.dirname(at) === at) break
-  }
+  const places = [
+    realPath(path.join(configDirOf(environment), 'skills')),
+    ...withFoldersAbove(realPath(workingDir)).map((at) => path.join(at, '.claude/skills')),
+  ]
   // It knows them by the names of their folders.
   const off = switchedOff.filter((folder) => places.includes(realPath(path.dirname(folder))))
   return {

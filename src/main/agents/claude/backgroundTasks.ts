@@ -13,6 +13,8 @@ export class BackgroundTasks {
   readonly #askForOutput: (taskId: string) => Promise<ClaudeTaskOutput | undefined>
   readonly #running = new Set<string>()
   readonly #known = new Map<string, KnownTask & WorkflowProgress>()
+  /** The call that began a subagent. One that goes on is reported with another call, its words with the first. */
+  readonly #firstCalls = new Map<string, string>()
 
   constructor(emit: Emit, askForOutput: (taskId: string) => Promise<ClaudeTaskOutput | undefined>) {
     this.#emit = emit
@@ -47,8 +49,11 @@ export class BackgroundTasks {
   #knownTask(taskId: string, message: ClaudeMessage): KnownTask {
     const { tool_use_id: parentToolUseId, task_type: taskType, parent_task_id: outerTask } = message
     const before = this.#known.get(taskId)
+    if (taskType === 'local_agent' && parentToolUseId && !this.#firstCalls.has(taskId)) {
+      this.#firstCalls.set(taskId, parentToolUseId)
+    }
     return {
-      parentToolUseId: parentToolUseId ?? before?.parentToolUseId,
+      parentToolUseId: this.#firstCalls.get(taskId) ?? parentToolUseId ?? before?.parentToolUseId,
       taskType: taskType ?? before?.taskType,
       scopeToolUseId: before?.scopeToolUseId ?? this.#known.get(outerTask ?? '')?.parentToolUseId,
     }

@@ -1,4 +1,5 @@
 import type { HookCallback } from '@anthropic-ai/claude-agent-sdk'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { isRecord } from '@marnu/maker-shared/records'
 import { type CallToReview, mustAskUser, type ReviewedQuestions } from '../shared/reviewedQuestions'
 
@@ -9,7 +10,7 @@ export class CallGuard {
   readonly #questions: Pick<ReviewedQuestions, 'mode' | 'review'>
   readonly #session: () => Omit<CallToReview, 'cwd'>
   /** Its shell stays in the folder to which an earlier command went. */
-  readonly #folders = new Map<string, string>()
+  readonly #folders = new BoundedMap<string, string>(MAX_CALLS)
 
   constructor(questions: Pick<ReviewedQuestions, 'mode' | 'review'>, session: () => Omit<CallToReview, 'cwd'>) {
     this.#questions = questions
@@ -26,8 +27,6 @@ export class CallGuard {
     if (call.hook_event_name !== 'PreToolUse') return {}
     const { tool_use_id: toolUseId, tool_name: toolName, tool_input: input, cwd } = call
     this.#folders.set(toolUseId, cwd)
-    const [oldest] = this.#folders.keys()
-    if (oldest !== undefined && this.#folders.size > MAX_CALLS) this.#folders.delete(oldest)
     const request = { kind: 'permission', requestId: toolUseId, toolName, input: isRecord(input) ? input : {} } as const
     if (!(await mustAskUser(this.#questions, request, { ...this.describeCall(toolUseId), signal }))) return {}
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } }

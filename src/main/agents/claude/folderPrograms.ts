@@ -4,8 +4,8 @@ import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseJsonc } from 'jsonc-parser'
 import { readFrontMatter } from '../../foundation/frontMatter'
-import { findCanonicalGitRoot, realPath } from '../shared/folderRoots'
-import { foldersUpTo, outsideImports } from './outsideImports'
+import { findCanonicalGitRoot, foldersBelowHome, realPath } from '../shared/folderRoots'
+import { outsideImports } from './outsideImports'
 import { workspaceSettingsFiles } from './workspaceSettings'
 
 // What Claude Code would start or allow for a folder because the folder itself asks for it.
@@ -51,7 +51,7 @@ export function readFolder(workingDir: string, homeFolder: string): FolderBelong
     root,
     programs: unique([
       ...settings.flatMap(({ source, content }) => programsOf(content, source)),
-      ...foldersUpTo(folder, home).flatMap((at) => {
+      ...foldersBelowHome(folder, home).flatMap((at) => {
         const file = path.join(at, '.mcp.json')
         return serversOf(readSettings(file)?.mcpServers, nameOf(file))
       }),

@@ -1,18 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { findCanonicalGitRoot } from '../shared/folderRoots'
+import { findCanonicalGitRoot, foldersBelowHome } from '../shared/folderRoots'
 
 const MAX_DEPTH = 5
-
-/** The folder and those above it, as far as somebody else may have filled them. What lies in the home folder is the user's. */
-export function foldersUpTo(folder: string, home: string): string[] {
-  const folders: string[] = []
-  for (let at = folder; at !== home; at = path.dirname(at)) {
-    folders.push(at)
-    if (path.dirname(at) === at) break
-  }
-  return folders
-}
 
 /** What the instructions of a folder read in from outside of it, with the file that says so. */
 export function outsideImports(
@@ -32,7 +22,7 @@ export function outsideImports(
       else found.set(target, found.get(target) ?? file)
     }
   }
-  for (const at of foldersUpTo(folder, home).filter((one) => isWithin(root, one))) {
+  for (const at of foldersBelowHome(folder, home).filter((one) => isWithin(root, one))) {
     for (const name of ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md']) follow(path.join(at, name), 0)
     for (const rule of listRules(path.join(at, '.claude/rules'))) follow(rule, 0)
   }

@@ -18,6 +18,7 @@ import type { Emit } from '../shared/emit'
 import { EventQueue } from '../shared/eventQueue'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
+import { resumeRequest } from '../shared/resumeRequest'
 import { leaveToUser } from '../shared/reviewedQuestions'
 import { AgentTurns } from '../shared/turns'
 import type { NoteReviewed, ReviewPermission } from '../types'
@@ -431,6 +432,12 @@ export class ClaudeSession implements AgentSessionHandle {
   async stopBackgroundTask(taskId: string): Promise<void> {
     this.#requireOpen()
     await this.#link.current?.connection.query.stopTask(taskId)
+  }
+
+  /** Claude Code takes nothing for a subagent but what its agent says. */
+  async resumeBackgroundTask(taskId: string, prompt: string): Promise<unknown> {
+    await this.send({ type: 'user', content: resumeRequest('SendMessage', taskId, prompt) })
+    return { taskId }
   }
 
   async readTaskOutput(taskId: string): Promise<TaskOutput | null> {

@@ -3,6 +3,7 @@ import { mkdir, readFile, realpath, rename, rmdir, stat, writeFile } from 'node:
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { withFoldersAbove } from '@marnu/host-files/places'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { Environment } from '../environment'
 
@@ -35,11 +36,7 @@ export function readTerminalTrust(environment: Environment, folder: string): Ter
   }
   const projects = parseJsonRecord(text)?.projects
   const of = (at: string) => (isRecord(projects) && isRecord(projects[at]) ? projects[at] : {})
-  let isTrusted = false
-  for (let at = folder; ; at = path.dirname(at)) {
-    isTrusted ||= of(at).hasTrustDialogAccepted === true
-    if (isTrusted || path.dirname(at) === at) break
-  }
+  const isTrusted = withFoldersAbove(folder).some((at) => of(at).hasTrustDialogAccepted === true)
   return { isTrusted, mayImport: of(folder).hasClaudeMdExternalIncludesApproved === true }
 }
 

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
 import type { ScriptedRequest } from '../../../../e2e/support/modelRequests'
@@ -287,6 +288,63 @@ describe('Codex', { timeout: 40_000 }, () => {
       agentMeta: { parentToolUseId: toolUseId },
       turnScope: 'background',
     })
+  })
+
+  it('the user lets a subagent go on, also in another process, and its agent hears of it', async () => {
+    const { converse, pids, lastRequest } = await begin(
+      [
+        {
+          user: 'SPAWN',
+          answer: call('multi_agent_v1:spawn_agent', { message: 'look around', agent_type: 'default' }),
+        },
+        { user: 'and the tests', answer: { text: 'they pass' } },
+        { user: 'and the docs', answer: { text: 'they are old' } },
+        { user: 'look around', answer: { text: 'found it' } },
+      ],
+      { hasToolGroups: true },
+    )
+    const conversation = await converse()
+    const [{ toolUseId = '' } = {}] = dataOf(await conversation.turn('SPAWN'), 'tool_use')
+    const updates = () => dataOf(conversation.events, 'agent_task_update') as ObservedTask[]
+    await until('the subagent', async () => updates().length === 2)
+    const { logicalAgentId = '' } = updates()[0]?.subagentObservation ?? {}
+    for (const [ask, answer, count] of [
+      ['and the tests?', 'they pass', 4],
+      ['and the docs?', 'they are old', 6],
+    ] as const) {
+      const from = conversation.events.length
+      expect(await conversation.session.resumeBackgroundTask?.(logicalAgentId, ask, { toolUseId })).toBeTruthy()
+      await until(answer, async () => updates().length === count)
+      expect(updates().at(-1)).toMatchObject({ taskId: toolUseId, status: 'completed' })
+      expect(readText(conversation.events.slice(from))).toEqual([answer])
+      await conversation.turn('so?')
+      expect(lastRequest()).toContain(answer)
+      for (const pid of pids()) process.kill(pid, 'SIGKILL')
+      await until('the end of Codex', async () => pids().length === 0)
+    }
+    expect(await conversation.session.resumeBackgroundTask?.(crypto.randomUUID(), 'go on')).toBeNull()
+  })
+
+  it('says anew what broke off, and names files as its reader can open them', async () => {
+    const text = ['See 【F:src/a.', 'ts†L2】', ' now']
+    const { converse } = await begin([
+      { user: 'CITE', times: 1, answer: { text: ['half ', 'a ', 'sentence ', 'and more'], breakAfter: 5 } },
+      { user: 'CITE', answer: { text } },
+    ])
+    const turn = await (await converse()).turn('CITE')
+    expect(readText(turn)).toEqual(['See `src/a.ts:2` now'])
+    const pieces = dataOf(turn, 'text').filter(({ isFinal }) => !isFinal)
+    expect(pieces.map((piece) => piece.text).join('')).toMatch(/^half .*See `src\/a.ts:2` now$/)
+  })
+
+  it('ends a turn that only fills its context again after each summary', async () => {
+    const { converse } = await begin([
+      { answer: { inputTokens: 255_000, toolCalls: [{ name: 'exec_command', input: { cmd: 'true' } }], text: 'so' } },
+    ])
+    const conversation = await converse({ permissionMode: 'bypassPermissions' })
+    const turn = await conversation.turn('FILL')
+    expect(turn.at(-1)).toMatchObject({ type: 'error', data: { reason: 'compaction_storm', isTerminal: true } })
+    expect(turn.filter(({ type }) => type === 'compact_boundary')).toHaveLength(4)
   })
 
   it('a command may run on after its turn, until it ends or is stopped', async () => {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { FolderProgram } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
-import { realPath } from '../shared/folderRoots'
+import { foldersUpToRoot, realPath } from '../shared/folderRoots'
 
 const MAX_FILES = 200
 const MAX_FILE_BYTES = 256 * 1024
@@ -18,7 +18,9 @@ const FOLLOWED: readonly { readonly name: string; readonly kind: FolderProgram['
 
 /** What Codex would start or allow for a folder because the folder itself asks for it. */
 export function readFolderPrograms(folder: string, root: string, userHome: string): readonly FolderProgram[] {
-  return foldersBetween(folder, root).flatMap((at) => {
+  const folders = foldersUpToRoot(folder, root)
+  // A work tree elsewhere belongs to the root, but doesn't lie in it.
+  return (folders.length ? folders : [folder]).flatMap((at) => {
     const settings = path.join(at, '.codex')
     // What lies there the user has put there.
     if (realPath(settings) === realPath(userHome)) return []
@@ -37,16 +39,6 @@ export function readFolderPrograms(folder: string, root: string, userHome: strin
       ),
     ]
   })
-}
-
-function foldersBetween(folder: string, root: string): string[] {
-  const folders = [folder]
-  for (let at = folder; at !== root && path.dirname(at) !== at; ) {
-    at = path.dirname(at)
-    folders.push(at)
-  }
-  // A work tree elsewhere belongs to the root, but doesn't lie in it.
-  return folders.includes(root) ? folders : [folder]
 }
 
 function settingsPrograms(file: string, nameOf: (file: string) => string): FolderProgram[] {

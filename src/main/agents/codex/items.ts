@@ -1,4 +1,5 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { endOfWholeCitations, showCodexCitations } from '@marnu/maker-shared/codexCitations'
 import { steadyNow } from '../../foundation/clock'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
@@ -21,7 +22,15 @@ interface OpenItem {
   readonly scope: Scope
   readonly startedAt: number
   text: string
+  /** The end of the text while it may be half a mark. */
+  held: string
   isLeftRunning: boolean
+  /** The model broke off in the middle of it, and is asked again. */
+  isBrokenOff: boolean
+  /** Where the text stands: what is said anew takes the place of what broke off. */
+  readonly shownId: string
+  /** Its first words replace what stands there. */
+  replaces: boolean
 }
 
 /** Turns the steps of Codex's turns into records. Texts are streamed piece by piece and then confirmed as a whole. */
@@ -46,7 +55,18 @@ export class CodexItems {
     if (this.#open.has(item.id)) return
     const call = describeCall(item)
     if (!call && !TEXTS.has(item.type)) return
-    this.#open.set(item.id, { item, scope, startedAt: this.#now(), text: '', isLeftRunning: false })
+    const brokenOff = !scope && item.type === 'agentMessage' ? this.#takeBrokenOff() : undefined
+    this.#open.set(item.id, {
+      item,
+      scope,
+      startedAt: this.#now(),
+      text: '',
+      held: '',
+      isLeftRunning: false,
+      isBrokenOff: false,
+      shownId: brokenOff ?? item.id,
+      replaces: brokenOff !== undefined,
+    })
     if (call) this.#emitCall(item, call, scope)
   }
 
@@ -57,7 +77,29 @@ export class CodexItems {
     const { item, scope } = open
     const emit = this.#emitFor(scope)
     if (item.type === 'reasoning') emit('thinking', { stage: 'delta', blockId: itemId, text: delta }, metaOf(scope))
-    else emit('text', { text: delta, isFinal: false, agentMessageId: itemId }, metaOf(scope))
+    else {
+      const held = open.held + delta
+      const end = endOfWholeCitations(held)
+      open.held = held.slice(end)
+      const text = showCodexCitations(held.slice(0, end))
+      if (!text) return
+      const whole = open.replaces && { isFullText: true }
+      open.replaces = false
+      emit('text', { text, isFinal: false, agentMessageId: open.shownId, ...whole }, metaOf(scope))
+    }
+  }
+
+  /** What the model was just saying is said anew, unless it can't be reached any more. */
+  noteRetry(): void {
+    for (const open of this.#open.values()) {
+      if (!open.scope && open.item.type === 'agentMessage') open.isBrokenOff = true
+    }
+  }
+
+  #takeBrokenOff(): string | undefined {
+    const [id, open] = [...this.#open].find(([, { isBrokenOff }]) => isBrokenOff) ?? []
+    if (id !== undefined) this.#open.delete(id)
+    return open?.shownId
   }
 
   /** Between two parts of a summary stands a blank line. */
@@ -68,14 +110,16 @@ export class CodexItems {
   complete(item: CodexItem, scope: Scope): void {
     const open = this.#open.get(item.id)
     this.#open.delete(item.id)
-    if (item.type === 'agentMessage') this.#finishText(item, scope)
+    if (item.type === 'agentMessage') this.#finishText(item, scope, open)
     else if (item.type === 'reasoning') this.#finishThinking(item, scope, open)
     else this.#finishCall(item, scope, open)
   }
 
-  #finishText({ id, text = '', phase }: CodexItem, scope: Scope): void {
-    if (!text) return
-    const data = { text, isFinal: true, isFullText: true, agentMessageId: id, ...(phase && { phase }) }
+  #finishText({ id, text: written = '', phase }: CodexItem, scope: Scope, open?: OpenItem): void {
+    if (!written) return
+    const text = showCodexCitations(written)
+    const agentMessageId = open?.shownId ?? id
+    const data = { text, isFinal: true, isFullText: true, agentMessageId, ...(phase && { phase }) }
     this.#emitFor(scope)('text', data, { ...metaOf(scope), uuid: id })
   }
 
@@ -122,7 +166,7 @@ export class CodexItems {
         continue
       }
       this.#open.delete(id)
-      if (item.type === 'agentMessage') this.#finishText({ ...item, text }, scope)
+      if (item.type === 'agentMessage') this.#finishText({ ...item, text }, scope, open)
       else if (item.type !== 'reasoning') {
         this.#emitFor(scope, isLeftRunning)('tool_result', { summary: '', toolUseIds: [id] }, metaOf(scope))
       }

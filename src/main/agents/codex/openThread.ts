@@ -72,7 +72,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     if (!reviewMode) {
       tools = await deps.connectTools?.({ sessionId, sessionInstanceId, workingDir, agentKind: 'codex' })
     }
-    lease = await deps.hosts.lease(key, { withSkills: true })
+    lease = await deps.hosts.lease(key, { skillsIn: workingDir })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
     const place = { access, lease, key }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
@@ -100,6 +100,11 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
       usesOwnLogin: access.usesOwnLogin,
       reviewer,
       isOutdated: lease.isOutdated,
+      async reopen(threadId) {
+        // These are for the agent that the user talks to.
+        const { developerInstructions: _, ...params } = await threadParams(deps, request, { ...place, tools })
+        return resume({ ...place, tools }, { ...params, threadId })
+      },
       setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
     }
   } catch (error) {
@@ -262,6 +267,7 @@ function describeServers(tools: ToolConnection | undefined, userServers: unknown
       http_headers: { authorization: `Bearer ${tools?.token}` },
       // Else the first turn may begin without its tools.
       required: isTrusted,
+      tool_timeout_sec: tools?.limitSeconds,
       default_tools_approval_mode: isTrusted ? 'approve' : 'prompt',
     }
     return [name, server] as const

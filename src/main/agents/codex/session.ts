@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type {
   AgentSendOptions,
@@ -17,6 +18,7 @@ import { EventQueue } from '../shared/eventQueue'
 import type { FolderTrust } from '../shared/folderTrust'
 import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
+import { resumeRequest } from '../shared/resumeRequest'
 import { AgentTurns } from '../shared/turns'
 import type { AgentDeps, NoteReviewed, ReviewPermission } from '../types'
 import type { CodexItem } from './appServer/protocol'
@@ -127,6 +129,19 @@ export class CodexSession implements AgentSessionHandle {
         connection?.host.registerDescendant(threadId, connection.id)
       },
       interrupt: async (threadId, turnId) => this.#link.current?.connection.interruptThread(threadId, turnId),
+      goOn: async (threadId, prompt) => {
+        const { connection, reopen } = await this.#link.connect()
+        if (!(await reopen(threadId))) return 'lost'
+        connection.host.registerDescendant(threadId, connection.id)
+        if (await connection.startTurnOf(threadId, prompt)) return 'begun'
+        this.#sendBeside(resumeRequest('followup_task', threadId, prompt))
+        return 'passed-on'
+      },
+      tellAgent: (text) => {
+        this.#link.current?.connection.tell(text).catch((error) => {
+          log.warn('Codex does not know what its subagent has done', { error: errorText(error) })
+        })
+      },
     })
     const listSkills = () => listCodexSkills(options.hosts, { workingDir: start.workingDir })
     const toInput = (inputId: string, message: AgentUserMessage) => toCodexInput(inputId, message, listSkills)
@@ -450,6 +465,11 @@ export class CodexSession implements AgentSessionHandle {
     await Promise.all([this.#subagents.stop(taskId), this.#commands.stop(taskId)])
   }
 
+  async resumeBackgroundTask(threadId: string, prompt: string, { toolUseId }: JsonRecord = {}): Promise<unknown> {
+    this.#requireOpen()
+    return this.#subagents.resume(threadId, prompt, textOf(toolUseId) ?? threadId)
+  }
+
   async readTaskOutput(taskId: string): Promise<TaskOutput | null> {
     return this.#commands.readOutput(taskId)
   }
@@ -465,7 +485,9 @@ export class CodexSession implements AgentSessionHandle {
     try {
       const wish = instructions?.trim()
       // Codex itself takes no instructions for it. What it reads last it sums up like all else, and follows.
-      if (wish) await connection.host.request('thread/inject_items', { threadId: connection.id, items: [toWish(wish)] })
+      if (wish) {
+        await connection.tell(`When you summarize this conversation, follow this wish of the user: ${wish}`)
+      }
       await connection.host.request('thread/compact/start', { threadId: connection.id })
       await turn.ended
       return {}
@@ -477,11 +499,3 @@ export class CodexSession implements AgentSessionHandle {
     }
   }
 }
-
-const toWish = (text: string) => ({
-  type: 'message',
-  role: 'developer',
-  content: [
-    { type: 'input_text', text: `When you summarize this conversation, follow this wish of the user: ${text}` },
-  ],
-})

@@ -18,7 +18,7 @@ export async function listCodexSkills(
   hosts: CodexHosts,
   { workingDir, forceReload = false }: AgentSkillQuery,
 ): Promise<readonly AgentSkill[]> {
-  const { host, skillsOff, release } = await hosts.lease('models', { withSkills: true })
+  const { host, skillsOff, release } = await hosts.lease('models', { skillsIn: workingDir })
   try {
     const params = { cwds: [workingDir], forceReload }
     const { data } = await host.request<{ data: readonly { cwd: string; skills: readonly SkillRecord[] }[] }>(

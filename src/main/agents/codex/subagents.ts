@@ -43,6 +43,8 @@ interface Subagent {
   isWorking: boolean
   readonly tokens: CodexUsage
   usedBeside: readonly ModelUse[]
+  /** What it has said last, since the user let it go on. */
+  answer: string | undefined
 }
 
 export interface SubagentsOptions {
@@ -50,8 +52,18 @@ export interface SubagentsOptions {
   /** Its messages belong to this conversation from now on. */
   readonly onChildThread: (threadId: string) => void
   readonly interrupt: (threadId: string, turnId: string) => Promise<unknown>
+  /** Has a thread that rests go on with this, or its agent told to see to it. */
+  readonly goOn: (threadId: string, prompt: string) => Promise<'begun' | 'passed-on' | 'lost'>
+  /** Of work that the user has begun its agent hears nothing by itself. */
+  readonly tellAgent: (text: string) => void
 }
 
+const RESULTS = {
+  completed: 'has ended',
+  failed: 'has failed',
+  interrupted: 'was stopped',
+  inProgress: 'works',
+} as const
 const ENDS = { completed: 'completed', failed: 'failed', interrupted: 'stopped', inProgress: 'running' } as const
 
 /** The subagents of a conversation. Each has a thread of its own and may go on when the turn that began it has ended. */
@@ -74,16 +86,44 @@ export class CodexSubagents {
 
   /** `threadId`: whose item it is. */
   observe(item: CodexItem, threadId: string): void {
+    const speaker = item.type === 'agentMessage' ? this.#agents.get(threadId) : undefined
+    if (speaker?.answer !== undefined && item.text) speaker.answer = item.text
     const registration = readCodexSubagentSpawnRegistration(item)
     if (!registration) return
     const createdAt = new Date().toISOString()
     const task: SpawnedTask = { registration, scopeToolUseId: this.taskOf(threadId), createdAt, toolUses: 0 }
     for (const childId of registration.childThreadIds) {
       if (this.#agents.has(childId)) continue
-      this.#agents.set(childId, { task, turnId: undefined, isWorking: true, tokens: new CodexUsage(), usedBeside: [] })
+      this.#add(childId, task, true)
       this.#tell(childId, task, 'running')
       this.#options.onChildThread(childId)
     }
+  }
+
+  #add(threadId: string, task: SpawnedTask, isWorking: boolean): Subagent {
+    const tokens = new CodexUsage()
+    const agent = { task, turnId: undefined, isWorking, tokens, usedBeside: [], answer: undefined }
+    this.#agents.set(threadId, agent)
+    return agent
+  }
+
+  /** Lets one that has ended go on; null when nothing is left of it. `taskId`: the call that began it. */
+  async resume(threadId: string, prompt: string, taskId: string): Promise<{ readonly taskId: string } | null> {
+    const known = this.#agents.get(threadId)
+    if (known?.isWorking) throw new Error('It works already.')
+    const registration = { taskId, childThreadIds: [threadId] }
+    const task = { registration, scopeToolUseId: undefined, createdAt: new Date().toISOString(), toolUses: 0 }
+    const agent = known ?? this.#add(threadId, task, false)
+    agent.answer = ''
+    let outcome: Awaited<ReturnType<SubagentsOptions['goOn']>> | undefined
+    try {
+      outcome = await this.#options.goOn(threadId, prompt)
+    } finally {
+      if (outcome !== 'begun') agent.answer = undefined
+    }
+    if (outcome !== 'lost') return { taskId }
+    this.#agents.delete(threadId)
+    return null
   }
 
   noteTurn(threadId: string, { id, status }: CodexTurn): void {
@@ -96,6 +136,10 @@ export class CodexSubagents {
     const others = [...this.#agents.values()].filter(({ task }) => task === agent.task)
     const isOver = agent.isWorking || !others.some(({ isWorking }) => isWorking)
     if (agent.isWorking !== wasWorking && isOver) this.#tell(threadId, agent.task, ENDS[status])
+    if (agent.isWorking || agent.answer === undefined) return
+    const about = `The user has let your subagent ${threadId} go on, and it ${RESULTS[status]}.`
+    this.#options.tellAgent([about, agent.answer].filter(Boolean).join('\n\n'))
+    agent.answer = undefined
   }
 
   /** A step of a subagent has begun. */

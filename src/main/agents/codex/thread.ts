@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { AgentConnection, OpenProcess } from '../shared/connection'
+import { AppServerError } from './appServer/client'
 import type { HostLease } from './appServer/hosts'
 import type { CodexTurn } from './appServer/protocol'
 import type { CodexReviewer } from './ownReviewer'
@@ -25,6 +26,8 @@ export interface OpenCodex extends OpenProcess<CodexInput> {
   readonly reviewer: CodexReviewer
   /** False: these models can only be reached by opening the thread anew. */
   setModel(model: string, providerId: string | null): boolean
+  /** Opens the thread of a subagent once more; false when Codex doesn't know it any more. */
+  reopen(threadId: string): Promise<boolean>
 }
 
 export interface CodexThreadOptions {
@@ -87,6 +90,25 @@ export class CodexThread implements AgentConnection<CodexInput> {
 
   async interrupt(): Promise<void> {
     if (this.turnId) await this.interruptThread(this.id, this.turnId)
+  }
+
+  /** Begins a turn in the thread of a subagent. False: only the agent that began it may do so. */
+  async startTurnOf(threadId: string, text: string): Promise<boolean> {
+    const { collaborationMode: _, additionalContext: __, ...params } = this.#options.turnParams()
+    const input = [textInput(text)]
+    try {
+      await this.host.request('turn/start', { ...params, threadId, input }, { timeoutMs: REQUEST_LIMIT_MS })
+      return true
+    } catch (error) {
+      if (error instanceof AppServerError && /input is not allowed/.test(error.reason)) return false
+      throw error
+    }
+  }
+
+  /** Codex reads this with the next message. */
+  async tell(text: string): Promise<void> {
+    const items = [{ type: 'message', role: 'developer', content: [{ type: 'input_text', text }] }]
+    await this.host.request('thread/inject_items', { threadId: this.id, items })
   }
 
   interruptThread(threadId: string, turnId: string): Promise<unknown> {

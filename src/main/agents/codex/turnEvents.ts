@@ -1,10 +1,12 @@
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import type { JsonRecord } from '@marnu/maker-shared/records'
+import { steadyNow } from '../../foundation/clock'
 import type { Logger } from '../../foundation/types'
 import type { Emit } from '../shared/emit'
 import type { AgentTurns } from '../shared/turns'
 import type { CodexFileChange, CodexItem, CodexTokenUsage, CodexTurn, CodexTurnError } from './appServer/protocol'
 import type { BackgroundCommands } from './commands'
+import { CompactionWatch } from './compactionStorm'
 import type { CodexItems } from './items'
 import type { CodexSteering } from './steering'
 import type { CodexSubagents } from './subagents'
@@ -53,6 +55,7 @@ const SPEED_STATUS = 'Generating...'
 export class TurnEvents {
   readonly #options: TurnEventsOptions
   readonly #usage = new CodexUsage()
+  readonly #compactions = new CompactionWatch(steadyNow)
   readonly #changes = new Map<string, readonly CodexFileChange[]>()
   /** Ends the turn in place of what Codex would try next. */
   #refusal: AgentErrorData | undefined
@@ -117,6 +120,7 @@ export class TurnEvents {
     const { turns, onThreadWritten } = this.#options
     connection.turnId = turn.id
     clearTimeout(this.#idleTimer)
+    this.#compactions.beginTurn()
     onThreadWritten('begun')
     // Codex also begins turns by itself, for example for a goal.
     const current = turns.current ?? turns.begin()
@@ -135,7 +139,7 @@ export class TurnEvents {
     turn.isTaken = true
   }
 
-  #onItem(item: CodexItem, isComplete: boolean, { isMain, scope, threadId }: About): void {
+  #onItem(item: CodexItem, isComplete: boolean, { connection, isMain, scope, threadId }: About): void {
     const { turns, steering, items, subagents, commands, emit, onItem } = this.#options
     if (item.type === 'userMessage') {
       if (!isMain) return
@@ -146,6 +150,7 @@ export class TurnEvents {
       return
     }
     if (item.type === 'fileChange') this.#changes.set(item.id, item.changes ?? [])
+    if (isMain && item.type === 'contextCompaction') this.#onCompaction(isComplete, connection)
     if (isMain && onItem(item, isComplete)) return
     if (isComplete) {
       items.complete(item, scope)
@@ -188,6 +193,7 @@ export class TurnEvents {
       turn.add({ ...used, ...window, ...this.#ownLogin })
     }
     const { totalTokens: contextTokens } = last as CodexTokenUsage
+    this.#compactions.noteRequest(contextTokens)
     emit('status', { status: SPEED_STATUS, isRunning: true, contextTokens, ...window })
   }
 
@@ -217,15 +223,25 @@ export class TurnEvents {
   }
 
   #onRetry(error: CodexTurnError, connection: CodexThread): void {
-    const { turns, emit, log } = this.#options
+    const { turns, emit, items } = this.#options
     if (!turns.current || this.#refusal) return
     if (isRefusal(error)) {
-      this.#refusal = turnError({ ...error, message: error.additionalDetails || error.message })
-      connection.interrupt().catch((failure) => log.debug('interrupt failed', { error: String(failure) }))
+      this.#endTurn(turnError({ ...error, message: error.additionalDetails || error.message }), connection)
       return
     }
+    items.noteRetry()
     turns.awaitModel()
     emit('error', retryNotice(error))
+  }
+
+  #onCompaction(isComplete: boolean, connection: CodexThread): void {
+    const storm = isComplete ? this.#compactions.noteEnd() : this.#compactions.noteStart()
+    if (storm) this.#endTurn(storm, connection)
+  }
+
+  #endTurn(error: AgentErrorData, connection: CodexThread): void {
+    this.#refusal = error
+    connection.interrupt().catch((failure) => this.#options.log.debug('interrupt failed', { error: String(failure) }))
   }
 
   /** Now and then Codex forgets to say that a turn has ended. */

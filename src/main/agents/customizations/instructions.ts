@@ -2,10 +2,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import type { CustomizationProblem } from '@marnu/maker-shared/channels'
-import { foldersUpTo } from '../claude/outsideImports'
-import { realPath } from '../shared/folderRoots'
+import { foldersBelowHome, foldersUpToRoot, realPath } from '../shared/folderRoots'
 import { listFolder, problemOf, realPathWithin } from './files'
-import { foldersUpToRoot, projectRoot } from './sources'
+import { projectRoot } from './sources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
 
 interface Place extends Pick<CustomizationItem, 'engine' | 'scope'> {
@@ -21,7 +20,7 @@ const PI_NAMES = [...CODEX_NAMES, 'CLAUDE.md']
 export function scanInstructions(workingDir: string, homes: ScanHomes): CustomizationItems {
   const folder = realPath(workingDir)
   const root = projectRoot(folder)
-  const above = foldersUpTo(folder, realPath(homes.user)).toReversed()
+  const above = foldersBelowHome(folder, realPath(homes.user)).toReversed()
   const places: readonly Place[] = [
     { engine: 'claude-code', scope: 'global', folder: homes['claude-code'], names: ['CLAUDE.md'] },
     ...above.flatMap((at) => claudePlaces(at)),

@@ -5,11 +5,10 @@ import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { parse as parseJsonc } from 'jsonc-parser'
 import { parse as parseToml } from 'smol-toml'
-import { foldersUpTo } from '../claude/outsideImports'
 import { workspaceSettingsFiles } from '../claude/workspaceSettings'
-import { realPath } from '../shared/folderRoots'
+import { foldersBelowHome, foldersUpToRoot, realPath } from '../shared/folderRoots'
 import { problemOf, readHead } from './files'
-import { foldersUpToRoot, projectRoot } from './sources'
+import { projectRoot } from './sources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
 
 const MAX_BYTES = 1024 * 1024
@@ -57,7 +56,9 @@ function settingsFiles(workingDir: string, homes: ScanHomes): readonly SettingsF
     { engine: 'claude-code', scope: 'global', file: path.join(claude, 'settings.json') },
     { engine: 'claude-code', scope: 'global', file: path.join(claudeState, CLAUDE_STATE) },
     ...workspaceSettingsFiles(folder).map((file) => ofProject('claude-code', file, 2)),
-    ...foldersUpTo(folder, realPath(homes.user)).map((at) => ofProject('claude-code', path.join(at, '.mcp.json'), 1)),
+    ...foldersBelowHome(folder, realPath(homes.user)).map((at) =>
+      ofProject('claude-code', path.join(at, '.mcp.json'), 1),
+    ),
     ...['config.toml', 'hooks.json'].map(
       (name): SettingsFile => ({ engine: 'codex', scope: 'user', file: path.join(homes.codex, name) }),
     ),

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { realPath } from '../shared/folderRoots'
+import { withFoldersAbove } from '@marnu/host-files/places'
+import { foldersUpToRoot, realPath } from '../shared/folderRoots'
 import type { CustomizationSource, ScanHomes } from './types'
 
 const CLAUDE_FOLDERS = [
@@ -84,21 +85,8 @@ const wholePaths = (folders: readonly string[]) => [
   ...new Set(folders.filter((folder) => path.isAbsolute(folder)).map((folder) => path.resolve(folder))),
 ]
 
-/** The folders whose definitions hold for this one: all agents look from it up to the root of the repository. */
-export function foldersUpToRoot(folder: string, root: string): string[] {
-  const folders: string[] = []
-  for (let at = folder; ; at = path.dirname(at)) {
-    folders.push(at)
-    if (at === root) return folders
-    if (path.dirname(at) === at) return []
-  }
-}
-
 /** The nearest repository around a folder, or the folder itself. A linked worktree is one of its own. */
 export function projectRoot(workingDir: string): string {
   const folder = realPath(workingDir)
-  for (let at = folder; ; at = path.dirname(at)) {
-    if (fs.existsSync(path.join(at, '.git'))) return at
-    if (path.dirname(at) === at) return folder
-  }
+  return withFoldersAbove(folder).find((at) => fs.existsSync(path.join(at, '.git'))) ?? folder
 }

@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process'
 import { readlink } from 'node:fs/promises'
+import { readOutput } from '@marnu/host-files/runProgram'
 
 interface ProcessFacts {
   readonly pid: number
@@ -34,8 +34,4 @@ export function createSystemProcessProbe(platform: NodeJS.Platform = process.pla
 
 const isProbed = (pid: number) => Number.isInteger(pid) && pid > 1
 
-function run(file: string, args: readonly string[]): Promise<string> {
-  return new Promise((resolve) => {
-    execFile(file, args, { timeout: 3000, maxBuffer: 262_144 }, (error, output) => resolve(error ? '' : output))
-  })
-}
+const run = (file: string, args: readonly string[]) => readOutput(file, args, { timeout: 3000, maxBuffer: 262_144 })

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { showCodexCitations } from '@marnu/maker-shared/codexCitations'
 import { isRecord, type JsonRecord, parseJson, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { COMMAND_TOOL } from '../codex/toolCalls'
 import { listFolder } from './claudeRecords'
@@ -24,6 +25,12 @@ interface Rollout {
 
 export function listCodexRecords(home: string): readonly Rollout[] {
   return ['sessions', 'archived_sessions'].flatMap((name) => collect(path.join(home, name), MAX_DEPTH))
+}
+
+/** The home in whose folders a record lies. */
+export function codexHomeOf(file: string): string {
+  const places = ['sessions', 'archived_sessions'].map((name) => file.lastIndexOf(path.sep + name + path.sep))
+  return file.slice(0, Math.max(...places))
 }
 
 function collect(folder: string, depth: number): readonly Rollout[] {
@@ -158,7 +165,7 @@ function readMessage({ type, payload }: JsonRecord): readonly Part[] {
   const blocks = isRecord(content) ? [{ type: 'text', ...content }] : blocksOf(content)
   const agentMeta = textOf(id) ? { uuid: id } : {}
   if (role === 'assistant') {
-    const text = textsOf(blocks).join('\n\n').trim()
+    const text = showCodexCitations(textsOf(blocks).join('\n\n').trim())
     return text ? [{ role, content: text, agentMeta }] : []
   }
   if (role !== 'user') return []

@@ -18,7 +18,6 @@ const CLIENT_ID_PREFIX = 'import:'
 
 export interface ImportRequest {
   readonly conversation: Conversation
-  readonly home: string
   /** What an earlier import has made of it. */
   readonly stored: StoredSession | undefined
   readonly model: PastSessionModel
@@ -34,7 +33,7 @@ export interface ImportTools {
 
 /** Makes a session of a conversation, or adds to it what was said since. Nothing remains of one that breaks off. */
 export async function importSession(tools: ImportTools, owner: OwnerWork, request: ImportRequest): Promise<void> {
-  const { conversation, home, stored, signal, onProgress } = request
+  const { conversation, stored, signal, onProgress } = request
   const { agent, file } = conversation
   const { db } = owner
   const sessionId = stored?.id ?? (await freeSessionId(db, conversation.key))
@@ -54,7 +53,7 @@ export async function importSession(tools: ImportTools, owner: OwnerWork, reques
   }
   try {
     await tools.reader.read(
-      { agent, home, file, withoutOwn: stored !== undefined },
+      { agent, file, withoutOwn: stored !== undefined },
       async ({ rows, progress }) => {
         if (rows.length) await runAsBackgroundDbWork(() => take(rows))
         onProgress(progress)

@@ -94,7 +94,6 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
   async function importAll(owner: OwnerWork, request: PastSessionImportRequest, cancel: AbortController) {
     const result = { inserted: 0, updated: 0, failed: [] as string[], isCancelled: false }
     const { signal } = cancel
-    const homes = findHomes(await environment())
     if (!known.length) await readFiles()
     await removeUnfinished(owner.db)
     const stored = await readStoredSessions(owner.db)
@@ -116,12 +115,11 @@ export function createPastSessions(options: PastSessionsOptions): { dispose(): P
       const session = stored.imported.get(key)
       try {
         if (!conversation) throw new Error('its record has gone')
-        const { title, agent } = conversation
+        const { title } = conversation
         const progress = { total: keys.size, done, title }
         tell({ ...progress, part: 0 })
         await importSession(tools, owner, {
           conversation,
-          home: homes[agent],
           stored: session,
           model: model ?? NO_MODEL,
           signal,

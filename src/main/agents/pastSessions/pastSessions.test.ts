@@ -8,6 +8,7 @@ import { type Caller, createRouter } from '../../foundation/router'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
 import { Handoffs } from '../../sessions/agentSwitch/handoffs'
 import { createPastSessions } from '.'
+import { findHomes as homes } from './homes'
 import { readConversation, scanRecords } from './tasks'
 import type { Reader } from './types'
 
@@ -15,6 +16,7 @@ const { pastSessions: channels } = pastSessionChannels
 const CLAUDE_ID = 'ac7e5bb8-661e-4355-b840-b3418dd761e1'
 const CODEX_ID = '01a2ccb5-cb46-7160-b8d2-14c722011359'
 const FORK_ID = '01a2ccb5-d003-7f00-82f8-8b9f218f844c'
+const OTHER_ID = 'd1e2f3a4-0000-4000-8000-000000000009'
 const PI_ID = '01a2ccb5-7e75-728a-9d7f-272bd2785880'
 
 let database: TestDatabase
@@ -258,6 +260,10 @@ test('threads of Codex that were taken back or forked are read with what they go
     },
   )
   write(`${day}-08-${FORK_ID}.jsonl`, codexHeader(FORK_ID, 8, base), codexLine(9, 'user', 'Forked'))
+  // Codex' desktop program keeps its own.
+  const elsewhere = homes({ HOME: home }).formerCodex?.at(-1) ?? ''
+  const other = path.join(path.relative(home, elsewhere), 'archived_sessions')
+  write(`${other}/rollout-2026-05-01T09-00-00-${OTHER_ID}.jsonl`, codexHeader(OTHER_ID, 1), codexLine(2, 'user', 'Old'))
   write(
     `${day}-20-${PI_ID}.jsonl`,
     codexHeader(PI_ID, 20, { source: { subagent: 'review' } }),
@@ -266,7 +272,7 @@ test('threads of Codex that were taken back or forked are read with what they go
   write('.codex/session_index.jsonl', { id: FORK_ID, thread_name: 'Another way' })
 
   const { candidates, rejected } = await app.scan()
-  expect(candidates.map(({ title }) => title)).toEqual(['One', 'Another way'])
+  expect(candidates.map(({ title }) => title)).toEqual(['One', 'Another way', 'Old'])
   expect(rejected).toMatchObject({ codex: 1, existing: 0 })
   await app.import(candidates.map(({ key }) => key))
   expect(rows(`codex-${CODEX_ID}`)).toEqual([
@@ -277,6 +283,7 @@ test('threads of Codex that were taken back or forked are read with what they go
     'tool_result: a.ts',
   ])
   expect(rows(`codex-${FORK_ID}`)).toEqual(['user: One', 'assistant: First', 'user: Forked'])
+  expect(rows(`codex-${OTHER_ID}`)).toEqual(['user: Old'])
 })
 
 const piLine = (id: string, text: string, role = 'user') => ({

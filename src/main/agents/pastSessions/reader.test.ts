@@ -41,7 +41,7 @@ test('one thread does task after task; one that is broken off ends once its last
   const stopping = new AbortController()
   let isStored = false
   const read = reader.read(
-    { agent: 'pi', home: '', file: '', withoutOwn: false },
+    { agent: 'pi', file: '', withoutOwn: false },
     async () => {
       stopping.abort(new Error('stopped'))
       await wait(20)

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { listClaudeRecords, readClaudeLine, summarizeClaudeRecord } from './claudeRecords'
 import {
+  codexHomeOf,
   findSegments,
   listCodexRecords,
   readCodexLine,
@@ -38,10 +39,13 @@ const FORMATS: Readonly<Record<AgentKind, Format>> = {
 
 export function* scanRecords({ homes, memory }: ScanTask): Generator<ScannedPart> {
   const before = new Map(recall(memory).map((record) => [record.file, record]))
-  const names = readThreadNames(homes.codex)
-  const projectless = readProjectless(homes.codex)
+  const codexHomes = [...(homes.formerCodex ?? []), homes.codex]
+  const names = new Map(codexHomes.flatMap((home) => [...readThreadNames(home)]))
+  const projectless = new Set(codexHomes.flatMap((home) => [...readProjectless(home)]))
   const files = AGENT_KINDS.flatMap((agent) =>
-    FORMATS[agent].list(homes[agent]).flatMap(({ id, file }) => readFile(agent, id, file, before.get(file)) ?? []),
+    (agent === 'codex' ? codexHomes : [homes[agent]])
+      .flatMap((home) => FORMATS[agent].list(home))
+      .flatMap(({ id, file }) => readFile(agent, id, file, before.get(file)) ?? []),
   )
   const conversations = findConversations(files).map((conversation) => {
     const { agent, id, workingDir } = conversation
@@ -75,10 +79,10 @@ function readFile(agent: AgentKind, id: string, file: string, known: RecordFile 
   }
 }
 
-export function* readConversation({ agent, home, file, withoutOwn }: ReadTask): Generator<ReadRows> {
+export function* readConversation({ agent, file, withoutOwn }: ReadTask): Generator<ReadRows> {
   const parts: readonly { readonly file: string; readonly rowsOf: (line: Line) => readonly ImportedRow[] }[] =
     agent === 'codex'
-      ? findSegments(home, file).map((segment) => ({
+      ? findSegments(codexHomeOf(file), file).map((segment) => ({
           file: segment.file,
           rowsOf: (line) => readCodexLine(line, segment),
         }))

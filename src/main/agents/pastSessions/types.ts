@@ -3,7 +3,11 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 
 /** Where the user's own agents keep their settings and records. */
-export type AgentHomes = Readonly<Record<AgentKind, string>> & { readonly user: string }
+export type AgentHomes = Readonly<Record<AgentKind, string>> & {
+  readonly user: string
+  /** Where Codex may have kept conversations before, or does so for other programs. */
+  readonly formerCodex?: readonly string[]
+}
 
 /** A file in which an agent keeps a conversation, or a part of one. */
 export interface RecordFile {
@@ -70,7 +74,6 @@ export interface ScannedPart {
 export interface ReadTask {
   readonly kind: 'read'
   readonly agent: AgentKind
-  readonly home: string
   readonly file: string
   /** Leaves out what this app wrote down itself while it led the conversation. */
   readonly withoutOwn: boolean

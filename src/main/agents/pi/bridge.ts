@@ -7,9 +7,6 @@ export const MARNU_BRIDGE_EXTENSION_FILENAME = 'marnu-bridge.ts'
 export const BRIDGE_DIALOG_PREFIX = 'marnu:'
 /** Reported once it guards the tools. */
 export const BRIDGE_READY_STATUS = 'marnu:ready'
-/** Says what came of a navigation. */
-export const NAVIGATED_STATUS = 'marnu:navigated'
-export const NAVIGATE_COMMAND = 'marnu-navigate'
 
 /** Before the names of skills, which the app names like any other command. */
 export const SKILL_PREFIX = 'skill:'
@@ -121,19 +118,6 @@ export default function (pi) {
       if (behavior !== 'allow') throw new Error(reason || 'The user did not approve the plan. Go on planning.')
       const approved = 'The user approved the plan. You plan no longer: carry it out now, with all tools.'
       return { content: [{ type: 'text', text: approved }], details: undefined }
-    },
-  })
-
-  pi.registerCommand('${NAVIGATE_COMMAND}', {
-    description: 'Go on from another place of this conversation',
-    handler: async (args, ctx) => {
-      const { entryId, ...options } = JSON.parse(args)
-      const report = (result) => ctx.ui.setStatus('${NAVIGATED_STATUS}', JSON.stringify(result))
-      try {
-        report(await ctx.navigateTree(entryId, options))
-      } catch (error) {
-        report({ error: String(error?.message ?? error) })
-      }
     },
   })
 }

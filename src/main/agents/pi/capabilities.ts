@@ -18,7 +18,6 @@ export const piCapabilities = (
   planMode: supported,
   manualCompact: supported,
   sessionHtmlExport: supported,
-  sessionTree: supported,
   writableDirs: supported,
   sameTurnSteer: supported,
 })

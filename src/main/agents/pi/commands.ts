@@ -1,9 +1,7 @@
 import { isRecord, textOf } from '@marnu/maker-shared/records'
 import type { AgentSkill } from '../../engine/types'
-import { NAVIGATE_COMMAND, SKILL_PREFIX } from './bridge'
+import { SKILL_PREFIX } from './bridge'
 import { RESULT_COMMAND } from './subagents/extension'
-
-const OWN_COMMANDS: readonly unknown[] = [NAVIGATE_COMMAND, RESULT_COMMAND]
 
 /** What a running pi can be told after a "/". What only a terminal can show is left out. */
 export function readPiCommands(commands: unknown, isOfProject: (file: string) => boolean): AgentSkill[] {
@@ -11,7 +9,7 @@ export function readPiCommands(commands: unknown, isOfProject: (file: string) =>
   const names = new Set(list.map(({ name }) => name))
   return list.flatMap(({ name: runtimeName, description, sourceInfo }) => {
     const { path, source, scope, origin } = isRecord(sourceInfo) ? sourceInfo : {}
-    if (typeof runtimeName !== 'string' || OWN_COMMANDS.includes(runtimeName) || source === 'builtin') return []
+    if (typeof runtimeName !== 'string' || runtimeName === RESULT_COMMAND || source === 'builtin') return []
     const skill = runtimeName.startsWith(SKILL_PREFIX) ? runtimeName.slice(SKILL_PREFIX.length) : ''
     const name = skill && !names.has(skill) ? skill : runtimeName
     const isProjects = scope === 'project' || isOfProject(String(path))

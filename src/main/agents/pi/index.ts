@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { createLogger } from '../../foundation/logger'
+import { registerPiSettings } from '../../foundation/settings'
 import { launchOf } from '../binaries'
 import type { Agent, AgentDeps } from '../types'
 import { createPiAdapter } from './adapter'
@@ -18,6 +19,7 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
   const log = createLogger('pi-packages')
   const environment = async () => ({ ...(await deps.environment()), ...(await deps.networkEnvironment()) })
   const packages = servePackagesLater({ ...deps, program, runtimeRoot, log, environment })
+  const removeSettingsRequests = registerPiSettings(deps.router, settings)
   return {
     kind: 'pi',
     adapter: createPiAdapter({
@@ -42,7 +44,10 @@ export function createPiAgent(deps: AgentDeps): PiAgent {
     readLogin: async () => 'unknown',
     loginPrograms: {},
     packages: packages.load,
-    dispose: packages.dispose,
+    dispose() {
+      removeSettingsRequests()
+      packages.dispose()
+    },
   }
 }
 

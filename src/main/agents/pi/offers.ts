@@ -34,7 +34,7 @@ export async function findOffers(
   if (isReview) return { skills: NO_SKILLS, definitions: [] }
   try {
     const request = { workingDirs: [workingDir], kinds: ['skill', 'agent'] } as const
-    const [found, ofApp] = await Promise.all([findCustomizations(request), findSkills?.()])
+    const [found, ofApp] = await Promise.all([findCustomizations(request), findSkills?.(workingDir)])
     const ownFolder = path.join(findHomes(environment).pi, 'skills')
     return {
       skills: skillsFor(found, { ownFolder, isTrusted, ...ofApp }),

@@ -311,7 +311,7 @@ it('takes up what has come into its record meanwhile', async () => {
   expect(JSON.stringify(server.requests.at(-1)?.body)).toMatch(/the first thing.*said elsewhere.*and here/)
 })
 
-it('gives its branches, goes back to one, and copies itself', async () => {
+it('copies itself up to a message, and writes itself as a page', async () => {
   const { conversation, session, server, adapter, begin, folder, home } = await open()
   await conversation.turn('the first thing')
   const entryIds: string[] = []
@@ -321,8 +321,6 @@ it('gives its branches, goes back to one, and copies itself', async () => {
   )
   await until('the entry of the message', async () => entryIds.length)
   await until('the end of the turn', async () => !session.isTurnRunning())
-  const { activePathIds, leafId } = await session.getSessionTree()
-  expect(activePathIds.at(-1)).toBe(leafId)
   const firstAnswer = String(conversation.events.find(({ agentMeta }) => agentMeta?.uuid)?.agentMeta?.uuid)
   const copy = await adapter.forkConversation?.({
     sdkSessionId: session.requestSessionId ?? '',
@@ -331,16 +329,12 @@ it('gives its branches, goes back to one, and copies itself', async () => {
     model: '',
     providerId: null,
   })
-  await session.navigateSessionTree(activePathIds[activePathIds.indexOf(entryIds[0] ?? '') - 1] ?? '')
-  await conversation.turn('something else')
-  const lastTold = () => JSON.stringify(server.requests.at(-1)?.body)
-  expect(lastTold()).toContain('the first thing')
-  expect(lastTold()).not.toContain('the second thing')
   const file = path.join(home, 'out.html')
   expect(await session.exportSessionHtml(file)).toBe(file)
 
   const forked = await begin({ sessionId: 'session-2', resumeSessionId: copy?.sdkSessionId ?? '' })
   await forked.turn('in the copy')
-  expect(lastTold()).toContain('the first thing')
-  expect(lastTold()).not.toMatch(/the second thing|something else/)
+  const told = JSON.stringify(server.requests.at(-1)?.body)
+  expect(told).toContain('the first thing')
+  expect(told).not.toContain('the second thing')
 })

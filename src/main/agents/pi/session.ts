@@ -1,5 +1,5 @@
 import type { AgentEventData, SessionEvent } from '@marnu/maker-shared/agentEvents'
-import { type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import {
   type AgentSendOptions,
   type AgentSessionHandle,
@@ -9,7 +9,6 @@ import {
   type CloseReason,
   type CompactionResult,
   type InteractionResolver,
-  type SessionTree,
   SteerRefusedError,
 } from '../../engine/types'
 import type { Logger } from '../../foundation/types'
@@ -19,7 +18,6 @@ import { PendingInteractions } from '../shared/pendingInteractions'
 import { ProcessLink } from '../shared/processLink'
 import { AgentTurns } from '../shared/turns'
 import type { NoteReviewed, ReviewPermission } from '../types'
-import { NAVIGATE_COMMAND, NAVIGATED_STATUS } from './bridge'
 import { readPiCommands } from './commands'
 import { compactContext } from './compaction'
 import type { OpenPi } from './connection'
@@ -35,7 +33,6 @@ import { DIALOGS, type PiEvent, type PiPrompt, type PiUiRequest } from './protoc
 import type { ProcessEnd } from './rpc/localTransport'
 import type { PiRpcProcess } from './rpc/rpcProcess'
 import type { PiSessionFiles } from './sessionFiles'
-import { normalizePiSessionTree } from './sessionTree'
 import { PiSettings } from './settings'
 import type { PiProcessEvents, PiProcessRequest } from './startProcess'
 import { PiSteering } from './steering'
@@ -89,7 +86,6 @@ export class PiSession implements AgentSessionHandle {
   readonly #steering: PiSteering
   readonly #events: PiEvents
   readonly #userEntries: UserEntryLinks
-  #noteNavigated: (result: string) => void = () => undefined
   /** Resolves when it is over. */
   #compaction: Promise<void> | undefined
 
@@ -294,7 +290,6 @@ export class PiSession implements AgentSessionHandle {
 
   #onUiRequest(request: PiUiRequest, rpc: PiRpcProcess): void {
     const { id, method, statusKey, statusText = '' } = request
-    if (statusKey === NAVIGATED_STATUS) this.#noteNavigated(statusText)
     if (statusKey === RESULT_KNOWN_STATUS) this.#subagents.noteTold(statusText)
     if (method === 'notify') this.#events.showNotice(request.message ?? '')
     if (!DIALOGS.includes(method)) return
@@ -454,7 +449,7 @@ export class PiSession implements AgentSessionHandle {
     return this.#subagents.resume(taskId, prompt)
   }
 
-  // Summing up, and the branches of the conversation
+  // The conversation as a whole
 
   async compactSession(instructions?: string): Promise<CompactionResult> {
     this.#requireIdle()
@@ -473,22 +468,6 @@ export class PiSession implements AgentSessionHandle {
     const file = textOf(data?.path)
     if (!file) throw new Error('pi export_html: output path unavailable')
     return file
-  }
-
-  async getSessionTree(): Promise<SessionTree> {
-    return normalizePiSessionTree(await this.#request('get_tree'))
-  }
-
-  /** pi has no command for it, so our extension does it. */
-  async navigateSessionTree(entryId: string, options: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
-    this.#requireIdle()
-    const navigated = new Promise<string>((resolve) => {
-      this.#noteNavigated = resolve
-    })
-    await this.#request('prompt', { message: `/${NAVIGATE_COMMAND} ${JSON.stringify({ ...options, entryId })}` })
-    const result = parseJsonRecord(await navigated)
-    if (result?.error) throw new Error(String(result.error))
-    return result
   }
 
   async #request(type: string, fields: JsonRecord = {}): Promise<JsonRecord | undefined> {

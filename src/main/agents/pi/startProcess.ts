@@ -164,11 +164,16 @@ export async function startPiProcess(
 /** Others on this computer can't read the environment of a process, and nothing of it stays on the disk. */
 const TOOLS_TOKEN = 'MARNU_TOOLS_TOKEN'
 
-const describeServers = ({ servers }: ToolConnection) => ({
+const describeServers = ({ servers, limitSeconds }: ToolConnection) => ({
   mcpServers: Object.fromEntries(
     servers.map(({ name, url }) => [
       name,
-      { url, headers: { Authorization: `Bearer \${${TOOLS_TOKEN}}` }, exposure: 'direct' },
+      {
+        url,
+        headers: { Authorization: `Bearer \${${TOOLS_TOKEN}}` },
+        exposure: 'direct',
+        timeout: limitSeconds,
+      },
     ]),
   ),
 })

@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process'
 import path from 'node:path'
+import { endProcessGroup } from '@marnu/host-files/processes'
 import { AGENT_FOLDERS } from '../shared/agentFolders'
 import type { OsProcessRow, OsProcessTable } from './processTable'
 
@@ -43,14 +43,7 @@ function agentTest(userDataDir: string): (cmdLineLower: string) => boolean {
 
 /** Ends a process and everything that it started. True when it was still there. */
 export function killProcessTree(pid: number, childrenByParent: OsProcessTable['childrenByParent']): boolean {
-  if (process.platform === 'win32') {
-    try {
-      execFileSync('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true, timeout: 5000 })
-      return true
-    } catch {
-      return false // It has ended already.
-    }
-  }
+  if (process.platform === 'win32') return endProcessGroup(pid, 'SIGKILL')
   const wasRunning = killOne(pid)
   for (const child of childrenByParent.get(pid) ?? []) killProcessTree(child, childrenByParent)
   return wasRunning

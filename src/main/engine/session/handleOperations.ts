@@ -1,6 +1,6 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
-import type { AgentSessionHandle, RewindFilesResult, SessionTree } from '../types'
+import type { AgentSessionHandle, RewindFilesResult } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
 import type { ModelChange } from './modelChange'
 import { sessionRunning } from './sessionError'
@@ -96,20 +96,6 @@ export abstract class HandleOperations {
     this.ensureActive()
     requireCapability('sessionHtmlExport', this.capabilities.sessionHtmlExport)
     return requireOperation('sessionHtmlExport', this.handle.exportSessionHtml).call(this.handle, outputPath)
-  }
-
-  async getSessionTree(): Promise<SessionTree> {
-    this.ensureActive()
-    requireCapability('sessionTree', this.capabilities.sessionTree)
-    return requireOperation('sessionTree', this.handle.getSessionTree).call(this.handle)
-  }
-
-  async navigateSessionTree(entryId: string, options?: Readonly<Record<string, unknown>>): Promise<unknown> {
-    this.ensureActive()
-    requireCapability('sessionTree', this.capabilities.sessionTree)
-    const navigate = requireOperation('sessionTree', this.handle.navigateSessionTree)
-    if (this.isTurnRunning()) throw sessionRunning('会话进行中，无法切换分支')
-    return navigate.call(this.handle, entryId, options)
   }
 
   async previewRewindFiles(userMessageId: string): Promise<RewindFilesResult> {

@@ -3,9 +3,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, expect, test } from 'vitest'
+import type { Shell } from '../../../shell/types'
+import { type Caller, createRouter } from '../router'
 import { actionOfDeepLink } from './deepLinks'
 import { findAbsolutePathAfterFlag } from './flags'
 import { readLaunch } from './index'
+import { serveSystemEntries } from './systemEntries'
 
 const root = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-launch-'))
 const folder = path.join(root, 'my project #1')
@@ -58,4 +61,22 @@ test.each([
   [['--open-folder', 'a', '--open-folder=C:\\late'], null],
 ])('Windows names the folder in %j', (args, found) => {
   expect(findAbsolutePathAfterFlag(args, '--open-folder', path.win32)).toBe(found)
+})
+
+test('of two changes of an entry the last one counts, however long the first one takes', async () => {
+  let isOn = false
+  const entry = {
+    isOn: async () => isOn,
+    async set(wanted: boolean) {
+      if (wanted) await new Promise((resolve) => setTimeout(resolve, 20))
+      isOn = wanted
+    },
+  }
+  const shell = { bridge: { onCall: () => () => {} }, windows: { all: () => [] } } as unknown as Shell
+  const router = createRouter(shell)
+  serveSystemEntries(router, { apps: entry, command: null, login: null, renew: async () => {} })
+  const caller = { kind: 'window', window: { isAlive: () => true, on: () => () => {} } } as unknown as Caller
+  const set = (wanted: boolean) => router.dispatch(caller, 'system-entries:set', ['apps', wanted])
+  await Promise.all([set(true), set(false)])
+  expect(isOn).toBe(false)
 })

@@ -14,8 +14,14 @@ export function serveSystemEntries(router: Router, entries: ShellSystemEntries):
     apps: apps && (await apps.isOn()),
     command: command && { ...command.place, isOn: await command.isOn() },
   })
-  const change = (entry: SystemEntry | null, isOn: boolean) =>
-    entry ? entry.set(isOn) : throwIpcError('UNSUPPORTED_CAPABILITY', 'this system has no such entry')
+  /** One after another: a change takes seconds, and the last one counts. */
+  let last: Promise<void> = Promise.resolve()
+  function change(entry: SystemEntry | null, isOn: boolean): Promise<void> {
+    if (!entry) throwIpcError('UNSUPPORTED_CAPABILITY', 'this system has no such entry')
+    const changed = last.then(() => entry.set(isOn))
+    last = changed.catch(() => undefined) // who asked gets the error
+    return changed
+  }
 
   const dispose = router.serve(
     { loginItem, systemEntries },

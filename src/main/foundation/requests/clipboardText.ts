@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { IpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { AppWindow, ShellClipboard } from '../../../shell/types'
 
@@ -7,15 +8,12 @@ const LIFETIME_MS = 10 * 60_000
 
 /** The clipboard for texts that pages got from the host, and for no others. */
 export function createIssuedClipboard(clipboard: ShellClipboard, now: () => number = Date.now) {
-  const issuedUntil = new Map<string, number>()
+  const issuedUntil = new BoundedMap<string, number>(MAX_ISSUED_TEXTS)
 
   return {
     /** From now on, and for ten minutes, a page may ask for this text to be copied. */
     issueClipboardText(text: string): void {
-      issuedUntil.delete(text) // Moves it to the end, so that the oldest text stays first.
       issuedUntil.set(text, now() + LIFETIME_MS)
-      const [oldest] = issuedUntil.keys()
-      if (issuedUntil.size > MAX_ISSUED_TEXTS && oldest !== undefined) issuedUntil.delete(oldest)
     },
 
     async copyText(window: AppWindow, request: unknown): Promise<void> {

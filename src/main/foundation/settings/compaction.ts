@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
-import type { ClaudeCodeCompactionSettings } from '@marnu/maker-shared/channels'
+import type { ClaudeCodeCompactionSettings, PiCompactionSettings } from '@marnu/maker-shared/channels'
 import { DEFAULT_AUTO_COMPACT_PCT, MAX_AUTO_COMPACT_PCT, MIN_AUTO_COMPACT_PCT } from '@marnu/maker-shared/contextUse'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { errorText } from '../errorCode'
@@ -10,10 +10,6 @@ import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overri
 import { clampedIntegerOr, membersOf } from './values'
 
 // At which part of the context window the agents compact their context on their own, in percent.
-
-export interface PiCompactionSettings {
-  readonly piAutoCompactPct: number
-}
 
 export interface CompactionPlace {
   /** The active owner's directory, or the one that everybody uses while there is no owner. */
@@ -33,14 +29,20 @@ export function createClaudeCodeCompaction(place: CompactionPlace): OverrideSett
 }
 
 /** What a page wants to change. */
-export function parseCompactionPatch(value: unknown): Partial<ClaudeCodeCompactionSettings> {
-  const { claudeCodeAutoCompactPct: pct } = membersOf(value)
+export const parseClaudeCodeCompactionPatch = (value: unknown): ClaudeCodeCompactionSettings => ({
+  claudeCodeAutoCompactPct: requirePercent(value, 'claudeCodeAutoCompactPct'),
+})
+
+export const parsePiCompactionPatch = (value: unknown): PiCompactionSettings => ({
+  piAutoCompactPct: requirePercent(value, 'piAutoCompactPct'),
+})
+
+function requirePercent(value: unknown, name: string): number {
+  const pct = membersOf(value)[name]
   const isPercent = typeof pct === 'number' && Number.isInteger(pct)
-  if (!isPercent || pct < MIN_AUTO_COMPACT_PCT || pct > MAX_AUTO_COMPACT_PCT) {
-    const range = `${MIN_AUTO_COMPACT_PCT} to ${MAX_AUTO_COMPACT_PCT}`
-    return throwIpcError('INVALID_PARAMS', `claudeCodeAutoCompactPct must be a whole number from ${range}`)
-  }
-  return { claudeCodeAutoCompactPct: pct }
+  if (isPercent && pct >= MIN_AUTO_COMPACT_PCT && pct <= MAX_AUTO_COMPACT_PCT) return pct
+  const range = `${MIN_AUTO_COMPACT_PCT} to ${MAX_AUTO_COMPACT_PCT}`
+  return throwIpcError('INVALID_PARAMS', `${name} must be a whole number from ${range}`)
 }
 
 /** An owner who had set Claude Code's threshold before pi had its own starts with the same one for pi. */

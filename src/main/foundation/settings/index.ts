@@ -2,6 +2,7 @@ import path from 'node:path'
 import type {
   AgentResourceSettings,
   ClaudeCodeCompactionSettings,
+  PiCompactionSettings,
   SubagentModelSettings,
 } from '@marnu/maker-shared/channels'
 import { settingsChannels } from '@marnu/maker-shared/channels'
@@ -13,8 +14,8 @@ import { type AppLanguageSettings, normalizeAppLanguage } from './appLanguage'
 import {
   createClaudeCodeCompaction,
   createPiCompaction,
-  type PiCompactionSettings,
-  parseCompactionPatch,
+  parseClaudeCodeCompactionPatch,
+  parsePiCompactionPatch,
 } from './compaction'
 import { createLspModeReader, type LspModeSettings } from './languageServers'
 import { registerSettingsGroup } from './settingsGroup'
@@ -99,7 +100,7 @@ export function registerClaudeCodeSettings(
     registerSettingsGroup(router, settingsChannels.claudeCodeCompaction, {
       label: 'compaction settings',
       store: settings.claudeCodeCompaction,
-      parsePatch: parseCompactionPatch,
+      parsePatch: parseClaudeCodeCompactionPatch,
     }),
     registerSettingsGroup(router, settingsChannels.subagentModels, {
       label: 'subagent model settings',
@@ -111,6 +112,17 @@ export function registerClaudeCodeSettings(
     for (const stop of stops) stop()
   }
 }
+
+/** The same for pi. */
+export const registerPiSettings = (
+  router: Pick<Router, 'handle'>,
+  { piCompaction }: Pick<SmallSettings, 'piCompaction'>,
+): (() => void) =>
+  registerSettingsGroup(router, settingsChannels.piCompaction, {
+    label: 'pi compaction settings',
+    store: piCompaction,
+    parsePatch: parsePiCompactionPatch,
+  })
 
 const AGENT_SWITCH_DEFAULTS: AgentSwitchSettings = { maker: true, claudeCode: true, codex: true, pi: true }
 

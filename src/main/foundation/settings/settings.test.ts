@@ -10,6 +10,7 @@ import {
   registerAgentResourceRequests,
   registerAppLanguageRequests,
   registerClaudeCodeSettings,
+  registerPiSettings,
 } from '.'
 
 let directory: string
@@ -110,6 +111,10 @@ describe('requests', () => {
     expect(call(subagentModels.set, { claudeCode: 'm', claudeCodeProviderId: 'p' })).toMatchObject({ claudeCode: 'm' })
     expect(() => call(subagentModels.set, { claudeCode: 1 })).toThrow('must be a valid string or null')
     expect(open().claudeCodeCompaction.read()).toEqual({ claudeCodeAutoCompactPct: 60 })
+    registerPiSettings(router, open())
+    expect(() => call(settingsChannels.piCompaction.set, { piAutoCompactPct: 99 })).toThrow('INVALID_PARAMS')
+    call(settingsChannels.piCompaction.set, { piAutoCompactPct: 70 })
+    expect(open().piCompaction.read()).toEqual({ piAutoCompactPct: 70 })
     expect(call(subagentModels.reset)).toMatchObject({ claudeCode: null, claudeCodeProviderId: null })
   })
 

@@ -1,7 +1,7 @@
-import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
+import { readOutput } from '@marnu/host-files/runProgram'
 import { BRAND_IDENTITY, CURRENT_MARNU_REGION, type MarnuRegion } from '@marnu/maker-shared/brandIdentity'
 import { errorText } from '../errorCode'
 import { createLogger } from '../logger'
@@ -97,10 +97,6 @@ export async function beginDesktopDevInstance(
   return record
 }
 
-function readCommit(rootDir: string): Promise<string | null> {
-  return new Promise((resolve) => {
-    execFile('git', ['rev-parse', 'HEAD'], { cwd: rootDir, timeout: 3000, windowsHide: true }, (error, output) =>
-      resolve(error ? null : output.trim() || null),
-    )
-  })
+async function readCommit(rootDir: string): Promise<string | null> {
+  return (await readOutput('git', ['rev-parse', 'HEAD'], { cwd: rootDir, timeout: 3000 })).trim() || null
 }

@@ -1,3 +1,4 @@
+import { showCodexCitations } from '@marnu/maker-shared/codexCitations'
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import { stripInternalWebCitations } from '@marnu/maker-shared/webCitations'
 import type { Database } from 'better-sqlite3'
@@ -53,21 +54,14 @@ function extractContentText(value: unknown): string {
   return isRecord(value) && typeof value.text === 'string' ? value.text : ''
 }
 
-// Codex points at files as 【F:src/main.ts†L10-L20】. Stored texts show the path instead, with or without backticks.
 const CODEX_CITATION_OPEN = '【F:'
 const CODEX_CITATION_CLOSE = '】'
-const CODEX_CITATION_RE = /【F:([^【】†]+)(?:†[^【】]*)?】/g
-const MAX_NESTED_CITATIONS = 5
 
 /** The same text for every way in which a file citation is written. An unfinished citation takes the rest along. */
 function canonicalizeCodexCitations(text: string): string {
-  let canonical = cutUnfinishedCitation(text)
-  for (let pass = 0; pass < MAX_NESTED_CITATIONS; pass++) {
-    const next = canonical.replace(CODEX_CITATION_RE, (_, path: string) => decodeCitationPath(path))
-    if (next === canonical) break
-    canonical = next
-  }
-  return canonical.replaceAll('`', '').replace(/\s+/g, ' ')
+  return showCodexCitations(cutUnfinishedCitation(text))
+    .replace(/(?::\d+(?:-\d+)?)?`/g, '')
+    .replace(/\s+/g, ' ')
 }
 
 function cutUnfinishedCitation(text: string): string {
@@ -78,12 +72,4 @@ function cutUnfinishedCitation(text: string): string {
     open = text.indexOf(CODEX_CITATION_OPEN, close)
   }
   return text
-}
-
-function decodeCitationPath(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
 }

@@ -53,7 +53,10 @@ function findContextLength(head: Buffer): number | undefined {
     if (type !== ARRAY) skip(type)
     else {
       const itemType = readType()
-      for (let items = readLength(); items > 0; items--) skip(itemType)
+      const items = readLength()
+      // A broken file can claim more items than anybody could count; texts run into its end.
+      if (itemType !== STRING) at += items * (SIZES[itemType] || Number.POSITIVE_INFINITY)
+      else for (let left = items; left > 0; left--) readText()
     }
   }
   return undefined

@@ -16,7 +16,7 @@ const MAX_SHARDS = 256
 /** The usual balance of size and quality. */
 const PREFERRED = ['Q4_K_M', 'MXFP4', 'Q4_K_XL', 'Q4_0', 'Q4', 'Q5_K_M', 'Q8_0']
 
-export const isHuggingFaceFile = (address: string) => isHttpsAt(address, ['huggingface.co', '.hf.co'])
+export const isHuggingFaceFile = (address: string) => isHttpsAt(address, ['huggingface.co', 'hf.co'])
 
 export const addressOfFile = (repository: string, file: string) =>
   `https://huggingface.co/${repository}/resolve/main/${file.split('/').map(encodeURIComponent).join('/')}`

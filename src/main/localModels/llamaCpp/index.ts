@@ -1,18 +1,19 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type LocalRuntimeStatus, MANAGED_PROVIDER_IDS } from '@marnu/maker-shared/channels/localModels'
 import type { ModelContextTarget } from '@marnu/maker-shared/channels/providers'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { LOAD_TIMEOUT_MS, PROBE_TIMEOUT_MS } from '../limits'
 import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../program'
 import { createServerProcess } from '../serverProcess'
+import { createStarter } from '../starter'
 import { suggestedNameOf } from '../suggestions'
 import type { Environment, LocalRuntime } from '../types'
 import { createModelStore, type StoredModel } from './modelStore'
-import { contextSizeOf, writePresets } from './presets'
+import { contextSizeOf, longestContext, presetsOf } from './presets'
 
 const PROJECT = 'ggml-org/llama.cpp'
 const RELEASES = `https://api.github.com/repos/${PROJECT}/releases?per_page=10`
@@ -36,6 +37,7 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
   const presetFile = path.join(folder, 'models.ini')
   const store = createModelStore(path.join(folder, 'models'), fetch)
   const server = createServerProcess(path.join(folder, 'server.json'), log)
+  await server.endLeftover()
   const program = createProgram({
     folder: runtimeFolder,
     command: 'llama-server',
@@ -55,13 +57,11 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
       throw new ProgramUnavailableError('release-unavailable')
     },
   })
-  let found: Pick<LocalRuntimeStatus, 'kind' | 'version' | 'problem'> = { kind: 'absent' }
+  let found: Pick<LocalRuntimeStatus, 'kind' | 'version'> = { kind: 'absent' }
   let models: readonly StoredModel[] = []
   let loaded: ReadonlySet<string> = new Set()
-  let starting: Promise<void> | undefined
-  let installPercent: number | undefined
   /** What the running server has read. */
-  let known = ''
+  let known: ReadonlyMap<string, string> = new Map()
 
   const limitsOf = ({ id: modelId }: StoredModel) =>
     AGENT_KINDS.flatMap(
@@ -91,11 +91,15 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
 
   async function launch(): Promise<void> {
     models = store.list()
-    const wanted = writePresets(models, limitsOf)
+    const wanted = presetsOf(models, limitsOf)
+    const text = [...wanted.values()].join('\n')
     if (server.isRunning()) {
-      if (wanted === known) return
-      fs.writeFileSync(presetFile, wanted)
-      const listed = await askModels('?reload=1').catch(() => undefined)
+      const before = known
+      if (isDeepStrictEqual(wanted, before)) return
+      fs.writeFileSync(presetFile, text)
+      // New models are read while others answer; only a new start changes the context of a known one.
+      const hasChanged = [...before].some(([id, preset]) => (wanted.get(id) ?? preset) !== preset)
+      const listed = hasChanged ? undefined : await askModels('?reload=1').catch(() => undefined)
       known = wanted
       if (listed && models.every(({ id }) => listed.has(id))) return
       await server.stop()
@@ -104,7 +108,7 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
     if (!own) throw new Error('llama.cpp is not installed. Install it in the settings, under "Model providers".')
     if (await isHealthy()) throw new Error(`another program answers at port ${port}`)
     fs.mkdirSync(folder, { recursive: true })
-    fs.writeFileSync(presetFile, wanted)
+    fs.writeFileSync(presetFile, text)
     // A computer seldom has the memory for two models.
     const args = [
       '--models-preset',
@@ -121,29 +125,48 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
     known = wanted
   }
 
-  const runtime: LocalRuntime = {
+  const { start, isStarting, problem: startProblem, forgetProblem } = createStarter(launch)
+
+  async function load(modelId: string, isLoaded: boolean): Promise<void> {
+    if (isLoaded) await start()
+    const init = {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ model: modelId }),
+    }
+    const response = await ask(`/models/${isLoaded ? 'load' : 'unload'}`, LOAD_TIMEOUT_MS, init)
+    const answer = await response.text()
+    if (!response.ok) throw new Error(answer.slice(0, 500) || `llama.cpp answered HTTP ${response.status}`)
+  }
+
+  return {
     kind: 'llama-cpp',
-    status: () => ({
-      ...found,
-      ...(starting ? { kind: 'starting' } : {}),
-      ...(installPercent === undefined ? {} : { installPercent }),
-      isOurs: server.isRunning(),
-      models: models.map((model) => ({
-        id: model.id,
-        name: nameOf(model),
-        sizeBytes: model.size,
-        isLoaded: loaded.has(model.id),
-      })),
-    }),
+    status() {
+      const problem = found.kind === 'ready' ? undefined : startProblem()
+      const installPercent = program.installPercent()
+      return {
+        ...found,
+        // One that runs is only asked whether it does.
+        ...(isStarting() && found.kind !== 'ready' ? { kind: 'starting' } : {}),
+        ...(problem ? { problem } : {}),
+        ...(installPercent === undefined ? {} : { installPercent }),
+        isOurs: server.isRunning(),
+        models: models.map((model) => ({
+          id: model.id,
+          name: nameOf(model),
+          sizeBytes: model.size,
+          isLoaded: loaded.has(model.id),
+        })),
+      }
+    },
     async refresh() {
       models = store.list()
       const own = await program.find()
       const isRunning = server.isRunning() && (await isHealthy())
       const listed = isRunning ? await askModels().catch(() => undefined) : undefined
       loaded = new Set([...(listed ?? [])].flatMap(([id, isLoaded]) => (isLoaded ? id : [])))
-      const problem = !isRunning && found.problem ? { problem: found.problem } : {}
       const kind = isRunning ? 'ready' : own ? 'stopped' : 'absent'
-      found = { kind, ...(own?.version ? { version: own.version } : {}), ...problem }
+      found = { kind, ...(own?.version ? { version: own.version } : {}) }
     },
     offer() {
       const chat = { baseUrl: `${origin}/v1`, wireProtocol: 'openai-chat' } as const
@@ -154,56 +177,29 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
           id: model.id,
           name: nameOf(model),
           agents: AGENT_KINDS,
-          contextWindow: contextSizeOf(model, limitsOf(model)),
+          contextWindow: contextSizeOf(model, []),
+          contextWindowMax: longestContext(model),
           seesImages: false,
         })),
       }
     },
     async install(signal) {
-      installPercent = 0
-      try {
-        await program.install(signal, (percent) => {
-          installPercent = percent
-        })
-        found = { kind: found.kind }
-      } finally {
-        installPercent = undefined
-      }
+      await program.install(signal)
+      forgetProblem()
     },
-    async start() {
-      starting ??= launch().finally(() => {
-        starting = undefined
-      })
-      try {
-        await starting
-      } catch (error) {
-        found = { ...found, problem: { code: 'start-failed', detail: errorText(error) } }
-        throw error
-      }
-    },
+    start,
     stop: server.stop,
     pull: store.pull,
     async discard(name) {
       store.discard(name)
     },
     async remove(modelId) {
-      if (server.isRunning() && loaded.has(modelId)) await runtime.load(modelId, false)
+      if (server.isRunning() && loaded.has(modelId)) await load(modelId, false)
       store.remove(modelId)
     },
-    async load(modelId, isLoaded) {
-      if (isLoaded) await runtime.start()
-      const init = {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ model: modelId }),
-      }
-      const response = await ask(`/models/${isLoaded ? 'load' : 'unload'}`, LOAD_TIMEOUT_MS, init)
-      const answer = await response.text()
-      if (!response.ok) throw new Error(answer.slice(0, 500) || `llama.cpp answered HTTP ${response.status}`)
-    },
-    dispose: server.stop,
+    load,
+    dispose: server.dispose,
   }
-  return runtime
 }
 
 const nameOf = ({ repo, file }: StoredModel): string =>

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { download } from '../download'
 import type { PullStep } from '../types'
@@ -26,6 +28,7 @@ export interface StoredModel {
 
 export type ModelStore = ReturnType<typeof createModelStore>
 
+const LOOK_AGAIN_MS = 200
 const FOLDER = /^model-[\da-f]{24}$/
 const baseName = (file: string) => path.posix.basename(file)
 
@@ -33,6 +36,8 @@ const baseName = (file: string) => path.posix.basename(file)
 export function createModelStore(folder: string, fetch: typeof globalThis.fetch) {
   /** The files never change. */
   const contexts = new Map<string, number | undefined>()
+  /** Two references can mean the same model, and only one download at a time may write its files. */
+  const fetching = new Set<string>()
 
   function contextOf(file: string): number | undefined {
     if (!contexts.has(file)) contexts.set(file, readContextLength(file))
@@ -57,7 +62,38 @@ export function createModelStore(folder: string, fetch: typeof globalThis.fetch)
   /** Which one it is stands fixed once its download has begun, whatever is added to the repository later. */
   const plans = path.join(folder, 'downloads.json')
   const readPlans = () => (fs.existsSync(plans) && parseJsonRecord(fs.readFileSync(plans, 'utf8'))) || {}
-  const writePlans = (next: Readonly<Record<string, unknown>>) => fs.writeFileSync(plans, JSON.stringify(next))
+  const writePlans = (next: Readonly<Record<string, unknown>>) => atomicWriteFileSync(plans, JSON.stringify(next))
+
+  async function fetchFiles(
+    id: string,
+    repository: string,
+    files: readonly ModelFile[],
+    report: (step: PullStep) => void,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const place = path.join(folder, id)
+    fs.mkdirSync(place, { recursive: true })
+    const step = (file: ModelFile, completed: number): PullStep => ({
+      phase: 'downloading',
+      part: { id: file.path, completed, total: file.size },
+    })
+    for (const file of files) report(step(file, 0))
+    for (const file of files) {
+      const request = { address: addressOfFile(repository, file.path), isAllowed: isHuggingFaceFile }
+      await download(
+        { ...request, file: path.join(place, baseName(file.path)), size: file.size, sha256: file.sha256 },
+        {
+          fetch,
+          signal,
+          onProgress: (completed) => report(step(file, completed)),
+          onVerifying: () => report({ phase: 'verifying' }),
+        },
+      )
+    }
+    const size = files.reduce((sum, file) => sum + file.size, 0)
+    const record = { id, repo: repository, file: files[0]?.path, size }
+    atomicWriteFileSync(path.join(place, 'model.json'), JSON.stringify(record))
+  }
 
   return {
     list: (): readonly StoredModel[] =>
@@ -74,28 +110,14 @@ export function createModelStore(folder: string, fetch: typeof globalThis.fetch)
       const files = chooseModelFiles(await listModelFiles(repository, fetch, signal), quantisation)
       const [first] = files as [ModelFile]
       const id = idOf(repository, first.path)
-      fs.mkdirSync(path.join(folder, id), { recursive: true })
       writePlans({ ...readPlans(), [reference]: id })
-      const step = (file: ModelFile, completed: number): PullStep => ({
-        phase: 'downloading',
-        part: { id: file.path, completed, total: file.size },
-      })
-      for (const file of files) report(step(file, 0))
-      for (const file of files) {
-        const request = { address: addressOfFile(repository, file.path), isAllowed: isHuggingFaceFile }
-        await download(
-          { ...request, file: path.join(folder, id, baseName(file.path)), size: file.size, sha256: file.sha256 },
-          {
-            fetch,
-            signal,
-            onProgress: (completed) => report(step(file, completed)),
-            onVerifying: () => report({ phase: 'verifying' }),
-          },
-        )
+      while (fetching.has(id)) await wait(LOOK_AGAIN_MS, undefined, { signal })
+      fetching.add(id)
+      try {
+        await fetchFiles(id, repository, files, report, signal)
+      } finally {
+        fetching.delete(id)
       }
-      const size = files.reduce((sum, file) => sum + file.size, 0)
-      const record = { id, repo: repository, file: first.path, size }
-      fs.writeFileSync(path.join(folder, id, 'model.json'), JSON.stringify(record))
       const { [reference]: _, ...others } = readPlans()
       writePlans(others)
     },
@@ -104,7 +126,8 @@ export function createModelStore(folder: string, fetch: typeof globalThis.fetch)
     discard(reference: string): void {
       const { [reference]: id, ...others } = readPlans()
       if (typeof id !== 'string' || !FOLDER.test(id)) return
-      if (!read(id).length) fs.rmSync(path.join(folder, id), { recursive: true, force: true })
+      const isWanted = Object.values(others).includes(id)
+      if (!isWanted && !read(id).length) fs.rmSync(path.join(folder, id), { recursive: true, force: true })
       writePlans(others)
     },
 

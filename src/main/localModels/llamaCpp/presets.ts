@@ -20,16 +20,17 @@ export function contextSizeOf(model: StoredModel, limits: readonly number[]): nu
   return Math.min(wanted, longest ?? wanted)
 }
 
-/** What the server reads about its models. */
-export function writePresets(
+/** What the server reads about its models, by their ids. */
+export function presetsOf(
   models: readonly StoredModel[],
   limitsOf: (model: StoredModel) => readonly number[],
-): string {
-  const sections = models.map((model) => {
-    const size = contextSizeOf(model, limitsOf(model))
-    const stretched = size > PLAIN_CONTEXT && takesMillion(model)
-    const rope = stretched ? ['rope-scaling = yarn', 'rope-scale = 4', `yarn-orig-ctx = ${PLAIN_CONTEXT}`] : []
-    return [`[${model.id}]`, `model = ${model.path}`, `ctx-size = ${size}`, ...rope].join('\n')
-  })
-  return `${sections.join('\n\n')}\n`
+): ReadonlyMap<string, string> {
+  return new Map(
+    models.map((model) => {
+      const size = contextSizeOf(model, limitsOf(model))
+      const stretched = size > PLAIN_CONTEXT && takesMillion(model)
+      const rope = stretched ? ['rope-scaling = yarn', 'rope-scale = 4', `yarn-orig-ctx = ${PLAIN_CONTEXT}`] : []
+      return [model.id, [`[${model.id}]`, `model = ${model.path}`, `ctx-size = ${size}`, ...rope, ''].join('\n')]
+    }),
+  )
 }

@@ -54,9 +54,9 @@ export function createOllamaClient(origin: string, fetch: typeof globalThis.fetc
   }
 
   return {
-    async readVersion(): Promise<string> {
+    async readVersion(limitMs = PROBE_TIMEOUT_MS): Promise<string> {
       const { port } = new URL(origin)
-      const response = await send('/api/version', {}, PROBE_TIMEOUT_MS)
+      const response = await send('/api/version', {}, limitMs)
       if (!response.ok) throw new OllamaError('conflict', `port ${port} is not Ollama (HTTP ${response.status})`)
       const answer = parseJsonRecord(await response.text())
       if (!answer) throw new OllamaError('conflict', `port ${port} did not return Ollama JSON`)
@@ -67,7 +67,7 @@ export function createOllamaClient(origin: string, fetch: typeof globalThis.fetc
 
     async listModels(): Promise<readonly InstalledModel[]> {
       return (await readModels('/api/tags')).flatMap(({ name, size, digest }) =>
-        typeof name === 'string' ? [{ name, size: Number(size) || 0, digest: String(digest ?? '') }] : [],
+        typeof name === 'string' ? [{ name, size: Number(size) || 0, digest: String(digest ?? name) }] : [],
       )
     },
 
@@ -111,7 +111,7 @@ export function createOllamaClient(origin: string, fetch: typeof globalThis.fetc
       const response = await fetch(`${origin}/api/pull`, init)
       if (!response.ok || !response.body) throw new OllamaError('failed', await refusalOf(response))
       const reader = response.body.getReader()
-      // An abort alone reaches the request no longer once its objects are collected.
+      // An abort doesn't always reach a body that is being read; this ends the wait in any case.
       const stop = () => void reader.cancel().catch(() => undefined)
       signal.addEventListener('abort', stop, { once: true })
       let rest = ''

@@ -5,9 +5,10 @@ import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import { localModelName } from '@marnu/model-providers/localModelName'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { AGENT_CONTEXT } from '../limits'
+import { AGENT_CONTEXT, START_TIMEOUT_MS } from '../limits'
 import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../program'
 import { createServerProcess } from '../serverProcess'
+import { createStarter } from '../starter'
 import type { Environment, LocalRuntime, OfferedModel } from '../types'
 import { resolveManagedOllamaAgents } from './agents'
 import { createOllamaClient, type InstalledModel, type ModelDetails, OllamaError } from './client'
@@ -27,6 +28,7 @@ export interface OllamaOptions {
 
 /** A shorter context than this makes agents forget what they are doing. */
 const SHORT_CONTEXT = 64_000
+const LEAST_CONTEXT = 32_768
 
 type Found = Pick<LocalRuntimeStatus, 'kind' | 'version' | 'problem'> & { readonly models: readonly FoundModel[] }
 interface FoundModel extends InstalledModel {
@@ -39,6 +41,7 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
   const origin = originOf(env.OLLAMA_HOST)
   const client = createOllamaClient(origin, fetch)
   const server = createServerProcess(path.join(folder, 'server.json'), log)
+  await server.endLeftover()
   const program = createProgram({
     folder,
     command: 'ollama',
@@ -58,8 +61,8 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
   /** What a model can do doesn't change without its digest. */
   const known = new Map<string, ModelDetails>()
   let found: Found = { kind: 'absent', models: [] }
-  let starting: Promise<void> | undefined
-  let installPercent: number | undefined
+  let looks = 0
+  let lastLook = 0
 
   async function readDetails({ name, digest }: InstalledModel): Promise<ModelDetails> {
     const details = known.get(digest) ?? (await client.readDetails(name).catch(() => undefined))
@@ -85,38 +88,52 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
       if (isConflict) return { kind, models: [], problem: { code: 'port-conflict', detail: errorText(error) } }
       const isDown = error instanceof OllamaError && (error.kind === 'refused' || error.kind === 'timeout')
       if (!isDown) log.info('ollama could not be asked', { error: errorText(error) })
-      return { kind, models: [], ...(found.problem?.code === 'start-failed' ? { problem: found.problem } : {}) }
+      return { kind, models: [] }
     }
   }
 
-  const isAnswering = () =>
-    client.readVersion().then(
+  const isAnswering = (limitMs?: number) =>
+    client.readVersion(limitMs).then(
       () => true,
       () => false,
     )
 
   async function launch(): Promise<void> {
     if (await isAnswering()) return
+    // Ours can be too busy with a model to answer at once.
+    if (server.isRunning() && (await isAnswering(START_TIMEOUT_MS))) return
     const own = await program.find()
     if (!own) throw new Error('Ollama is not installed. Install it in the settings, under "Model providers".')
     const userEnv = await environment()
     const context = userEnv.OLLAMA_CONTEXT_LENGTH ?? String(AGENT_CONTEXT)
     const serverEnv = { ...userEnv, OLLAMA_HOST: new URL(origin).host, OLLAMA_CONTEXT_LENGTH: context }
-    await server.start({ command: own.path, args: ['serve'], env: serverEnv }, isAnswering)
+    await server.start({ command: own.path, args: ['serve'], env: serverEnv }, () => isAnswering())
   }
 
-  const runtime: LocalRuntime = {
+  const { start, isStarting, problem: startProblem, forgetProblem } = createStarter(launch)
+
+  return {
     kind: 'ollama',
-    status: () => ({
-      kind: starting ? 'starting' : found.kind,
-      ...(found.version ? { version: found.version } : {}),
-      ...(found.problem ? { problem: found.problem } : {}),
-      ...(installPercent === undefined ? {} : { installPercent }),
-      isOurs: server.isRunning(),
-      models: found.models.map(toLocalModel),
-    }),
+    status() {
+      const problem = found.problem ?? (found.kind === 'ready' ? undefined : startProblem())
+      const installPercent = program.installPercent()
+      return {
+        // One that runs is only asked whether it does.
+        kind: isStarting() && found.kind !== 'ready' ? 'starting' : found.kind,
+        ...(found.version ? { version: found.version } : {}),
+        ...(problem ? { problem } : {}),
+        ...(installPercent === undefined ? {} : { installPercent }),
+        isOurs: server.isRunning(),
+        models: found.models.map(toLocalModel),
+      }
+    },
     async refresh() {
-      found = await look()
+      const turn = ++looks
+      const seen = await look()
+      // An earlier look that took longer knows less.
+      if (turn < lastLook) return
+      lastLook = turn
+      found = seen
     },
     offer() {
       if (found.kind !== 'ready') return undefined
@@ -128,29 +145,13 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
       }
     },
     async install(signal) {
-      installPercent = 0
-      try {
-        await program.install(signal, (percent) => {
-          installPercent = percent
-        })
-      } finally {
-        installPercent = undefined
-      }
+      await program.install(signal)
+      forgetProblem()
     },
-    async start() {
-      starting ??= launch().finally(() => {
-        starting = undefined
-      })
-      try {
-        await starting
-      } catch (error) {
-        found = { ...found, problem: { code: 'start-failed', detail: errorText(error) } }
-        throw error
-      }
-    },
+    start,
     stop: server.stop,
     async pull(name, report, signal) {
-      await runtime.start()
+      await start()
       for await (const line of client.pull(name, signal)) {
         const step = readPullLine(line)
         if (step === 'success') return
@@ -164,9 +165,8 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
     },
     remove: client.remove,
     load: client.load,
-    dispose: server.stop,
+    dispose: server.dispose,
   }
-  return runtime
 }
 
 function toLocalModel({ name, size, details, loadedContext }: FoundModel): LocalModel {
@@ -181,7 +181,9 @@ function toLocalModel({ name, size, details, loadedContext }: FoundModel): Local
 }
 
 function toOffered({ name, details, loadedContext }: FoundModel, version: string | undefined): OfferedModel {
-  const contextWindow = loadedContext || Math.min(AGENT_CONTEXT, details.contextLength ?? AGENT_CONTEXT)
+  const usual = Math.min(AGENT_CONTEXT, details.contextLength ?? AGENT_CONTEXT)
+  // An agent that takes less for its limit is busy with nothing but summaries.
+  const contextWindow = loadedContext ? Math.max(loadedContext, LEAST_CONTEXT) : usual
   return {
     id: name,
     name: localModelName(name),
@@ -193,7 +195,8 @@ function toOffered({ name, details, loadedContext }: FoundModel, version: string
 
 /** Ollama itself is told by this variable where to answer. Elsewhere than on this computer it is nothing to manage. */
 function originOf(host = ''): string {
-  const address = host.includes('://') ? host : `http://${host}`
+  // A server for the whole network answers here, too.
+  const address = (host.includes('://') ? host : `http://${host}`).replace(/\/\/(0\.0\.0\.0|\[::\])/, '//127.0.0.1')
   const isHere = isLoopbackProviderUrl(address)
   const { hostname, port } = isHere ? new URL(address) : { hostname: '127.0.0.1', port: '' }
   return `http://${hostname}:${port || 11434}`

@@ -58,10 +58,8 @@ export function createMediaUpkeep(options: MediaUpkeepOptions) {
   }
 
   const stop = router.serve(mediaChannels.mediaStore, {
-    async readUsage() {
-      const [{ files: all }, unused] = await Promise.all([files.list(), findUnused(Date.now() - UNUSED_AGE_MS)])
-      return { ...sumOf(all), unused: sumOf(unused) }
-    },
+    readUsage: async () => sumOf((await files.list()).files),
+    readUnused: async () => sumOf(await findUnused(Date.now() - UNUSED_AGE_MS)),
     freeUnused,
   })
 

@@ -26,7 +26,7 @@ export async function readRouteHeaders(
     providerRequestHeaders({ wireProtocol: protocol, upstream, apiKey, headers: headerOverride })
   if (authStrategy === 'none') return withKey(null)
   if (authStrategy === 'provider-oauth-header') {
-    const login = await providers.readLoginHeaders(provider.id, agent).catch(() => null)
+    const login = await providers.readLoginHeaders(provider.id, agent)
     return { ...login, ...withKey(null) }
   }
   const key =

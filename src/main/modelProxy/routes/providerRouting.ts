@@ -7,7 +7,7 @@ import {
   type WireProtocol,
   withoutContextMark,
 } from '@marnu/maker-shared/modelCatalog'
-import { profileOf } from '@marnu/model-bridges/compatibility/index'
+import { profileOf, serviceRouteOf } from '@marnu/model-bridges/compatibility/index'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
 import { exclusiveXaiCatalogModelId } from '@marnu/model-providers/bridgedModels'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi, resolvePiModelRoute } from '@marnu/model-providers/wireProtocols'
@@ -23,7 +23,18 @@ export function providerRoutingForModel(
   agent: AgentKind,
   modelId?: string,
 ): ProviderRouting | undefined {
-  const routing = provider.routing[agent]
+  const usual = provider.routing[agent]
+  const special = usual && modelId !== undefined && serviceRouteOf(usual.upstream, modelId)
+  if (special) return { ...usual, wireProtocol: special.wireProtocol, requestPath: special.requestPath }
+  return ownRouting(provider, agent, usual, modelId)
+}
+
+function ownRouting(
+  provider: CatalogProvider,
+  agent: AgentKind,
+  routing: ProviderRouting | undefined,
+  modelId: string | undefined,
+): ProviderRouting | undefined {
   const model = modelId === undefined ? undefined : findModel(provider, agent, modelId)
   if (!routing || !model) return routing
   const route = agent === 'pi' ? piRoute(model, routing) : model.route

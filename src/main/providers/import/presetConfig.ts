@@ -6,7 +6,11 @@ import { invalid } from './fields'
 /** The provider that a preset amounts to. One whose address the user has to complete can't come from a link. */
 export function presetConfig(presets: readonly ProviderPreset[], presetId: unknown, id: unknown) {
   const preset = presets.find((one) => one.id === presetId)
-  if (!preset || preset.auth?.method === 'none') return invalid('unsupported API-key preset')
+  if (!preset || (preset.auth?.method ?? 'apiKey') !== 'apiKey') return invalid('unsupported API-key preset')
+  return configOfPreset(preset, id)
+}
+
+export function configOfPreset(preset: ProviderPreset, id: unknown = preset.id) {
   const runtimes = Object.entries(presetRuntimesForCatalog(preset)).flatMap(([agent, runtime]) => {
     const { baseUrl, wireProtocol, requestPath, modelsUrl, piCatalogProviderId, models = [] } = runtime
     if (baseUrl.includes('{')) return []
@@ -23,5 +27,5 @@ export function presetConfig(presets: readonly ProviderPreset[], presetId: unkno
     return [[agent, made] as const]
   })
   if (!runtimes.length) invalid('preset has no supported runtimes')
-  return { id: id ?? preset.id, name: preset.name, runtimes: Object.fromEntries(runtimes) }
+  return { id, name: preset.name, runtimes: Object.fromEntries(runtimes) }
 }

@@ -56,7 +56,9 @@ async function fetchPage(
   const body = parsePage(await readText(response, signal))
   const list = [body.data, body.models].find(Array.isArray)
   if (!list) throw new ProviderFailure('INVALID_RESPONSE', 'the answer holds no list of models', response.status)
-  return { body, models: list.flatMap(readListedModel) }
+  // Some list what the account doesn't offer, and some accounts have no model marked as offered.
+  const offered = list.filter((model) => !isRecord(model) || model.model_picker_enabled !== false)
+  return { body, models: (offered.length ? offered : list).flatMap(readListedModel) }
 }
 
 async function readText(response: Response, signal: AbortSignal): Promise<string> {
@@ -91,6 +93,7 @@ function nextPageAddress(address: string, body: JsonRecord): string | undefined 
 
 function readListedModel(value: unknown): CustomProviderModel[] {
   if (!isRecord(value) || value.lifecycle === 'retired') return []
+  if (isRecord(value.policy) && value.policy.state === 'disabled') return []
   const named = [value.id, value.name, value.model].find(
     (text): text is string => typeof text === 'string' && text !== '',
   )
@@ -144,8 +147,10 @@ function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadat
     candidates.find((count) => Number.isSafeInteger(count) && Number(count) > 0)
   const input = isRecord(architecture) ? architecture.input_modalities : value.input_modalities
   const output = isRecord(architecture) ? architecture.output_modalities : value.output_modalities
-  const { vision, image_input: images } = isRecord(capabilities) ? capabilities : {}
+  const able = isRecord(capabilities) ? capabilities : {}
+  const { vision, image_input: images } = isRecord(able.supports) ? able.supports : able
   const seesImages = isRecord(images) ? images.supported : (vision ?? value.supports_image_in)
+  const limits = isRecord(able.limits) ? able.limits : {}
   const mode = modeOf(value, id)
   return parseModelMetadata({
     name,
@@ -156,11 +161,13 @@ function readMetadata(value: JsonRecord, id: string, name: string): ModelMetadat
       value.max_model_len,
       value.max_input_tokens,
       value.inputTokenLimit,
+      limits.max_context_window_tokens,
     ),
     maxOutputTokens: first(
       value.max_completion_tokens,
       value.max_tokens,
       value.outputTokenLimit,
+      limits.max_output_tokens,
       isRecord(top) ? top.max_completion_tokens : undefined,
     ),
     modalities: { input, output },

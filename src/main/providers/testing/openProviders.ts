@@ -11,6 +11,11 @@ import { createProviders } from '..'
 type Call<C> = C extends RequestChannel<infer F> ? F : never
 
 interface Ground {
+  /** Stands for the network. */
+  readonly fetch?: typeof globalThis.fetch
+  /** Stands for the user's browser. */
+  readonly openPage?: (address: string) => Promise<unknown>
+  readonly env?: Readonly<Record<string, string>>
   readonly home: string
   readonly encryption: Shell['encryption']
   readonly database: { readonly client: DbClient; close(): void }
@@ -34,9 +39,10 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
       localDb: {
         getCurrentDbClientSnapshot: () => ({ client: database.client, clientEpoch: 1, userId: 'local' }),
       },
-      network,
+      network: ground.fetch ? { ...network, fetch: ground.fetch } : network,
       router,
-      env: {},
+      openPage: ground.openPage ?? (async () => {}),
+      env: ground.env ?? {},
       homeDir: path.join(home, 'home'),
       platform: 'linux',
     })

@@ -34,9 +34,20 @@ export class ProjectAutomationLoader {
   readonly #options: LoaderOptions
   #lastRead = 0
   #reading: Promise<void> | undefined
+  #lastWork: Promise<unknown> = Promise.resolve()
 
   constructor(options: LoaderOptions) {
     this.#options = options
+  }
+
+  /**
+   * A schedule and its file change together. Who compares them in between would take the older one for news of the
+   * project, and pause what the user has just set.
+   */
+  inOrder<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.#lastWork.then(work)
+    this.#lastWork = result.catch(() => undefined)
+    return result
   }
 
   /** Brings the schedules in step with the files of all known projects. */
@@ -51,7 +62,7 @@ export class ProjectAutomationLoader {
 
   async #reconcileAll(): Promise<void> {
     for (const folder of await this.#listKnownWorkingDirs()) {
-      await this.#reconcile(folder).catch((error) =>
+      await this.inOrder(() => this.#reconcile(folder)).catch((error) =>
         this.#options.log.warn('the schedules of a project were not read', { folder, error: errorText(error) }),
       )
     }
@@ -121,11 +132,13 @@ export class ProjectAutomationLoader {
     if (workspaceKind !== 'project' || !workingDir || executionMode !== 'agent') {
       return throwIpcError('INVALID_PARAMS', 'only an agent in a project folder can be shared through the project')
     }
-    const read = await readProjectAutomations(workingDir)
-    const taken = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
-    const projectConfigId = firstFreeName(toSlug(name) || 'schedule', taken)
-    await this.write({ ...schedule, projectConfigId })
-    await this.#options.store.setProjectConfigId(id, projectConfigId)
+    await this.inOrder(async () => {
+      const read = await readProjectAutomations(workingDir)
+      const taken = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
+      const projectConfigId = firstFreeName(toSlug(name) || 'schedule', taken)
+      await this.write({ ...schedule, projectConfigId })
+      await this.#options.store.setProjectConfigId(id, projectConfigId)
+    })
   }
 }
 

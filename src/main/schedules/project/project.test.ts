@@ -62,6 +62,24 @@ test('a file with a mistake takes no schedule away, one that names it no more do
   expect(await read([])).toEqual([])
 })
 
+test('what the user changes is not taken for news of the project while it is being written there', async () => {
+  await read([entry])
+  const [theirs] = await store.list()
+  if (!theirs) throw new Error('no schedule')
+  await scheduler.resume(theirs.id)
+  vi.setSystemTime(Date.now() + 60_000)
+  let refreshed: Promise<void> | undefined
+  await loader.inOrder(async () => {
+    const changed = await scheduler.update(theirs.id, { ...theirs, prompt: 'Run all tests.' })
+    // As windows do when they hear of the change.
+    refreshed = loader.refresh()
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    await loader.write(changed)
+  })
+  await refreshed
+  expect(await store.get(theirs.id)).toMatchObject({ prompt: 'Run all tests.', status: 'active' })
+})
+
 test('what the user shares or changes stands in the file, beside what others have written there', async () => {
   await read([entry])
   const [theirs] = await store.list()

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { askToEndBackgroundWork } from '../agentSwitch/backgroundWork'
@@ -5,7 +6,6 @@ import type { Handoffs } from '../agentSwitch/handoffs'
 import { readRoute } from '../agentSwitch/route'
 import { removeLine } from '../agentSwitch/switchRows'
 import type { AgentSwitchOptions } from '../agentSwitch/types'
-import { BoundedMap } from '../persister/boundedMap'
 import { isContextFull, readConversationEnd } from './conversationEnd'
 import { KNOWN_MODELS } from './limits'
 import { type Rebuild, rebuildConversation, showRebuild } from './rebuild'
@@ -26,7 +26,7 @@ export class ContextRollover {
   readonly #options: ContextRolloverOptions
   readonly #handoffs: Handoffs
   /** The context of the model on which each session ran last. */
-  readonly #windows = new BoundedMap<number>(KNOWN_MODELS)
+  readonly #windows = new BoundedMap<string, number>(KNOWN_MODELS)
 
   constructor(options: ContextRolloverOptions, handoffs: Handoffs) {
     this.#options = options

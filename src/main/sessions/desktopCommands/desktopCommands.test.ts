@@ -49,6 +49,7 @@ function startApp(skills: readonly AgentSkill[] = [], ownCommands: readonly Desk
     questions: { ask: async () => ({ kind: 'ask_user_question', answers: {} }), dismiss() {} },
     whenStored: async () => {},
     findSkillFiles: async () => [{ name: 'tidy', source: 'project' }],
+    shippedSkills: async () => new Map([['office', 'Schreibt Berichte']]),
     commands: ownCommands,
     logger: silentLogger,
   })
@@ -79,6 +80,8 @@ test("what the user made goes before the app's commands, and these before the ag
     { name: 'Review', source: 'project', description: 'Reads the proofs' },
     { name: 'clear', source: 'builtin' },
     { name: 'context', source: 'builtin' },
+    { name: 'office', source: 'user', description: 'Writes reports' },
+    { name: 'tidy', source: 'user' },
   ] as const
   const review = { name: 'review', description: () => 'Reviews', execute: async () => {} }
   const { commands, ask } = startApp(skills, [review])
@@ -87,7 +90,9 @@ test("what the user made goes before the app's commands, and these before the ag
     (await ask(maker.listSlashCommands, { ...place, ...(sessionId && { sessionId }) })).map(
       ({ name, source }) => `${name} ${source}`,
     )
-  expect(await listed('s1')).toEqual(['Review project', 'clear app', 'compact app', 'context builtin'])
+  expect(await listed('s1')).toEqual([
+    ...['Review project', 'tidy user', 'clear app', 'compact app', 'office app', 'context builtin'],
+  ])
   expect(await listed()).toEqual(['tidy project', 'review app'])
   const isOwn = async (text: string) => (await commands.find('s1', input(text))) !== null
   expect(await Promise.all(['/clear', '/review it', '/context', '/clear/up', 'a /clear'].map(isOwn))).toEqual([

@@ -42,7 +42,10 @@ export function createDesktopCommands(options: DesktopCommandsOptions): DesktopC
     }
   }
 
-  const list = async (place: CommandPlace) => mergeCommands(await listSkills(place), registry.list(place), log)
+  const list = async (place: CommandPlace) => {
+    const [skills, shipped] = await Promise.all([listSkills(place), options.shippedSkills()])
+    return mergeCommands(skills, registry.list(place), shipped, log)
+  }
 
   const stopServing = router.serve(desktopCommandChannels, {
     maker: {

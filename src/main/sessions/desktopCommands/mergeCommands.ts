@@ -6,24 +6,24 @@ import type { ListedCommand } from './types'
 
 /**
  * Each name once, for the command that counts: what the user and the project have made themselves, then what the app does
- * the same way with every agent, then what the agent brings along.
+ * the same way with every agent, then the skills that come with it, then what the agent brings along.
  */
 export function mergeCommands(
   skills: readonly AgentSkill[],
   ownCommands: readonly ListedCommand[],
+  shippedSkills: ReadonlyMap<string, string>,
   log: Pick<Logger, 'debug'>,
 ): readonly SlashCommand[] {
-  const ofAgent = skills.map(
-    ({ name, description, source }): SlashCommand => ({
-      name,
-      kind: 'agent',
-      source,
-      ...(description && { description }),
-    }),
-  )
+  const ofAgent = skills.map(({ name, description, source }): SlashCommand => {
+    // To an agent, they are skills of the user.
+    const shipped = source === 'user' ? shippedSkills.get(name) : undefined
+    const said = shipped ?? description
+    return { name, kind: 'agent', source: shipped === undefined ? source : 'app', ...(said && { description: said }) }
+  })
   const tiers = [
-    ofAgent.filter(({ source }) => source !== 'builtin'),
+    ofAgent.filter(({ source }) => source !== 'builtin' && source !== 'app'),
     ownCommands.map((command): SlashCommand => ({ ...command, source: 'app' })),
+    ofAgent.filter(({ source }) => source === 'app'),
     ofAgent.filter(({ source }) => source === 'builtin'),
   ]
   const merged: SlashCommand[] = []

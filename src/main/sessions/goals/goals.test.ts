@@ -9,8 +9,10 @@ let database: TestDatabase
 let goals: Goals
 let verdicts: string[]
 let isBusy: boolean
+let isWaiting: boolean
 let tellQueue: (projection: object) => void
 const enqueue = vi.fn()
+const drop = vi.fn(() => isWaiting)
 const handlers: Record<string, (...args: never[]) => unknown> = {}
 
 beforeEach(async () => {
@@ -18,7 +20,9 @@ beforeEach(async () => {
   await database.client.exec("INSERT INTO sessions (id, title, created_at, updated_at) VALUES ('s', '', 1, 1)")
   verdicts = []
   isBusy = false
+  isWaiting = false
   enqueue.mockClear()
+  drop.mockClear()
   goals = createGoals({
     router: {
       serve(_, { goals }: never) {
@@ -29,6 +33,7 @@ beforeEach(async () => {
     captureOwner: () => ({ db: database.client, isCurrent: () => true, push: () => {} }),
     coordinator: {
       enqueue,
+      drop,
       ensureQueueRestored: async () => true,
       shouldQueueNewTurn: () => isBusy,
       getProjection: () => ({}),
@@ -52,6 +57,7 @@ beforeEach(async () => {
 afterEach(() => database.close())
 
 const state = () => handlers.get?.(...([undefined, 's'] as never[])) as Promise<{ status: string; turnsUsed: number }>
+const set = (goal: object) => handlers.set?.(...([undefined, 's', goal] as never[]))
 const ask = (what: string) => handlers[what]?.(...([undefined, 's'] as never[]))
 
 async function endTurns(...judged: string[]): Promise<void> {
@@ -69,7 +75,7 @@ test.each([
   [{ noProgressLimit: 2 }, ['no_progress', 'continue', 'no_progress', 'no_progress'], 'exhausted'],
   [{}, ['nonsense', 'continue'], 'active'],
 ])('with %j and the verdicts %j the goal ends as %s', async (limits, judged, status) => {
-  await goals.set('s', { objective: 'All tests pass', ...limits })
+  await set({ objective: 'All tests pass', ...limits })
   await endTurns(...judged)
   expect(await state()).toMatchObject({ status, turnsUsed: judged.length })
   // One to begin with, and one behind each turn that was not the last.
@@ -84,7 +90,7 @@ test('the budget counts all that the session has used since, by whichever model'
       [useId, usedAt, useId],
     )
   await use('before', 1)
-  await goals.set('s', { objective: 'All tests pass', budgetTokens: 100 })
+  await set({ objective: 'All tests pass', budgetTokens: 100 })
   await use('own', Date.now())
   await endTurns('continue')
   expect(await state()).toMatchObject({ status: 'active', tokensUsed: 60 })
@@ -94,7 +100,7 @@ test('the budget counts all that the session has used since, by whichever model'
 })
 
 test('who pauses while a turn is judged has the last word, and goes on from there', async () => {
-  await goals.set('s', { objective: 'All tests pass' })
+  await set({ objective: 'All tests pass' })
   verdicts.push('continue')
   const ended = goals.noteTurnEnd(session, done)
   await ask('pause')
@@ -105,8 +111,27 @@ test('who pauses while a turn is judged has the last word, and goes on from ther
   expect(enqueue).toHaveBeenCalledTimes(2)
 })
 
+test('what is judged is not taken for an answer to a goal that the user has changed meanwhile', async () => {
+  await set({ objective: 'All tests pass' })
+  verdicts.push('complete')
+  const ended = goals.noteTurnEnd(session, done)
+  await goals.aim('s', 'No warnings either')
+  await ended
+  expect(await state()).toMatchObject({ status: 'active' })
+  expect(enqueue.mock.lastCall?.[1].text).toContain('No warnings either')
+})
+
+test('a message that still waits goes with its goal, and says what that has become', async () => {
+  await set({ objective: 'All tests pass' })
+  isWaiting = true
+  await goals.aim('s', 'No warnings either')
+  expect(enqueue.mock.lastCall?.[1].text).toContain('No warnings either')
+  await ask('pause')
+  expect(drop.mock.calls).toEqual(enqueue.mock.calls.map(([id, { clientId }]) => [id, clientId]))
+})
+
 test('a stopped turn pauses the goal and a failed one waits for the user', async () => {
-  await goals.set('s', { objective: 'All tests pass' })
+  await set({ objective: 'All tests pass' })
   await goals.noteTurnEnd(session, { ...done, kind: 'error', message: 'no credit' })
   expect(await state()).toMatchObject({ status: 'blocked', lastReason: 'no credit' })
   await ask('resume')
@@ -115,14 +140,27 @@ test('a stopped turn pauses the goal and a failed one waits for the user', async
 })
 
 test('a goal whose message does not reach the agent waits for the user', async () => {
-  await goals.set('s', { objective: 'All tests pass' })
+  await set({ objective: 'All tests pass' })
   const [[, { clientId }] = []] = enqueue.mock.calls
   tellQueue({ sessionId: 's', recovery: { kind: 'active-turn', clientId }, error: 'not logged in' })
   await vi.waitFor(async () => expect(await state()).toMatchObject({ status: 'blocked', lastReason: 'not logged in' }))
 })
 
+test('a command of the app, which is no turn, does not end the way to the goal, and may lead elsewhere', async () => {
+  await set({ objective: 'All tests pass' })
+  isBusy = true
+  await endTurns('continue')
+  await goals.aim('s', 'No warnings either')
+  expect(enqueue).toHaveBeenCalledTimes(1)
+  isBusy = false
+  tellQueue({ sessionId: 's' })
+  await vi.waitFor(() => expect(enqueue).toHaveBeenCalledTimes(2), 10_000)
+  expect(enqueue.mock.lastCall?.[1].text).toContain('No warnings either')
+  expect(await state()).toMatchObject({ status: 'active', turnsUsed: 1 })
+})
+
 test('after a restart the session goes on, but not past what waits already', async () => {
-  await goals.set('s', { objective: 'All tests pass' })
+  await set({ objective: 'All tests pass' })
   isBusy = true
   await goals.goOn()
   expect(enqueue).toHaveBeenCalledTimes(1)

@@ -1,5 +1,5 @@
 import { goalChannels } from '@marnu/maker-shared/channels'
-import type { GoalLimits, GoalState } from '@marnu/maker-shared/goals'
+import type { GoalLimits, GoalPatch, GoalState } from '@marnu/maker-shared/goals'
 import type { SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { InputCoordinator, InputRecords, LiveSession, TurnOutcome } from '../../engine'
@@ -12,18 +12,36 @@ import type { RequestText } from '../../providers'
 import { readLastAnswer } from '../rows/said'
 import { createGoalInput } from './continuation'
 import { judgeGoal } from './judge'
-import { changeGoal, deleteGoal, type GoalChange, insertGoal, listActiveGoals, readGoal, readUsedTokens } from './store'
+import {
+  changeGoal,
+  deleteGoal,
+  type GoalChange,
+  insertGoal,
+  listActiveGoals,
+  patchGoal,
+  readGoal,
+  readUsedTokens,
+} from './store'
 
 /** Nobody means to leave a session alone for ever. */
 const USUAL_MAX_TURNS = 50
 const USUAL_NO_PROGRESS = 3
+/** So long it takes at most until the end of a turn is heard of here. */
+const TURN_END_MS = 1000
 
 export interface GoalsOptions {
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   readonly coordinator: Pick<
     InputCoordinator,
-    'enqueue' | 'getProjection' | 'onProjection' | 'ensureQueueRestored' | 'stop' | 'shouldQueueNewTurn' | 'resume'
+    | 'enqueue'
+    | 'drop'
+    | 'getProjection'
+    | 'onProjection'
+    | 'ensureQueueRestored'
+    | 'stop'
+    | 'shouldQueueNewTurn'
+    | 'resume'
   >
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly whenStored: () => Promise<void>
@@ -31,8 +49,8 @@ export interface GoalsOptions {
 }
 
 export interface Goals {
-  /** Answers once the session is on its way. */
-  set(sessionId: string, goal: GoalLimits & { readonly objective: string }): Promise<GoalState>
+  /** Sets the goal, or changes the one that the session works towards. */
+  aim(sessionId: string, objective: string): Promise<void>
   noteTurnEnd(session: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome): Promise<void>
   /** Sessions go on where the last run of the app left them. */
   goOn(): Promise<void>
@@ -47,24 +65,35 @@ export function createGoals(options: GoalsOptions): Goals {
   const log = createLogger('goals')
   /** The last message towards the goal, by session. */
   const sent = new Map<string, string>()
+  /** Sessions that go on once the user has had his say. */
+  const waiting = new Set<string>()
 
   const tell = async (owner: OwnerWork, sessionId: string) =>
     owner.push(goalChannels.goals.onChanged, { sessionId, goal: await readGoal(owner.db, sessionId) })
 
   async function change(owner: OwnerWork, goal: GoalState, changed: GoalChange): Promise<boolean> {
     const isChanged = await changeGoal(owner.db, goal, changed, Date.now())
+    if (isChanged && changed.status !== 'active') takeBack(goal.sessionId)
     if (isChanged) await tell(owner, goal.sessionId)
     return isChanged
+  }
+
+  /** The last message, if it still waits behind others. */
+  function takeBack(sessionId: string): boolean {
+    const clientId = sent.get(sessionId)
+    return clientId !== undefined && coordinator.drop(sessionId, clientId)
   }
 
   function send(goal: GoalState, createOpts: SessionCreateOptions): void {
     const input = createGoalInput(goal, createOpts)
     sent.set(goal.sessionId, input.clientId)
+    waiting.delete(goal.sessionId)
     coordinator.enqueue(goal.sessionId, input)
   }
 
   /** A message that never reaches the agent has no turn that could end. */
   const stopListening = coordinator.onProjection(({ sessionId, recovery, error }) => {
+    if (waiting.has(sessionId) && !coordinator.shouldQueueNewTurn(sessionId)) goOnSoon(sessionId)
     if (!error || !recovery || recovery.clientId !== sent.get(sessionId)) return
     sent.delete(sessionId)
     const owner = captureOwner()
@@ -73,7 +102,17 @@ export function createGoals(options: GoalsOptions): Goals {
       .catch((failure) => log.warn('a goal that waits does not say so', { sessionId, error: errorText(failure) }))
   })
 
-  /** What the user has said meanwhile comes first: its turn leads back here. */
+  /** The end of a turn leads on by itself; a command of the app, or a message that was taken back, has none. */
+  function goOnSoon(sessionId: string): void {
+    setTimeout(() => {
+      if (!waiting.has(sessionId)) return
+      sendNext(captureOwner(), sessionId).catch((error) =>
+        log.warn('a session does not go on towards its goal', { sessionId, error: errorText(error) }),
+      )
+    }, TURN_END_MS).unref()
+  }
+
+  /** What the user has said meanwhile comes first. */
   async function sendNext(owner: OwnerWork, sessionId: string): Promise<void> {
     await coordinator.ensureQueueRestored(sessionId)
     const [goal, createOpts] = await Promise.all([
@@ -81,13 +120,14 @@ export function createGoals(options: GoalsOptions): Goals {
       inputRecords.readCreateOptions(sessionId),
     ])
     if (goal?.status !== 'active' || !createOpts || !owner.isCurrent()) return
-    if (coordinator.shouldQueueNewTurn(sessionId)) return
+    if (coordinator.shouldQueueNewTurn(sessionId)) return void waiting.add(sessionId)
     send(goal, createOpts)
   }
 
   async function noteTurnEnd({ id, agentKind }: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome) {
     // It goes on by itself: this was no end.
     if (outcome.willResume) return
+    waiting.delete(id)
     const owner = captureOwner()
     const goal = await readGoal(owner.db, id)
     if (goal?.status !== 'active') return
@@ -109,6 +149,8 @@ export function createGoals(options: GoalsOptions): Goals {
       answer: answer ?? '',
       session: session ?? undefined,
     })
+    // Meanwhile the user may have come to want something else, of which this says nothing.
+    if ((await readGoal(owner.db, id))?.objective !== goal.objective) return sendNext(owner, id)
     const used = {
       turnsUsed: goal.turnsUsed + 1,
       tokensUsed,
@@ -150,6 +192,14 @@ export function createGoals(options: GoalsOptions): Goals {
     if (activeClientId && activeClientId === sent.get(sessionId)) await coordinator.stop(sessionId)
   }
 
+  async function update(sessionId: string, patch: GoalPatch): Promise<GoalState> {
+    const owner = captureOwner()
+    await patchGoal(owner.db, await requireGoal(owner, sessionId), patch, Date.now())
+    await tell(owner, sessionId)
+    if (patch.objective !== undefined && takeBack(sessionId)) await sendNext(owner, sessionId)
+    return requireGoal(owner, sessionId)
+  }
+
   async function pause(sessionId: string): Promise<void> {
     const owner = captureOwner()
     const goal = await requireGoal(owner, sessionId)
@@ -161,6 +211,7 @@ export function createGoals(options: GoalsOptions): Goals {
     goals: {
       get: (_, id) => readGoal(captureOwner().db, idOf(id)),
       set: (_, id, value) => set(idOf(id), parseGoal(value)),
+      update: (_, id, value) => update(idOf(id), parsePatch(value)),
       pause: (_, id) => pause(idOf(id)),
       async resume(_, id) {
         const owner = captureOwner()
@@ -176,13 +227,16 @@ export function createGoals(options: GoalsOptions): Goals {
         const goal = await requireGoal(owner, idOf(id))
         await deleteGoal(owner.db, goal.sessionId)
         await tell(owner, goal.sessionId)
-        if (goal.status === 'active') await stopOwnTurn(goal.sessionId)
+        if (goal.status === 'active' && !takeBack(goal.sessionId)) await stopOwnTurn(goal.sessionId)
       },
     },
   })
 
   return {
-    set,
+    async aim(sessionId, objective) {
+      const goal = await readGoal(captureOwner().db, sessionId)
+      await (goal?.status === 'active' ? update(sessionId, { objective }) : set(sessionId, { objective }))
+    },
     noteTurnEnd,
     async goOn() {
       const owner = captureOwner()
@@ -201,10 +255,26 @@ export function createGoals(options: GoalsOptions): Goals {
   }
 }
 
+function parseObjective(value: unknown): string {
+  const objective = requireString(value, 'objective', { maxLength: 20_000 }).trim()
+  return objective || throwIpcError('INVALID_PARAMS', 'objective must not be empty')
+}
+
+function parsePatch(value: unknown): GoalPatch {
+  const given = requireObject(value, 'patch')
+  const limit = (name: 'maxTurns' | 'budgetTokens' | 'noProgressLimit') =>
+    given[name] !== undefined && { [name]: given[name] === null ? null : requireInteger(given[name], name, { min: 1 }) }
+  return {
+    ...(given.objective !== undefined && { objective: parseObjective(given.objective) }),
+    ...limit('maxTurns'),
+    ...limit('budgetTokens'),
+    ...limit('noProgressLimit'),
+  }
+}
+
 function parseGoal(value: unknown) {
   const given = requireObject(value, 'goal')
-  const objective = requireString(given.objective, 'objective', { maxLength: 20_000 }).trim()
-  if (!objective) throwIpcError('INVALID_PARAMS', 'objective must not be empty')
+  const objective = parseObjective(given.objective)
   const limit = (name: 'maxTurns' | 'budgetTokens' | 'noProgressLimit') =>
     given[name] == null ? {} : { [name]: requireInteger(given[name], name, { min: 1 }) }
   return { objective, ...limit('maxTurns'), ...limit('budgetTokens'), ...limit('noProgressLimit') }

@@ -1,4 +1,4 @@
-import type { GoalLimits, GoalState, GoalStatus } from '@marnu/maker-shared/goals'
+import type { GoalLimits, GoalPatch, GoalState, GoalStatus } from '@marnu/maker-shared/goals'
 import type { OwnerWork } from '../../foundation/ownerWork'
 
 const COLUMNS = `session_id AS sessionId, objective, status, budget_tokens AS budgetTokens, max_turns AS maxTurns,
@@ -46,6 +46,15 @@ export async function changeGoal(db: Db, goal: GoalState, change: GoalChange, no
     [status, lastReason, turnsUsed, tokensUsed, noProgressStreak, now, goal.sessionId, goal.status, goal.startedAt],
   )
   return changes > 0
+}
+
+export async function patchGoal(db: Db, goal: GoalState, patch: GoalPatch, now: number): Promise<void> {
+  const { objective, maxTurns, budgetTokens, noProgressLimit } = { ...goal, ...patch }
+  await db.exec(
+    `UPDATE session_goals SET objective = ?, max_turns = ?, budget_tokens = ?, no_progress_limit = ?, updated_at = ?
+     WHERE session_id = ?`,
+    [objective, maxTurns, budgetTokens, noProgressLimit, now, goal.sessionId],
+  )
 }
 
 export async function deleteGoal(db: Db, sessionId: string): Promise<void> {

@@ -1,11 +1,11 @@
 import type { AgentEventData, AgentMeta, AgentTaskUpdate, SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
 import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
 import { steadyNow } from '../../foundation/clock'
 import { MAX_KNOWN_ROWS } from '../limits'
-import { BoundedMap } from './boundedMap'
 import { OpenCalls } from './openCalls'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
@@ -54,8 +54,8 @@ export class SessionTranscript {
   readonly #writes: TranscriptWrites
   /** How often windows have read the history. What they were told before that may not be on the disk yet. */
   historyReads = 0
-  readonly #tools = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
-  readonly #results = new BoundedMap<KnownRow>(MAX_KNOWN_ROWS)
+  readonly #tools = new BoundedMap<string, KnownRow>(MAX_KNOWN_ROWS)
+  readonly #results = new BoundedMap<string, KnownRow>(MAX_KNOWN_ROWS)
   readonly #openCalls: OpenCalls
   #lastAnswer: StreamedText | undefined
   /** The user's message that began the turn. */

@@ -1,7 +1,7 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { createId } from '@paralleldrive/cuid2'
 import { MAX_KNOWN_ROWS } from '../limits'
-import { BoundedMap } from './boundedMap'
 
 type StreamedRole = 'assistant' | 'thinking'
 
@@ -40,7 +40,7 @@ export interface TextPiece {
  */
 export class StreamedTexts {
   readonly #open = new Map<string, StreamedText>()
-  readonly #byMessageId = new BoundedMap<StreamedText>(MAX_KNOWN_ROWS)
+  readonly #byMessageId = new BoundedMap<string, StreamedText>(MAX_KNOWN_ROWS)
   /** The last closed text of each scope, for agents that give their messages no ids. */
   readonly #lastClosed = new Map<string, StreamedText>()
   readonly #onChange: (text: StreamedText) => void

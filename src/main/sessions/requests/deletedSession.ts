@@ -20,7 +20,10 @@ export async function removeLeftovers(
   { dialogueRoot, removeAttachments }: LeftoverDeps,
 ): Promise<void> {
   const day = path.dirname(workingDir)
-  if (workspaceKind === 'dialogue' && path.dirname(day) === path.resolve(dialogueRoot())) {
+  const isOwnFolder = workspaceKind === 'dialogue' && path.dirname(day) === path.resolve(dialogueRoot())
+  // The workers of a team share the folder of their lead.
+  const others = "SELECT 1 FROM sessions WHERE working_dir = ? AND id <> ? AND status <> 'deleted' LIMIT 1"
+  if (isOwnFolder && !(await db.queryOne(others, [workingDir, id]))) {
     // Folders that hold something refuse to go.
     await rmdir(workingDir)
       .then(() => rmdir(day))

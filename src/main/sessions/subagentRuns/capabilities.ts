@@ -34,13 +34,12 @@ export function capabilitiesForUpdate(update: ObservedTask, stored: string | und
   return isParentContext(parentContext) ? { ...before, parentContext } : before
 }
 
-const initialCapabilities = ({ parentToolUseId, provider }: ObservedTask): SubagentCapabilities => ({
+const initialCapabilities = ({ parentToolUseId }: ObservedTask): SubagentCapabilities => ({
   viewActivity: true,
   viewReturnedResult: true,
   // Its messages are found by its call.
   viewFullTranscript: Boolean(parentToolUseId),
-  // The others let only the agent itself go on with one.
-  resume: provider === 'pi',
+  resume: true,
   steer: false,
   stop: true,
   parentContext: 'unknown',

@@ -37,8 +37,8 @@ interface TaskReader extends Pick<LiveSession, 'hasBackgroundTask'> {
 }
 
 interface TaskResumer {
-  /** Answers null when there is nothing to go on with. */
-  resumeBackgroundTask(taskId: string, prompt: string): Promise<unknown>
+  /** Answers null when there is nothing to go on with. `toolUseId`: the call that began it. */
+  resumeBackgroundTask(taskId: string, prompt: string, options: { readonly toolUseId?: string }): Promise<unknown>
 }
 
 export interface SubagentRuns {
@@ -81,12 +81,14 @@ export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
           const owner = captureOwner()
           const run = await resolveDetailRow(owner.db, sessionId, runIdOrAlias)
           if (!run || !parseCapabilities(run.capabilities).resume) {
-            throwIpcError('UNSUPPORTED_CAPABILITY', 'only its agent can let this subagent go on')
+            throwIpcError('UNSUPPORTED_CAPABILITY', 'this subagent can not go on')
           }
           const createdAt = Date.now()
-          const task = await (await wakeSession(sessionId)).resumeBackgroundTask(run.logicalAgentId, prompt)
+          const { parentToolUseId, logicalAgentId } = run
+          const live = await wakeSession(sessionId)
+          const known = parentToolUseId ? { toolUseId: parentToolUseId } : {}
+          const task = await live.resumeBackgroundTask(logicalAgentId, prompt, known)
           if (!task) throwIpcError('NOT_FOUND', 'nothing is left of this subagent to go on with')
-          const { parentToolUseId } = run
           if (!parentToolUseId) return
           const message = { clientId: createId(), role: 'task_prompt', content: prompt, createdAt } as const
           await repeatAfterLoss(() => storeMessage(owner, { sessionId, ...message, agentMeta: { parentToolUseId } }))

@@ -47,7 +47,7 @@ function start() {
   const captureOwner = () => owner
   const resumed: unknown[] = []
   const wakeSession = async () => ({
-    async resumeBackgroundTask(...task: readonly string[]) {
+    async resumeBackgroundTask(...task: readonly unknown[]) {
       resumed.push(task)
       return task
     },
@@ -101,16 +101,17 @@ test('a subagent is found by each of its names, with what it was told and how it
   expect(app.told[0]).toEqual({ sessionId: 's1', runId: run?.id, created: true, firstForSession: true })
 })
 
-test('the user lets one of pi go on, and what he asks stands in its conversation', async () => {
+test('the user lets one go on, and what he asks stands in its conversation', async () => {
   const app = start()
-  app.tell(news('completed'), news('completed', { provider: 'pi', taskId: 'p1', parentToolUseId: 't2' }))
-  app.tell({
-    ...news('running', { provider: 'pi', parentToolUseId: 't2' }),
-    subagentObservation: { phase: 'progress', logicalAgentId: 'p1' },
-  })
+  const subagentObservation = { phase: 'progress', logicalAgentId: 'p1' } as const
+  const broken = { phase: 'progress', logicalAgentId: 'p2' } as const
+  app.tell(
+    news('running', { provider: 'pi', parentToolUseId: 't2', subagentObservation }),
+    news('running', { provider: 'pi', taskType: 'pi_subagent_diagnostic', subagentObservation: broken }),
+  )
   await app.stored()
   await app.resume('t2', ' and the tests? ')
-  expect(app.resumed).toEqual([['p1', 'and the tests?']])
+  expect(app.resumed).toEqual([['p1', 'and the tests?', { toolUseId: 't2' }]])
   const asked = database.connection.prepare(
     "SELECT content, agent_meta ->> 'parentToolUseId' AS parent FROM messages WHERE role = 'task_prompt'",
   )

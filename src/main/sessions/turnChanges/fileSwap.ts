@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
+import { removeEmptyFolders } from '@marnu/host-files/emptyFolders'
 import { WORKSPACE_STATES } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
 import { z } from 'zod'
@@ -163,16 +164,6 @@ async function install({ path: file, before, after, temporary }: SwappedFile, ro
     await fs.rename(temporary, file)
   } finally {
     await fs.rm(temporary, { force: true })
-  }
-}
-
-async function removeEmptyFolders(folder: string, root: string): Promise<void> {
-  for (let at = folder; at !== root && at.startsWith(root + path.sep); at = path.dirname(at)) {
-    try {
-      await fs.rmdir(at)
-    } catch {
-      return // something is in it
-    }
   }
 }
 

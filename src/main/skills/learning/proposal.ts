@@ -31,7 +31,7 @@ export function readProposal(answer: string): Proposal | null {
   return checkProposal(found.map(({ path, text }) => ({ path: withoutRoot(path), text })))
 }
 
-export function checkProposal(found: readonly ProposedText[]): Proposal {
+function checkProposal(found: readonly ProposedText[]): Proposal {
   const size = found.reduce((sum, { text }) => sum + text.length, 0)
   if (found.length > MAX_PROPOSED_FILES || size > MAX_PROPOSED_CHARS) throw new SkillError('too-large')
   const files = found.map(({ path, text }) => ({ path: keyOf(path) === keyOf(SKILL_FILE) ? SKILL_FILE : path, text }))

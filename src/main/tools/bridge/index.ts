@@ -10,12 +10,16 @@ import { readJsonBody } from './readJsonBody'
 const HOST = '127.0.0.1'
 /** Agents hand over whole documents. */
 const MAX_BODY_BYTES = 32 * 1024 * 1024
+/** Some tools ask the user, who may be elsewhere. */
+const CALL_LIMIT_SECONDS = 60 * 60
 
 /** The tool servers of one conversation, as its agent reaches them. */
 export interface ToolConnection {
   readonly servers: readonly { readonly name: string; readonly url: string; readonly isTrusted: boolean }[]
   /** Opens these servers to this conversation alone, as a bearer token. */
   readonly token: string
+  /** How long an agent should wait for an answer. By themselves some give up after a minute. */
+  readonly limitSeconds: number
   release(): void
 }
 
@@ -63,7 +67,8 @@ export function createToolBridge(log: Logger): ToolBridge {
     if (req.method !== 'POST') return void res.writeHead(405, { allow: 'POST' }).end()
     const body = await readJsonBody(req, MAX_BODY_BYTES)
     const server = await tools.create(connected.caller)
-    const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true })
+    // An answer that begins only with its end would be given up after a minute. A stream gives signs of life.
+    const transport = new StreamableHTTPServerTransport()
     res.on('close', () => void server.close())
     await server.connect(transport as Parameters<typeof server.connect>[0])
     await transport.handleRequest(req, res, body)
@@ -80,6 +85,7 @@ export function createToolBridge(log: Logger): ToolBridge {
       connections.set(token, { caller, servers: new Map(servers.map((server) => [server.name, server])) })
       return {
         token,
+        limitSeconds: CALL_LIMIT_SECONDS,
         servers: servers.map(({ name, isTrusted }) => ({
           name,
           isTrusted,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -18,6 +19,8 @@ const window = {}
 let database: TestDatabase
 let foreign: http.Server
 let seen: http.IncomingHttpHeaders[]
+/** Of a server that knows its callers. */
+const sessions = new Map<string, StreamableHTTPServerTransport>()
 let servers: CustomServers
 let requests: Handlers
 let secrets: Map<string, string>
@@ -30,12 +33,22 @@ beforeEach(async () => {
   foreign = http.createServer(async (req, res) => {
     seen.push(req.headers)
     if (req.url === '/moved') return void res.writeHead(302, { location: 'http://elsewhere.test/' }).end()
-    if (req.url === '/silent') return
+    if (req.url === '/silent') return void res.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
+    const sessionId = req.headers['mcp-session-id']
+    const known = sessions.get(String(sessionId))
+    if (known) return known.handleRequest(req, res)
+    if (sessionId) return void res.writeHead(404).end()
     const server = new McpServer({ name: 'foreign', version: '1' })
     server.registerTool('time', { description: 'Tells the time.' }, async () => ({
       content: [{ type: 'text', text: 'noon' }],
     }))
-    const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true })
+    const transport = new StreamableHTTPServerTransport({
+      enableJsonResponse: true,
+      ...(req.url === '/knows' && {
+        sessionIdGenerator: randomUUID,
+        onsessioninitialized: (id) => void sessions.set(id, transport),
+      }),
+    })
     await server.connect(transport as Parameters<typeof server.connect>[0])
     await transport.handleRequest(req, res)
   })
@@ -132,4 +145,18 @@ test('a server that leads elsewhere gets no token there, and wrong input changes
     await expect(requests.create(window, { ...input, url: address('/mcp'), ...wrong })).rejects.toThrow()
   }
   expect(await requests.list(window)).toHaveLength(1)
+})
+
+test('a server that was started again serves on, and one that says nothing is given up', async () => {
+  const { server: clock } = await requests.create(window, { ...input, url: address('/knows') })
+  const [first] = await servers.listServers()
+  expect(await ask(first, 'time')).toMatchObject({ answer: { content: [{ text: 'noon' }] } })
+  sessions.clear()
+  expect(await ask(first, 'time')).toMatchObject({ answer: { content: [{ text: 'noon' }] } })
+  await requests.update(window, clock.id, { ...input, transport: 'sse', url: address('/silent') })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const checked = requests.check(window, clock.id)
+  await vi.advanceTimersByTimeAsync(15_000)
+  vi.useRealTimers()
+  expect(await checked).toEqual({ ok: false, message: 'the server does not answer' })
 })

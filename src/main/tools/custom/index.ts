@@ -50,28 +50,32 @@ export function createCustomServers(options: CustomServersOptions): CustomServer
     }
   }
 
-  const stopServing = router.serve(toolServerChannels, {
-    toolServers: {
-      list: () => records.list(),
-      async create(_, server) {
-        const saved = await records.create(server)
-        onChanged()
-        return saved
+  const { toolServers } = toolServerChannels
+  const stopServing = router.serve(
+    { toolServers },
+    {
+      toolServers: {
+        list: () => records.list(),
+        async create(_, server) {
+          const saved = await records.create(server)
+          onChanged()
+          return saved
+        },
+        async update(_, id, server) {
+          const saved = await records.update(requireString(id, 'id'), server)
+          onChanged()
+          return saved
+        },
+        async remove(_, id) {
+          const removed = requireString(id, 'id')
+          await records.remove(removed)
+          upstreams.close(removed)
+          onChanged()
+        },
+        check: (_, id) => check(requireString(id, 'id')),
       },
-      async update(_, id, server) {
-        const saved = await records.update(requireString(id, 'id'), server)
-        onChanged()
-        return saved
-      },
-      async remove(_, id) {
-        const removed = requireString(id, 'id')
-        await records.remove(removed)
-        upstreams.close(removed)
-        onChanged()
-      },
-      check: (_, id) => check(requireString(id, 'id')),
     },
-  })
+  )
 
   return {
     async listServers() {

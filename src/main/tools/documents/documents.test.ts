@@ -67,6 +67,8 @@ test('a workbook that was written is read again, part by part', async () => {
     rows: [['a;b', 'x "y"\nz'], ['', ''], ['last']],
     totalRows: 3,
   })
+  fs.writeFileSync(path.join(root, 'a.csv'), `short\n${'long'.repeat(100_000)}`)
+  expect(await call('read_sheet', { path: 'a.csv' })).toMatchObject({ rows: [['short']], totalRows: 2 })
 })
 
 test('Word and PowerPoint files are whole packages, and replace nothing without being told to', async () => {
@@ -94,6 +96,10 @@ test('a report shows the pictures of the session, and nothing else gets into it'
   expect(await call('inspect_pdf', { path: 'report.pdf', pages: [1] })).toMatchObject({
     numPages: 1,
     pages: [{ textPreview: expect.stringMatching(/^Hello\s+a$/), blank: false }],
+  })
+  fs.writeFileSync(path.join(root, 'large.png'), Buffer.alloc(19 * 1024 * 1024))
+  expect(await call('render_pdf', page('<img src="large.png">'.repeat(1000)))).toMatchObject({
+    errorCode: 'FILE_TOO_LARGE',
   })
   for (const [reference, errorCode] of [
     ['https://a.test/a.png', 'PATH_NOT_ALLOWED'],

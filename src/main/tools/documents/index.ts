@@ -47,6 +47,7 @@ export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
   return {
     name: NAME,
     isTrusted: true,
+    groups: ['documents'],
     create(caller) {
       const server = new McpServer({ name: NAME, version: '1.0.0' })
       for (const tool of registry.list()) {

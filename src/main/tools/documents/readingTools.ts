@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { inspectPdfPagesInChild } from '../../foundation/pdf'
 import { errorPayload, okPayload } from '../framework'
+import type { TablePart } from './build/types'
 import { DocsPathError } from './errors'
 import type { DocsToolRegistry, DocumentToolsOptions } from './index'
 import { readInput, resolveSessionRoot } from './paths'
@@ -9,6 +10,8 @@ import { runDocumentJob } from './runJob'
 const MB = 1024 * 1024
 const MAX_TABLE_BYTES = 32 * MB
 const MAX_WORKBOOK_BYTES = 64 * MB
+/** A single cell can hold a book. */
+const MAX_TABLE_CHARS = 200_000
 const MAX_PDF_BYTES = 64 * MB
 const MAX_PDF_PAGES = 50
 const PREVIEW_CHARS = 2000
@@ -59,7 +62,7 @@ export function addReadingTools(registry: DocsToolRegistry, { workersDir, shell 
           ? { kind: 'read-xlsx', data, sheet, ...part }
           : { kind: 'read-text', data, delimiter: extension === '.tsv' ? '\t' : ',', ...part },
       )
-      return 'table' in answer ? okPayload({ ...answer.table }) : errorPayload('INTERNAL', 'nothing was read')
+      return 'table' in answer ? okPayload(withinLimit(answer.table)) : errorPayload('INTERNAL', 'nothing was read')
     },
   })
 
@@ -85,4 +88,16 @@ export function addReadingTools(registry: DocsToolRegistry, { workersDir, shell 
       return okPayload({ ...inspection })
     },
   })
+}
+
+/** As many of the rows as an agent can read at once. */
+function withinLimit({ rows, ...about }: TablePart) {
+  let room = MAX_TABLE_CHARS
+  const end = rows.findIndex((row) => {
+    room -= JSON.stringify(row).length
+    return room < 0
+  })
+  if (end < 0) return { ...about, rows }
+  const hint = `Only the first ${end} of these rows fit into the answer. Ask for the others by start_row, or for fewer columns.`
+  return { ...about, rows: rows.slice(0, end), hint }
 }

@@ -43,12 +43,20 @@ export async function prepareReport(
 ): Promise<string> {
   const document = parse(html)
   const base = pathToFileURL(baseFile).href
+  let room = MAX_REPORT_CHARS
+  /** A short page can name a large picture a thousand times. */
+  const take = async (file: string): Promise<Uint8Array> => {
+    const bytes = await read(file)
+    room -= bytes.length
+    if (room < 0) throw tooLarge()
+    return bytes
+  }
   const inline = async (reference: string, from: string): Promise<string> => {
     const file = resolveLocalResourcePath(from, reference)
     if (file === null) return reference
     const type = TYPES[path.extname(file).toLowerCase()]
     if (!type) throw refuse(`报告不能包含这种资源: ${reference}`)
-    return `data:${type};base64,${Buffer.from(await read(file)).toString('base64')}`
+    return `data:${type};base64,${Buffer.from(await take(file)).toString('base64')}`
   }
   const inlineCss = (css: string, from: string) =>
     replaceAsync(css, /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)"']*))\s*\)/gi, async ([, double, single, bare]) => {
@@ -79,7 +87,7 @@ export async function prepareReport(
       ? resolveLocalResourcePath(base, readAttribute('href'))
       : null
     if (file !== null) {
-      const css = new TextDecoder().decode(await read(file)).replace(/^@charset "[^"]*";/i, '')
+      const css = new TextDecoder().decode(await take(file)).replace(/^@charset "[^"]*";/i, '')
       const style = adapter.createElement('style', link.namespaceURI, [])
       adapter.insertText(style, await inlineCss(css, pathToFileURL(file).href))
       adapter.insertBefore(link.parentNode as Element, style, link)
@@ -94,8 +102,10 @@ export async function prepareReport(
   const content = body && serialize(body).trim()
   const report = wrapInReportTemplate(text.trim(), content || '<p></p>', theme)
   if (report.length <= MAX_REPORT_CHARS) return report
-  throw new DocsPathError('FILE_TOO_LARGE', '报告过大', '请缩小报告中的图片，或拆分报告后重试。')
+  throw tooLarge()
 }
+
+const tooLarge = () => new DocsPathError('FILE_TOO_LARGE', '报告过大', '请缩小报告中的图片，或拆分报告后重试。')
 
 const isElement = (node: Node): node is Element => 'tagName' in node
 

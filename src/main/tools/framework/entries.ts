@@ -1,3 +1,4 @@
+import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { z } from 'zod'
 import { okPayload } from './payloads'
@@ -48,5 +49,7 @@ export interface ToolServer {
   readonly name: string
   /** Its tools ask the user themselves where that is needed, so the agent doesn't. */
   readonly isTrusted: boolean
+  /** The groups that its tools belong to. Of servers of the user there are none. */
+  readonly groups?: readonly ToolGroup[]
   create(caller: ToolCaller): Pick<McpServer, 'connect' | 'close'> | Promise<Pick<McpServer, 'connect' | 'close'>>
 }

@@ -6,16 +6,9 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { makeTestDir } from '../../foundation/testProcesses'
-import {
-  createTaskToolCallAuthorizer,
-  extractToolResultErrorCode,
-  okPayload,
-  registerCallToolEntry,
-  registerListToolsEntry,
-  resolvePathInsideRoot,
-  ToolRegistry,
-  type ToolResult,
-} from './index'
+import { createTaskToolCallAuthorizer } from './authority'
+import { registerCallToolEntry, registerListToolsEntry } from './entries'
+import { extractToolResultErrorCode, okPayload, resolvePathInsideRoot, ToolRegistry, type ToolResult } from './index'
 
 const caller = { agentKind: 'pi', workingDir: '/work' } as const
 

@@ -1,5 +1,5 @@
-export { createTaskToolCallAuthorizer, type ToolCallAuthorizer, withToolCallAuthority } from './authority'
-export { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './entries'
+export type { ToolServer } from './entries'
+export { createListedServer } from './listedServer'
 export { PathBoundaryError, resolvePathInsideRoot } from './pathBoundary'
 export * from './payloads'
 export { describeTool, ToolRegistry } from './registry'

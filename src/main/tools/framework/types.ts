@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { z } from 'zod'
 
@@ -9,8 +10,8 @@ export interface ToolCaller {
   readonly sessionInstanceId?: string
   readonly agentKind: AgentKind
   readonly workingDir: string
-  /** Frozen when the session began, such as the tools that its project switched off. */
-  readonly vendorOptions?: Readonly<Record<string, unknown>>
+  /** The groups of tools that the user had switched off in its project when its process started. */
+  readonly switchedOff?: readonly ToolGroup[]
 }
 
 export type ToolResult = CallToolResult

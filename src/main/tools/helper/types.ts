@@ -1,9 +1,14 @@
+import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { ToolCaller, ToolRegistry } from '../framework'
 
 /** "marnu": reading. "control": what acts on other sessions. */
-export const HELPER_CATEGORIES = ['marnu', 'control'] as const
+export const HELPER_CATEGORIES = ['marnu', 'control', 'team'] as const
 export type HelperCategory = (typeof HELPER_CATEGORIES)[number]
+/** What the user switches when they switch its tools. */
+export const HELPER_GROUPS = { marnu: 'sessions', control: 'sessions', team: 'teams' } as const satisfies Readonly<
+  Record<HelperCategory, ToolGroup>
+>
 export type HelperRegistry = ToolRegistry<HelperCategory>
 
 export interface FoundPassage {

@@ -1,23 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { z } from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { parseSchedule, type Schedules } from '../../schedules'
 import type { SessionRecords } from '../../sessions'
 import {
-  createTaskToolCallAuthorizer,
+  createListedServer,
   dataFailure,
   dataPayload,
-  registerCallToolEntry,
-  registerListToolsEntry,
   type ToolCaller,
   ToolRegistry,
   type ToolResult,
   type ToolServer,
-  withToolCallAuthority,
 } from '../framework'
 
 export interface SchedulerToolsOptions {
@@ -26,23 +22,23 @@ export interface SchedulerToolsOptions {
   readonly questions: Pick<SessionRecords['questions'], 'ask'>
 }
 
-const NAME = 'marnu_scheduler'
+const NO_RUN = 'This session is in no scheduled run.'
+
+const notFound = (scheduleId: string) => `Schedule not found: ${scheduleId}`
 
 const id = z.string().min(1)
+/** Without defaults: a change leaves alone what it doesn't name. */
 const cycle = {
   name: z.string().min(1),
   prompt: z.string().describe('What the agent is asked at each run. It knows nothing of this conversation.'),
   cron: z.string().optional().describe('Five fields of a crontab, on the clock of the user.'),
   interval_minutes: z.number().int().min(1).optional().describe('In place of cron.'),
-  once: z.boolean().default(false).describe('It runs at the next time only.'),
+  once: z.boolean().optional().describe('It runs at the next time only.'),
   working_dir: z.string().optional().describe('A project folder; without it each run is a dialogue.'),
-  own_worktree: z.boolean().default(false).describe('Each new session works in a git worktree of its own.'),
-  persistent_session: z.boolean().default(false).describe('All runs go on in one session.'),
-  this_session: z.boolean().default(false).describe('All runs go on here, in this conversation, with its settings.'),
-  silent: z
-    .boolean()
-    .default(false)
-    .describe('The user hears only of failures, and when the agent of a run asks for it.'),
+  own_worktree: z.boolean().optional().describe('Each new session works in a git worktree of its own.'),
+  persistent_session: z.boolean().optional().describe('All runs go on in one session.'),
+  this_session: z.boolean().optional().describe('All runs go on here, in this conversation, with its settings.'),
+  silent: z.boolean().optional().describe('The user hears only of failures, and when the agent of a run asks for it.'),
   timezone: z.string().optional(),
 }
 
@@ -73,10 +69,13 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
   }
   /** What a project brings along, the user may never have seen. */
   async function mayStart(scheduleId: string, caller: ToolCaller, toolName: string): Promise<boolean> {
-    const schedule = await (await schedules()).store.get(scheduleId)
+    const { store } = await schedules()
+    const schedule = await store.get(scheduleId)
     if (!schedule?.projectConfigId || schedule.status !== 'paused') return true
-    const { name, prompt, preRunHook } = schedule
-    return mayStore(caller, toolName, { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }) })
+    const { name, prompt, preRunHook, updatedAt } = schedule
+    const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }) }
+    // The file of the project may say something else by the time of the answer.
+    return (await mayStore(caller, toolName, seen)) && (await store.get(scheduleId))?.updatedAt === updatedAt
   }
   const refused = () => dataFailure('PERMISSION_DENIED', 'The user refused this.')
 
@@ -130,24 +129,14 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     description: 'Changes a schedule. What is not given stays. The user confirms it first.',
     inputShape: { id, ...z.object(cycle).partial().shape },
     handler: async ({ id: scheduleId, ...args }, caller) => {
-      const schedule = await (await schedules()).store.get(scheduleId)
-      if (!schedule) return dataFailure('NOT_FOUND', `Schedule not found: ${scheduleId}`)
+      if (!(await (await schedules()).store.get(scheduleId))) return dataFailure('NOT_FOUND', notFound(scheduleId))
       if (!(await mayStore(caller, 'schedule_update', { id: scheduleId, ...args }))) return refused()
-      const { name = schedule.name, prompt = schedule.prompt, ...rest } = args
-      const changed = {
-        ...schedule,
-        name,
-        prompt,
-        ...(rest.cron && { cronExpr: rest.cron, intervalMs: null, manual: false }),
-        ...(rest.interval_minutes && { intervalMs: rest.interval_minutes * 60_000, manual: false }),
-        ...(rest.once !== undefined && { recurring: !rest.once }),
-        ...(rest.working_dir && { workspaceKind: 'project', workingDir: rest.working_dir }),
-        ...(rest.timezone && { timezone: rest.timezone }),
-        ...(rest.own_worktree !== undefined && { useWorktree: rest.own_worktree }),
-        ...(rest.silent !== undefined && { silentWhenIdle: rest.silent }),
-        ...(rest.this_session && { targetSessionId: caller.sessionId, persistentSession: false }),
-      }
-      return answer(({ update }) => update(scheduleId, parseSchedule(changed)))
+      return answer(async ({ store, update }) => {
+        // The user may have changed it while they were asked.
+        const schedule = await store.get(scheduleId)
+        if (!schedule) throw new Error(notFound(scheduleId))
+        return update(scheduleId, parseSchedule(changeSchedule(schedule, args, caller)))
+      })
     },
   })
   registry.register({
@@ -192,6 +181,33 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
   })
 
   registry.register({
+    name: 'schedule_set_pre_run_hook',
+    category,
+    description:
+      'Sets the command that runs before each run of a schedule: only when it succeeds there is something to do. The user confirms it first.',
+    inputShape: { id, command: z.string().describe('Empty: it always runs.') },
+    handler: async (args, caller) => {
+      if (!(await mayStore(caller, 'schedule_set_pre_run_hook', args))) return refused()
+      return answer(async ({ store, update }) => {
+        const schedule = await store.get(args.id)
+        if (!schedule) throw new Error(notFound(args.id))
+        const { command } = args
+        return update(args.id, parseSchedule({ ...schedule, preRunHook: { ...schedule.preRunHook, command } }))
+      })
+    },
+  })
+  registry.register({
+    name: 'schedule_silence_current_run',
+    category,
+    description: 'For the agent of a scheduled run: the user need not hear that it went well.',
+    inputShape: {},
+    handler: (_, { sessionId }) =>
+      answer(async ({ store, silence }) => {
+        if (!sessionId || !(await store.findRunningIn(sessionId))) throw new Error(NO_RUN)
+        silence(sessionId)
+      }),
+  })
+  registry.register({
     name: 'schedule_notify_current_run',
     category,
     description: 'For the agent of a scheduled run that tells nothing by itself: calls the user, who may be elsewhere.',
@@ -199,25 +215,18 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     handler: (_, { sessionId }) =>
       answer(async ({ store, callUser }) => {
         const schedule = sessionId ? await store.findRunningIn(sessionId) : null
-        if (!sessionId || !schedule) throw new Error('This session is in no scheduled run.')
+        if (!sessionId || !schedule) throw new Error(NO_RUN)
         callUser(schedule, sessionId)
       }),
   })
 
-  const authorizer = createTaskToolCallAuthorizer(captureOwner)
-  return {
-    name: NAME,
-    isTrusted: true,
-    create(caller) {
-      const server = new McpServer({ name: NAME, version: '1.0.0' })
-      const about = 'Schedules of Marnu: agents that do something at certain times, by themselves.'
-      registerListToolsEntry(server, registry, `${about} Lists the tools for them.`)
-      registerCallToolEntry(server, 'Calls a tool that list_tools has named.', (name, args) =>
-        withToolCallAuthority(authorizer, caller.sessionId, () => registry.call(name, args, caller)),
-      )
-      return server
-    },
-  }
+  return createListedServer({
+    name: 'marnu_scheduler',
+    about: 'Schedules of Marnu: agents that do something at certain times, by themselves. Lists the tools for them.',
+    registry,
+    groups: { scheduler: 'schedules' },
+    captureOwner,
+  })
 }
 
 /** The run of this schedule that the caller itself is. */
@@ -243,9 +252,36 @@ function toInput(
     timezone: args.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
     workspaceKind: working_dir ? 'project' : 'dialogue',
     workingDir: working_dir ?? null,
-    useWorktree: args.own_worktree,
-    persistentSession: args.persistent_session && !model.targetSessionId,
-    silentWhenIdle: args.silent,
+    useWorktree: args.own_worktree ?? false,
+    persistentSession: !!args.persistent_session && !model.targetSessionId,
+    silentWhenIdle: args.silent ?? false,
+  }
+}
+
+function changeSchedule(schedule: ScheduleRecord, args: Partial<CycleArgs>, { sessionId }: ToolCaller): ScheduleInput {
+  const {
+    name = schedule.name,
+    prompt = schedule.prompt,
+    cron,
+    interval_minutes: minutes,
+    working_dir,
+    ...flags
+  } = args
+  const { this_session: isHere, persistent_session: isPersistent = schedule.persistentSession } = flags
+  const targetSessionId = isHere === undefined ? schedule.targetSessionId : isHere ? (sessionId ?? null) : null
+  return {
+    ...schedule,
+    name,
+    prompt,
+    ...(cron && { cronExpr: cron, intervalMs: null, manual: false }),
+    ...(minutes && { intervalMs: minutes * 60_000, manual: false }),
+    ...(working_dir && { workspaceKind: 'project', workingDir: working_dir }),
+    timezone: flags.timezone ?? schedule.timezone,
+    recurring: flags.once === undefined ? schedule.recurring : !flags.once,
+    useWorktree: flags.own_worktree ?? schedule.useWorktree,
+    silentWhenIdle: flags.silent ?? schedule.silentWhenIdle,
+    targetSessionId,
+    persistentSession: isPersistent && !targetSessionId,
   }
 }
 

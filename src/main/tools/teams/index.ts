@@ -42,7 +42,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
 
   registry.register({
     name: 'list_workers',
-    category: 'control',
+    category: 'team',
     description: 'Lists the workers of your team: who they are, and whether they work, are done or have failed.',
     inputShape: {},
     handler: (_, caller) =>
@@ -57,7 +57,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'create_worker',
-    category: 'control',
+    category: 'team',
     description:
       'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
     inputShape: newWorker,
@@ -76,7 +76,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'send_to_worker',
-    category: 'control',
+    category: 'team',
     description:
       'Says something to a worker. One that works hears it at the next safe moment or after its turn, one that is idle wakes up. Its answer comes to you as a message.',
     inputShape: { worker_id: worker, message: z.string().min(1) },
@@ -88,7 +88,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'get_worker_queue_status',
-    category: 'control',
+    category: 'team',
     description: 'Shows what waits for a worker that is busy.',
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
@@ -105,7 +105,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'cancel_queued_message',
-    category: 'control',
+    category: 'team',
     description: 'Takes back a message of yours that still waits for a worker.',
     inputShape: {
       worker_id: worker,
@@ -119,7 +119,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'idle_worker',
-    category: 'control',
+    category: 'team',
     description: 'Ends the agent of a worker, to free memory. The worker stays; your next message wakes it.',
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
@@ -130,7 +130,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'archive_worker',
-    category: 'control',
+    category: 'team',
     description: 'Stops a worker and archives its session. Only when its work is done and taken over.',
     inputShape: { worker_id: worker },
     handler: ({ worker_id }, caller) =>
@@ -141,7 +141,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'end_team',
-    category: 'control',
+    category: 'team',
     description: 'Ends your team: all workers are stopped and archived.',
     inputShape: {},
     handler: (_, caller) =>
@@ -152,7 +152,7 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
   })
   registry.register({
     name: 'send_to_lead',
-    category: 'control',
+    category: 'team',
     description:
       'For workers of a team: says something to your lead before you are done, such as a question. Your last answer reaches it by itself.',
     inputShape: { message: z.string().min(1) },

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import createIgnore, { type Ignore } from 'ignore'
 import { createLogger } from '../../foundation/logger'
@@ -28,7 +29,7 @@ const MAX_KNOWN = 32
 /** What a tree leaves out of a working directory. Of its ignore files the one at the top counts. */
 export function createIgnoreMatchers() {
   const log = createLogger('file-browser')
-  const known = new Map<string, KnownMatcher>()
+  const known = new BoundedMap<string, KnownMatcher>(MAX_KNOWN)
   const builds = new Map<string, Promise<KnownMatcher>>()
 
   async function build(workdir: string, { hideMetaFiles, honorVcsIgnore }: IgnoreOptions): Promise<KnownMatcher> {
@@ -62,10 +63,7 @@ export function createIgnoreMatchers() {
       builds.set(key, started)
       try {
         const matcher = await started
-        known.delete(key)
         known.set(key, matcher)
-        const [oldest] = known.keys()
-        if (known.size > MAX_KNOWN && oldest !== undefined) known.delete(oldest)
         return matcher
       } finally {
         builds.delete(key)

@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { endProcessGroup } from '@marnu/host-files/processes'
 import { createHook } from '@marnu/maker-shared/hook'
 
 const DEFAULT_TIMEOUT_MS = 120_000
@@ -85,8 +86,10 @@ export function runGitHere(args: readonly string[], cwd: string | undefined, opt
     const stop = (reason: Error) => {
       if (stopped) return
       stopped = reason
-      endTree(child, 'SIGTERM')
-      lastResort = setTimeout(() => endTree(child, 'SIGKILL'), GRACE_MS)
+      const { pid } = child
+      if (!pid) return
+      endProcessGroup(pid, 'SIGTERM')
+      lastResort = setTimeout(() => endProcessGroup(pid, 'SIGKILL'), GRACE_MS)
     }
     const collect = (parts: Buffer[]) => (part: Buffer) => {
       size += part.length
@@ -141,16 +144,6 @@ export function runGitHere(args: readonly string[], cwd: string | undefined, opt
     if (signal?.aborted) onAbort()
     signal?.addEventListener('abort', onAbort)
   })
-}
-
-function endTree(child: ChildProcess, signal: NodeJS.Signals): void {
-  if (child.pid === undefined) return
-  try {
-    if (process.platform === 'win32') child.kill(signal)
-    else process.kill(-child.pid, signal)
-  } catch {
-    // It has ended by itself.
-  }
 }
 
 /** These would lead git to another repository, index or configuration than that of its directory. */

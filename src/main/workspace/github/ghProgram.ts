@@ -1,7 +1,7 @@
-import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { readOutput } from '@marnu/host-files/runProgram'
 import { GH_TIMEOUT_MS, GH_TOKEN_KEPT_MS } from './limits'
 
 /** Where GitHub's own program lies on this system; its bare name leaves that to the search path. */
@@ -41,8 +41,5 @@ export function createGhTokenSource(run: typeof runGh = runGh) {
 function runGh(args: readonly string[]): Promise<string> {
   const env = { ...process.env, GH_PROMPT_DISABLED: '1', GH_NO_UPDATE_NOTIFIER: '1' }
   // Not in the folder of a project: a program of that name could lie there.
-  const options = { cwd: os.homedir(), env, timeout: GH_TIMEOUT_MS, windowsHide: true }
-  return new Promise((resolve) => {
-    execFile(systemGhBinary(), args, options, (error, output) => resolve(error ? '' : output))
-  })
+  return readOutput(systemGhBinary(), args, { cwd: os.homedir(), env, timeout: GH_TIMEOUT_MS })
 }

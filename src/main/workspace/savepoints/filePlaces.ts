@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
-import path from 'node:path'
+import { removeFileAndFolders } from '@marnu/host-files/emptyFolders'
+import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { errorCode } from '../../foundation/errorCode'
 import { fileAddress } from '../review/repository'
 
@@ -18,15 +19,7 @@ export async function lookAtPlace(repoRoot: string, file: string): Promise<'free
 
 /** Takes the file away, and the folders that nothing is left in. */
 export async function removeFile(repoRoot: string, file: string): Promise<void> {
-  if ((await lookAtPlace(repoRoot, file)) !== 'file') return
-  await fs.unlink(fileAddress(repoRoot, file))
-  for (let folder = path.posix.dirname(file); folder !== '.'; folder = path.posix.dirname(folder)) {
-    const isGone = await fs.rmdir(fileAddress(repoRoot, folder)).then(
-      () => true,
-      () => false, // it holds others
-    )
-    if (!isGone) return
-  }
+  if ((await lookAtPlace(repoRoot, file)) === 'file') await removeFileAndFolders(repoRoot, bytesOfText(file))
 }
 
 async function statOf(repoRoot: string, file: string) {

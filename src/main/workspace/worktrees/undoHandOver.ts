@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { removeFileAndFolders } from '@marnu/host-files/emptyFolders'
 import { gitExec, gitExecBytes } from '../git'
 import { toBytes } from './archive/tree'
 import { exists, joinBytes, splitByteNames } from './localFiles'
@@ -23,8 +24,9 @@ export async function undoHandOver({ path: worktree, baseRepo }: ManagedWorktree
       ...(baseRef ? ['symbolic-ref', 'HEAD', baseRef] : ['update-ref', '--no-deref', 'HEAD', baseHead]),
     )
     await run(baseRepo, 'read-tree', baseHead)
-    for (const file of written) await removeFile(baseRepo, file)
-    for (const file of added) if (await isCopy(worktree, baseRepo, file)) await removeFile(baseRepo, file)
+    for (const file of written) await removeFileAndFolders(baseRepo, toBytes(file))
+    for (const file of added)
+      if (await isCopy(worktree, baseRepo, file)) await removeFileAndFolders(baseRepo, toBytes(file))
     await writeMissing(baseRepo, await listChangedFiles(baseRepo, commit, baseHead, '--diff-filter=d'))
     await run(baseRepo, 'update-index', '-q', '--refresh').catch(() => undefined) // it only says that there are changes
   }
@@ -83,16 +85,4 @@ async function isCopy(worktree: string, baseRepo: string, file: string): Promise
     place && ((await fs.lstat(place)).isSymbolicLink() ? fs.readlink(place, 'buffer') : fs.readFile(place))
   const [whole, part] = await Promise.all([read(source), read(copy)]).catch(() => [])
   return Boolean(whole && part && whole.subarray(0, part.length).equals(part))
-}
-
-/** Also the folders that hold nothing more. */
-async function removeFile(root: string, file: string): Promise<void> {
-  await fs.rm(joinBytes(root, toBytes(file)), { force: true })
-  for (let end = file.lastIndexOf('/'); end > 0; end = file.lastIndexOf('/', end - 1)) {
-    const isGone = await fs.rmdir(joinBytes(root, toBytes(file.slice(0, end)))).then(
-      () => true,
-      () => false,
-    )
-    if (!isGone) return
-  }
 }

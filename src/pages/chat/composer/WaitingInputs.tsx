@@ -5,6 +5,7 @@ import { sessionStore, useSession } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
+import unseen from '../../ui/unseen.module.css'
 import { draftOf } from './queuedInput'
 import { WaitingInput } from './WaitingInput'
 import { WaitingInputEditor } from './WaitingInputEditor'
@@ -149,7 +150,7 @@ export function WaitingInputs({ sessionId, focusText }: WaitingInputsProps) {
             </li>
           ))}
         </ol>
-        <p role="status" className={styles.news}>
+        <p role="status" className={unseen.unseen}>
           {news}
         </p>
       </section>

@@ -2,6 +2,7 @@ import type { QueuedFile } from '@marnu/maker-shared/inputQueue'
 import { storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { baseName } from '@marnu/maker-shared/paths'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
+import { keepMedia, keepPicture } from '../../common/pictures/keepPicture'
 import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import type { ComposerAttachment } from '../../stores/composerDrafts'
@@ -42,27 +43,6 @@ async function attachFile(file: File): Promise<ComposerAttachment | string | und
   }
 }
 
-/**
- * The chat shows a picture for as long as it lives, so the host keeps a copy. One that is damaged or gigantic is a file
- * like any other: a service would refuse it, and with it every later message of the conversation.
- */
-async function keepPicture(file: File): Promise<Pick<ComposerAttachment, 'path' | 'url'> | undefined> {
-  try {
-    const kept = await keep(file)
-    const drawn = await createImageBitmap(file)
-    drawn.close()
-    return kept
-  } catch (failure) {
-    log.warn('a picture is attached as a file', failure)
-    return undefined
-  }
-}
-
-async function keep(file: File): Promise<Pick<ComposerAttachment, 'path' | 'url'>> {
-  const { path, url } = await hostBridge.storeChatImage({ buffer: await bytesOf(file), mimeType: file.type })
-  return { path, url }
-}
-
 /** For the browser a folder is a file like any other, which can't be read. */
 async function folderPathOf(file: File): Promise<string | undefined> {
   const path = await hostBridge.getFilePath(file).catch(() => undefined)
@@ -74,7 +54,7 @@ async function pathOf(file: File): Promise<string> {
   const own = await hostBridge.getFilePath(file).catch(() => undefined)
   if (own) return own
   // So that the conversation can play it.
-  const played = /^(?:audio|video)\//.test(file.type) && (await keep(file).catch(() => undefined))
+  const played = /^(?:audio|video)\//.test(file.type) && (await keepMedia(file).catch(() => undefined))
   if (played) return played.path
   const { path } = await hostBridge.stageChatAttachment({ name: file.name, data: await bytesOf(file) })
   staged.add(path)

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { encodePersistedUserContent, readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { projectAgentFacingText } from '@marnu/maker-shared/references/agentReferences'
@@ -20,8 +21,7 @@ export interface ComposerMessage extends DocumentText, Pick<PersistedUserContent
  * What this page has sent lately, by client id. A message that comes back from there has its mentions and lists again;
  * any other is read from its text, which names them.
  */
-const sentDocuments = new Map<string, ComposerDocument>()
-const SENT_DOCUMENTS_LIMIT = 100
+const sentDocuments = new BoundedMap<string, ComposerDocument>(100)
 
 /** Undefined for a draft that says nothing. */
 export function messageOf({ text, attachments, clientId }: ComposerDraft): ComposerMessage | undefined {
@@ -33,7 +33,7 @@ export function messageOf({ text, attachments, clientId }: ComposerDraft): Compo
 /** The input as it goes to the host. */
 export function createQueuedInput(message: ComposerMessage, createOpts: SessionCreateOptions): QueuedAgentInput {
   const { attachments, document, clientId = createId(), isUrgent: _, ...written } = message
-  if (document) rememberDocument(clientId, document)
+  if (document) sentDocuments.set(clientId, document)
   const persistedContent = encodePersistedUserContent({ ...written, ...toPersisted(attachments) })
   return {
     clientId,
@@ -50,12 +50,6 @@ export function createQueuedInput(message: ComposerMessage, createOpts: SessionC
     createOpts,
     ...(attachments.length ? { files: toQueuedFiles(attachments) } : {}),
   }
-}
-
-function rememberDocument(clientId: string, document: ComposerDocument): void {
-  sentDocuments.set(clientId, document)
-  const [oldest] = sentDocuments.keys()
-  if (oldest !== undefined && sentDocuments.size > SENT_DOCUMENTS_LIMIT) sentDocuments.delete(oldest)
 }
 
 /** The draft behind an input that has not gone to the agent. */

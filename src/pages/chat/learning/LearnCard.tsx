@@ -43,43 +43,35 @@ export function LearnCard({ message }: { readonly message: SessionMessage }) {
   if (!run || (run.originSessionId !== shownIn && !hasEnded(run))) return null
   const { status, skillName, failure, detail } = run
   const isWorking = isLearning(run)
+  // An agent that saw nothing to learn has done its work.
+  const isFault = status === 'failed' && failure !== 'nothing-found'
   const name = visibleText(skillName ?? '')
   return (
-    <section className={cards.card} aria-labelledby={titleId} data-fault={status === 'failed' || undefined}>
+    <section className={cards.card} aria-labelledby={titleId} data-fault={isFault || undefined}>
       <header className={cards.header}>
-        {isWorking ? (
-          <Spinner size={14} />
-        ) : status === 'failed' ? (
-          <CircleAlert size={14} />
-        ) : (
-          <GraduationCap size={14} />
-        )}
+        {isWorking ? <Spinner size={14} /> : isFault ? <CircleAlert size={14} /> : <GraduationCap size={14} />}
         <h2 id={titleId} ref={title} tabIndex={-1}>
           {t(run.isRevising ? 'learn.card.revising' : TITLES[status], { name })}
         </h2>
         {isWorking && <StopButton run={run} />}
       </header>
-      {status === 'awaiting-review' && (
-        <>
-          <p className={cards.note}>{visibleText(run.description ?? '')}</p>
-          {!isWorking && (
-            <Button size="small" className={styles.look} onClick={() => setPanelOpen(true)}>
-              {t('learn.look')}
-            </Button>
-          )}
-        </>
-      )}
+      {status === 'awaiting-review' && <p className={cards.note}>{visibleText(run.description ?? '')}</p>}
       {status === 'applied' && <p className={cards.note}>{t('learn.appliedNote', { name })}</p>}
       {failure && !isWorking && (
         <>
           <p className={cards.note}>{describeEnd(t, status, failure)}</p>
           {detail && (
-            <details className={cards.details}>
+            <details className={cards.details} open={!isFault}>
               <summary>{t('chat.error.details')}</summary>
               <p data-selectable>{visibleText(detail)}</p>
             </details>
           )}
         </>
+      )}
+      {status === 'awaiting-review' && !isWorking && (
+        <Button size="small" className={styles.look} onClick={() => setPanelOpen(true)}>
+          {t('learn.look')}
+        </Button>
       )}
       <End run={run} />
       {isPanelOpen && <SkillPanel run={run} focusAfter={title} onClosed={() => setPanelOpen(false)} />}

@@ -1,5 +1,5 @@
 import type { LearnRun, SkillProposal } from '@marnu/maker-shared/channels'
-import { type RefObject, useCallback, useMemo, useState } from 'react'
+import { type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
@@ -28,6 +28,7 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
   const key = useMemo(() => ({ sessionId, runId }), [sessionId, runId])
   const { answer, failure, read } = useHostAnswer(useCallback(() => hostBridge.learn.getProposalDiff(key), [key]))
   const [wish, setWish] = useState('')
+  const wishField = useRef<HTMLTextAreaElement>(null)
   const [problem, setProblem] = useState<string>()
   const [busyWith, setBusyWith] = useState<'apply' | 'revise' | 'discard'>()
   const proposal = answer?.ok ? answer : undefined
@@ -78,7 +79,11 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
           >
             {t('learn.panel.discard')}
           </Button>
-          <Button busy={busyWith === 'revise'} disabled={!wish.trim()} onClick={() => void decide('revise', revise)}>
+          <Button
+            busy={busyWith === 'revise'}
+            // Below a long skill the field is out of sight.
+            onClick={() => (wish.trim() ? void decide('revise', revise) : wishField.current?.focus())}
+          >
             {t('learn.panel.revise')}
           </Button>
           <Button
@@ -93,11 +98,14 @@ export function SkillPanel({ run, focusAfter, onClosed }: SkillPanelProps) {
       }
     >
       <div className={styles.panel}>
-        {!answer && !failure && <Spinner size={16} />}
-        {failure && <p role="alert">{failure}</p>}
-        {answer && !answer.ok && <p role="alert">{t(`skills.failures.${answer.failure}`)}</p>}
-        {proposal && <Proposal proposal={proposal} />}
-        <TextArea label={t('learn.panel.wish')} rows={2} value={wish} onValueChange={setWish} />
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it, and the user begins at its top */}
+        <section tabIndex={0} aria-label={t('learn.panel.changes')} className={styles.panel}>
+          {!answer && !failure && <Spinner size={16} />}
+          {failure && <p role="alert">{failure}</p>}
+          {answer && !answer.ok && <p role="alert">{t(`skills.failures.${answer.failure}`)}</p>}
+          {proposal && <Proposal proposal={proposal} />}
+        </section>
+        <TextArea label={t('learn.panel.wish')} rows={2} ref={wishField} value={wish} onValueChange={setWish} />
         {problem && (
           <p role="alert" className={styles.problem}>
             {problem}

@@ -3,17 +3,18 @@ import type { PathResolution } from '@marnu/maker-shared/channels'
 import { baseName } from '@marnu/maker-shared/paths'
 import { Copy, File, FileText, Folder, FolderOpen, Globe } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { showInFolder } from '../../common/showInFolder'
 import { type Translate, useText } from '../../texts'
 import { copyText } from '../../ui/copyText'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Tooltip } from '../../ui/Tooltip'
 import chips from '../inlineChip.module.css'
-import { classifyInlineCodeReference, type PathLocation, resolveLocalPath, showInFolder } from './links'
+import { classifyInlineCodeReference, type PathLocation, resolveLocalPath } from './links'
 import { useMarkdownPlace } from './MarkdownContext'
 import styles from './markdown.module.css'
 import { resolveLinkPath } from './resolveLinkPath'
-import { isPage, openAsText, openFile, openInBrowser } from './shownFile'
+import { isPage, openAsText, openFile, openInBrowser, showFile } from './shownFile'
 
 /** Inline code; a link when it names a file or folder that is there. */
 export function InlineCode({ text, isGrowing }: { readonly text: string; readonly isGrowing: boolean }) {
@@ -121,7 +122,7 @@ export function FileLink({ path, location, className = styles.fileLink, children
 }
 
 function fileActions(path: string, location: PathLocation, t: Translate): readonly MenuEntry[] {
-  const openHere = () => void (isPage(path) ? openAsText(path, location.line) : openFile(path, location))
+  const openHere = () => void (isPage(path) ? openAsText(path, location.line) : showFile(path, location))
   const copy = () => copyText(path).catch(() => notices.error(t('chat.copyFailed')))
   return [
     ...(/\.pdf$/i.test(path) ? [] : [{ label: t('chat.file.open'), icon: <FileText size={14} />, onSelect: openHere }]),

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { type Language, languageOf } from './languages'
 
 /** A text and the kind of token that it is; empty for plain text. */
@@ -16,7 +17,7 @@ export interface HighlightAnswer {
 
 const MAX_LENGTH = 100_000
 const CACHE_SIZE = 200
-const cache = new Map<string, readonly HighlightedLine[]>()
+const cache = new BoundedMap<string, readonly HighlightedLine[]>(CACHE_SIZE)
 const waiting = new Map<number, (lines: readonly HighlightedLine[] | null) => void>()
 let worker: Worker | undefined
 let lastId = 0
@@ -39,8 +40,6 @@ export async function highlight(code: string, name: string): Promise<readonly Hi
   worker.postMessage({ id, code, language } satisfies HighlightRequest)
   const lines = await answer
   if (lines) cache.set(key, lines)
-  const [oldest] = cache.keys()
-  if (cache.size > CACHE_SIZE && oldest !== undefined) cache.delete(oldest)
   return lines
 }
 

@@ -88,11 +88,6 @@ export async function openLink(address: string): Promise<void> {
   if (!success) notices.error(translate('chat.markdownRenderer.openLinkFailed'))
 }
 
-export async function showInFolder(filePath: string): Promise<void> {
-  const { success } = await hostBridge.showItemInFolder({ filePath }).catch(() => ({ success: false }))
-  if (!success) notices.error(translate('chat.media.openFolderFailed'))
-}
-
 function isFileName(name: string): boolean {
   return [TEXT, IMAGE, MODEL, DOCUMENT, KNOWN_FILE].some((kind) => kind.test(name))
 }

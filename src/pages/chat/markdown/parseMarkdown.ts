@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { Element, Root as HtmlRoot } from 'hast'
 import type { Link, Nodes, PhrasingContent, Root, RootContent, Text } from 'mdast'
 import remarkCjkFriendly from 'remark-cjk-friendly'
@@ -22,18 +23,14 @@ const parser = unified()
 
 const CACHE_SIZE = 2000
 const MAX_CACHED_LENGTH = 20_000
-const cache = new Map<string, HtmlRoot>()
+const cache = new BoundedMap<string, HtmlRoot>(CACHE_SIZE)
 
 /** The tree of a block; it never holds HTML that the text brought along. */
 export function parseMarkdown(source: string): HtmlRoot {
   const known = cache.get(source)
   if (known) return known
   const html = parseGrowingMarkdown(source)
-  if (source.length <= MAX_CACHED_LENGTH) {
-    cache.set(source, html)
-    const [oldest] = cache.keys()
-    if (cache.size > CACHE_SIZE && oldest !== undefined) cache.delete(oldest)
-  }
+  if (source.length <= MAX_CACHED_LENGTH) cache.set(source, html)
   return html
 }
 

@@ -1,10 +1,12 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { Root, RootContent } from 'mdast'
 import { cutNotes, linkDefinitions, withDefinitions } from './splitBlocks'
 
 /** Between what a piece has to know and the piece itself. */
 const BORDER = '<!---->'
 const CACHE_SIZE = 1000
-const cache = new Map<string, readonly RootContent[]>()
+/** Those that were used last stay. */
+const cache = new BoundedMap<string, readonly RootContent[]>(CACHE_SIZE)
 
 /** Nothing for a text that is better left as it was written. */
 export type ReadPiece = (source: string, pick?: (tree: Root) => Root) => Root | undefined
@@ -25,7 +27,7 @@ export function parseNotes(text: string, read: ReadPiece): Root | undefined {
 
 export function readNotePiece(piece: string, read: ReadPiece): readonly RootContent[] | undefined {
   const found = cache.get(piece) ?? read(piece, withoutKnown)?.children
-  if (found) remember(piece, found)
+  if (found) cache.set(piece, found)
   return found
 }
 
@@ -47,12 +49,4 @@ const signsOf = (text: string, pattern: RegExp): string[] =>
 function withoutKnown({ children, ...root }: Root): Root {
   const border = children.findIndex((child) => child.type === 'html' && child.value === BORDER)
   return { ...root, children: children.slice(border + 1) }
-}
-
-/** Those that were used last stay. */
-function remember(source: string, children: readonly RootContent[]): void {
-  cache.delete(source)
-  cache.set(source, children)
-  const [oldest] = cache.keys()
-  if (cache.size > CACHE_SIZE && oldest !== undefined) cache.delete(oldest)
 }

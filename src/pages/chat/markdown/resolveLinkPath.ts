@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { PathResolution } from '@marnu/maker-shared/channels'
 import { hostBridge } from '../../host'
 
@@ -8,7 +9,7 @@ const NOTHING: PathResolution = { status: 'none', candidates: [] }
 
 type Batch = Map<string, (answer: PathResolution) => void>
 
-const known = new Map<string, Promise<PathResolution>>()
+const known = new BoundedMap<string, Promise<PathResolution>>(MAX_KNOWN)
 const batches = new Map<string, Batch>()
 
 /** What a reference of an agent leads to, as the host finds it. The references of one moment are asked for together. */
@@ -20,8 +21,6 @@ export function resolveLinkPath(href: string, workingDir: string): Promise<PathR
   known.set(key, answer)
   // It may be written later: only what is there stays known.
   void answer.then(({ status }) => status === 'none' && known.delete(key))
-  const [oldest] = known.keys()
-  if (known.size > MAX_KNOWN && oldest !== undefined) known.delete(oldest)
   return answer
 }
 

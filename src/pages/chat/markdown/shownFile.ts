@@ -1,10 +1,12 @@
 import { createHook } from '@marnu/maker-shared/hook'
+import { fileOpening, isOnlyShown } from '../../common/fileOpening'
+import { showInFolder } from '../../common/showInFolder'
 import { hostBridge } from '../../host'
 import { showInFilePanel } from '../../panels/files/requestedFile'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { Store } from '../../ui/Store'
-import { type PathLocation, showInFolder } from './links'
+import type { PathLocation } from './links'
 import { pictureFile, type ShownPicture } from './pictures'
 
 export interface ShownText {
@@ -44,7 +46,16 @@ const openFileHook = createHook(async (path: string, { line, heading }: PathLoca
   else await openAsText(path)
 })
 
-export const openFile = openFileHook.call
+export const showFile = openFileHook.call
+
+/** Opens a file where the user wants files to open. */
+export async function openFile(path: string, location: PathLocation): Promise<void> {
+  if (fileOpening.getSnapshot() === 'system' && isOnlyShown(path)) {
+    const { success } = await hostBridge.openPath(path).catch(() => ({ success: false }))
+    if (success) return
+  }
+  await showFile(path, location)
+}
 
 /** Made to be read in a browser. */
 export const isPage = (path: string): boolean => /\.(?:html?|xhtml|pdf)$/i.test(path)

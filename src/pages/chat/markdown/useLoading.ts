@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useState } from 'react'
 import { isTooComplex } from './drawnElements'
 import { beginDrawing, isBlamed } from './unfinishedPictures'
@@ -9,7 +10,7 @@ export interface PictureSize {
 
 const MAX_SIZES = 500
 /** So that a picture that comes into view again takes its place at once. */
-const sizes = new Map<string, PictureSize>()
+const sizes = new BoundedMap<string, PictureSize>(MAX_SIZES)
 
 export const sizeOf = (src: string): PictureSize | undefined => sizes.get(src)
 
@@ -49,8 +50,6 @@ export function useLoading(src: string) {
   }, [status, src])
   const show = ({ naturalWidth: width, naturalHeight: height }: HTMLImageElement) => {
     if (status === 'shown') return
-    const [oldest] = sizes.keys()
-    if (sizes.size >= MAX_SIZES && oldest !== undefined) sizes.delete(oldest)
     if (width && height) sizes.set(src, { width, height })
     setStatus('shown')
   }

@@ -8,6 +8,7 @@ import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import unseen from '../../ui/unseen.module.css'
 import { useStore } from '../../ui/useStore'
 import { Markdown } from '../markdown'
 import styles from './reviewRuns.module.css'
@@ -103,7 +104,7 @@ function End({ run: { status, failureCode = 'failed' } }: { readonly run: Review
   if (status === 'running') wasRunning.current = true
   const said = status === 'completed' ? t('chat.reviewRun.done') : t(FAILURES[failureCode])
   return (
-    <span role="status" className={styles.said}>
+    <span role="status" className={unseen.unseen}>
       {wasRunning.current && status !== 'running' && said}
     </span>
   )

@@ -1,5 +1,6 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { type FormEvent, useId, useState } from 'react'
+import { useRecentFolders } from '../../common/useRecentFolders'
 import { hostBridge } from '../../host'
 import { useAgents } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
@@ -13,10 +14,10 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import { ModelControls } from '../modelSelector'
 import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
-import { useRecentFolders } from '../newSession/useRecentFolders'
 import { CycleFields } from './CycleFields'
 import { SessionFields } from './SessionFields'
 import {
+  copyOf,
   type FormProblems,
   findProblems,
   formOf,
@@ -26,22 +27,28 @@ import {
   TELL_MODES,
 } from './scheduleForm'
 import styles from './schedules.module.css'
+import { scriptRunCommand } from './scriptRunCommand'
 import type { ScheduleTemplate } from './templates'
 
 interface ScheduleDialogProps {
   readonly schedule: ScheduleRecord | undefined
   readonly template: ScheduleTemplate | undefined
+  /** The new one begins as a copy of this. */
+  readonly original: ScheduleRecord | undefined
   readonly onClosed: () => void
 }
 
-export function ScheduleDialog({ schedule, template, onClosed }: ScheduleDialogProps) {
+export function ScheduleDialog({ schedule, template, original, onClosed }: ScheduleDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const formId = useId()
   const { available } = useAgents()
   const { settings: usual } = useNewSessionSettings()
   const recent = useRecentFolders()
-  const [form, setForm] = useState<ScheduleForm>(() => (schedule ? formOf(schedule) : newForm(t, template)))
+  const [form, setForm] = useState<ScheduleForm>(() => {
+    if (schedule) return formOf(schedule)
+    return original ? copyOf(original) : newForm(t, template)
+  })
   const [isFolderMenuOpen, setFolderMenuOpen] = useState(false)
   const [errors, setErrors] = useState<FormProblems>({})
   const [isSaving, setIsSaving] = useState(false)
@@ -49,6 +56,17 @@ export function ScheduleDialog({ schedule, template, onClosed }: ScheduleDialogP
   const change = (part: Partial<ScheduleForm>) => setForm((before) => ({ ...before, ...part }))
   const isAgent = form.mode === 'agent'
   const isBound = isAgent && form.session === 'bound'
+
+  const chooseScript = async () => {
+    const { folder } = form
+    try {
+      const { path } = await hostBridge.dialog.showOpenFile(folder ? { defaultPath: folder } : {})
+      const place = { platform: hostBridge.platform, workingDir: folder }
+      if (path) change({ command: scriptRunCommand(path, place) })
+    } catch (error) {
+      setErrors({ other: describeFailure(error) })
+    }
+  }
 
   const save = async (event: FormEvent) => {
     event.preventDefault()
@@ -116,13 +134,18 @@ export function ScheduleDialog({ schedule, template, onClosed }: ScheduleDialogP
             onValueChange={(prompt) => change({ prompt })}
           />
         ) : (
-          <TextField
-            label={t('schedules.form.command')}
-            error={errors.what}
-            value={form.command}
-            onValueChange={(command) => change({ command })}
-            spellCheck={false}
-          />
+          <div className={styles.command}>
+            <TextField
+              label={t('schedules.form.command')}
+              error={errors.what}
+              value={form.command}
+              onValueChange={(command) => change({ command })}
+              spellCheck={false}
+            />
+            <Button variant="quiet" size="small" onClick={() => void chooseScript()}>
+              {t('schedules.form.chooseScript')}
+            </Button>
+          </div>
         )}
         <CycleFields cycle={form.cycle} onChange={(cycle) => change({ cycle })} cronError={errors.cron} />
         {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}

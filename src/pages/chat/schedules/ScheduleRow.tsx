@@ -19,10 +19,11 @@ import { scheduleLabel, stateText, timeText } from './words'
 interface ScheduleRowProps {
   readonly schedule: ScheduleRecord
   readonly onEdit: () => void
+  readonly onDuplicate: () => void
   readonly onDeleted: () => void
 }
 
-export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
+export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: ScheduleRowProps) {
   const t = useText()
   const { id, name, status } = schedule
   const [isOpen, setOpen] = useState(false)
@@ -102,6 +103,7 @@ export function ScheduleRow({ schedule, onEdit, onDeleted }: ScheduleRowProps) {
           align="end"
           entries={[
             { label: t('schedules.edit'), onSelect: onEdit },
+            { label: t('schedules.duplicate'), onSelect: onDuplicate },
             {
               label: t(isActive ? 'schedules.pause' : 'schedules.resume'),
               onSelect: () =>
@@ -155,7 +157,7 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
           <span className={styles.runText} data-selectable>
             {errorMsg ?? resultText?.slice(0, 300)}
           </span>
-          <span className={styles.runCost}>{costText(totalOf(spending))}</span>
+          <span className={styles.runCost}>{costText(t, totalOf(spending))}</span>
           {sessionId && (
             <Button variant="quiet" onClick={() => void navigate(`/cc-agent/${sessionId}`)}>
               {t('schedules.openSession')}
@@ -168,5 +170,7 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
 }
 
 /** Without a price at least how much it was. */
-const costText = ({ tokens, charged, covered }: SpendingTotal) =>
-  formatEstimates(charged) || formatEstimates(covered) || (tokens ? formatTokens(tokens) : '')
+const costText = (t: ReturnType<typeof useText>, { tokens, charged, covered }: SpendingTotal) =>
+  formatEstimates(charged) ||
+  formatEstimates(covered) ||
+  (tokens ? t('spending.tokens', { tokens: formatTokens(tokens) }) : '')

@@ -12,11 +12,17 @@ import { TemplateGallery } from './TemplateGallery'
 import type { ScheduleTemplate } from './templates'
 import { useSchedules } from './useSchedules'
 
+interface Edited {
+  readonly schedule?: ScheduleRecord
+  readonly template?: ScheduleTemplate
+  readonly original?: ScheduleRecord
+}
+
 /** The work that starts by itself. */
 export function SchedulesView() {
   const t = useText()
   const { schedules, failure, read } = useSchedules()
-  const [edited, setEdited] = useState<{ readonly schedule?: ScheduleRecord; readonly template?: ScheduleTemplate }>()
+  const [edited, setEdited] = useState<Edited>()
   const add = useRef<HTMLButtonElement>(null)
   const isEmpty = schedules?.length === 0
   // With the first and the last schedule the button moves, and takes the focus with it.
@@ -63,6 +69,7 @@ export function SchedulesView() {
                 key={schedule.id}
                 schedule={schedule}
                 onEdit={() => setEdited({ schedule })}
+                onDuplicate={() => setEdited({ original: schedule })}
                 onDeleted={() => add.current?.focus()}
               />
             ))}
@@ -71,7 +78,12 @@ export function SchedulesView() {
         {schedules && <TemplateGallery onSelect={(template) => setEdited({ template })} />}
       </div>
       {edited && (
-        <ScheduleDialog schedule={edited.schedule} template={edited.template} onClosed={() => setEdited(undefined)} />
+        <ScheduleDialog
+          schedule={edited.schedule}
+          template={edited.template}
+          original={edited.original}
+          onClosed={() => setEdited(undefined)}
+        />
       )}
     </main>
   )

@@ -83,6 +83,12 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
   }
 }
 
+/** It begins with a session of its own. */
+export function copyOf(schedule: ScheduleRecord): ScheduleForm {
+  const form = formOf(schedule)
+  return { ...form, target: undefined, session: form.session === 'bound' ? 'fresh' : form.session }
+}
+
 export function findProblems(t: Text, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
   const { name, mode, prompt, command, cycle, folder, session, target, parameter } = form
   const isScript = mode === 'script'

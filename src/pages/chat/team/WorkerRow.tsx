@@ -37,7 +37,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
     : t(`teams.status.${idleSince ? 'asleep' : status}`)
   const isUnseen = phase === 'completed' || phase === 'error'
   const cost = formatEstimates(charged) || formatEstimates(covered)
-  const about = [role, AGENT_NAMES[session.agentKind], session.model, worktreeBranch, cost].filter(Boolean).join(' · ')
+  const about = [role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost].filter(Boolean).join(' · ')
   return (
     <li className={styles.worker}>
       <button type="button" className={styles.open} title={t('teams.open')} onClick={open}>

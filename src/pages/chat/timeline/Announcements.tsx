@@ -2,8 +2,8 @@ import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { useEffect, useRef, useState } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { type Translate, useText } from '../../texts'
+import unseen from '../../ui/unseen.module.css'
 import { permissionSentence } from '../interactions/permissionWords'
-import styles from './timeline.module.css'
 
 const MAX_LENGTH = 4000
 /** Long enough for the browser to notice that the words have gone. */
@@ -47,7 +47,7 @@ function Spoken({ said }: { readonly said: { readonly text: string } }) {
     }, EMPTY_MS)
     return () => clearTimeout(timer)
   }, [said])
-  return <div ref={place} role="status" className={styles.announcements} />
+  return <div ref={place} role="status" className={unseen.unseen} />
 }
 
 function latestAnswer(sessionId: string): string {

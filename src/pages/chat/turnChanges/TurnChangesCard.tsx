@@ -7,6 +7,7 @@ import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import unseen from '../../ui/unseen.module.css'
 import { useStore } from '../../ui/useStore'
 import { turnChangeStore } from './store'
 import styles from './turnChanges.module.css'
@@ -132,7 +133,7 @@ function RestoreButton({ summary }: { readonly summary: TurnChangeSetSummary }) 
       <Button size="small" busy={isBusy} icon={icon} onClick={() => void restore()}>
         {t(isReverted ? 'chat.turnChanges.putBack' : 'chat.turnChanges.takeBack')}
       </Button>
-      <span role="status" className={said?.isFault ? styles.hidden : styles.said}>
+      <span role="status" className={unseen.unseen}>
         {!said?.isFault && said?.text}
       </span>
       {said?.isFault && (

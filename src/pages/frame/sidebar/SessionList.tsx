@@ -1,9 +1,8 @@
 import { Archive } from 'lucide-react'
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { CursorListHandle } from '../../common/list/CursorList'
-import { hostBridge } from '../../host'
-import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
+import { type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
 import { archivedSessions, sessionList } from '../../stores/sessions/sessionList'
 import { useText } from '../../texts'
 import { useStore } from '../../ui/useStore'
@@ -15,6 +14,7 @@ import { SearchResults } from './SearchResults'
 import { SearchScopeChips, SearchScopeMenu } from './SearchScopeMenu'
 import styles from './SessionList.module.css'
 import { SessionTree } from './SessionTree'
+import { conversationSearch as search, shownList } from './shownList'
 import { TagEditor } from './TagEditor'
 import { TagFilterBar } from './TagFilterBar'
 import { useMatchesByMeaning } from './useMatchesByMeaning'
@@ -25,10 +25,7 @@ import { ViewMenu } from './ViewMenu'
 /** The sessions of this computer: those the user works with, the archived ones, or what a search has found. */
 export function SessionList() {
   const t = useText()
-  const [query, setQuery] = useState('')
-  const [scope, setScope] = useState(WHOLE_SCOPE)
-  const [isArchiveShown, setArchiveShown] = useState(false)
-  const [search] = useState(() => new ConversationSearch(hostBridge.localDb.conversations.search))
+  const { query, scope, isArchiveShown } = useStore(shownList)
   const found = useMatchesByMeaning(useStore(search), scope)
   const list = useRef<CursorListHandle>(null)
   const archiveButton = useRef<HTMLButtonElement>(null)
@@ -37,20 +34,19 @@ export function SessionList() {
   // Whoever goes on to another session wants to see it in the list.
   useEffect(() => {
     const isArchived = archivedSessions.getSnapshot().rows.some(({ id }) => id === openId)
-    if (openId && !isArchived) setArchiveShown(false)
+    if (openId && !isArchived) shownList.change({ isArchiveShown: false })
   }, [openId])
 
   useEffect(() => arrangement.start(), [])
 
   const isNarrowed = Object.keys(scope.filters).length > 0
   const changeScope = (next: SearchScope) => {
-    setScope(next)
+    shownList.change({ scope: next })
     void search.search(query, next)
     focusSearchField()
   }
   const endSearch = () => {
-    setQuery('')
-    setScope(WHOLE_SCOPE)
+    shownList.change({ query: '', scope: WHOLE_SCOPE })
     void search.search('')
   }
   const leaveSearch = () => {
@@ -72,10 +68,10 @@ export function SessionList() {
     <>
       <SearchField
         value={query}
-        onValueChange={setQuery}
+        onValueChange={(typed) => shownList.change({ query: typed })}
         onSearch={(typed) => {
           void search.search(typed, scope)
-          if (!typed) setScope(WHOLE_SCOPE)
+          if (!typed) shownList.change({ scope: WHOLE_SCOPE })
         }}
         onKeyDown={(event) => {
           const act = event.key === 'ArrowDown' ? () => list.current?.focus() : query && keys[event.key]
@@ -99,7 +95,7 @@ export function SessionList() {
         ) : isArchiveShown ? (
           <ArchivedSessions
             onClose={() => {
-              flushSync(() => setArchiveShown(false))
+              flushSync(() => shownList.change({ isArchiveShown: false }))
               archiveButton.current?.focus()
             }}
           />
@@ -117,7 +113,7 @@ export function SessionList() {
             type="button"
             className={styles.openArchive}
             onClick={() => {
-              setArchiveShown(true)
+              shownList.change({ isArchiveShown: true })
               endSearch()
             }}
           >

@@ -19,7 +19,7 @@ export function SessionUse({
   if (!total.tokens) return null
   const tokens = fields.includes('tokens') && formatTokens(total.tokens)
   const cost = fields.includes('cost') && shortCost(total)
-  return <span className={styles.use}>{[tokens, cost].filter(Boolean).join(' · ')}</span>
+  return <span className={styles.use}>{[tokens, cost].filter(Boolean).join(' ')}</span>
 }
 
 /** What a subscription has covered was not charged, and stands in brackets. */

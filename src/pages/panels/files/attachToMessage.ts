@@ -1,4 +1,4 @@
-import { hostBridge } from '../../host'
+import { keepPicture } from '../../common/pictures/keepPicture'
 import { type ComposerAttachment, composerDrafts } from '../../stores/composerDrafts'
 import { reportFailure } from './failures'
 import { nameOf } from './paths'
@@ -17,10 +17,9 @@ export async function attachToMessage(draftId: string, path: string, pictureAddr
   const name = nameOf(path.replaceAll('\\', '/'))
   const mimeType = PICTURES[name.split('.').at(-1)?.toLowerCase() ?? '']
   try {
-    // The chat shows a picture for as long as it lives, so the host keeps a copy.
-    const kept = mimeType && (await hostBridge.storeChatImage({ buffer: await read(pictureAddress), mimeType }))
+    const kept = mimeType && (await keepPicture(await read(pictureAddress)))
     const attachment: ComposerAttachment = kept
-      ? { id: crypto.randomUUID(), name, path: kept.path, url: kept.url, category: 'image', mimeType }
+      ? { id: crypto.randomUUID(), name, ...kept, category: 'image', mimeType }
       : { id: crypto.randomUUID(), name, path, category: 'file' }
     const draft = composerDrafts.get(draftId)
     if (draft.attachments.some((present) => present.path === attachment.path)) return
@@ -30,10 +29,10 @@ export async function attachToMessage(draftId: string, path: string, pictureAddr
   }
 }
 
-async function read(address: string): Promise<Uint8Array> {
+async function read(address: string): Promise<Blob> {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error(`the picture can’t be read: ${answer.status}`)
-  return new Uint8Array(await answer.arrayBuffer())
+  return answer.blob()
 }
 
 /**

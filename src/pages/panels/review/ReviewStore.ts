@@ -1,3 +1,4 @@
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type {
   DiscardLoss,
   FileBatchResult,
@@ -20,7 +21,6 @@ import { extractIpcError } from '../../ipcError'
 import { Store } from '../../ui/Store'
 import { FileReads } from './FileReads'
 import { KEPT_COMPARISONS } from './limits'
-import { ReviewLruCache } from './model/LruCache'
 import type { FileRead } from './model/listRows'
 import { keepKnownDiffs, type ReviewFile } from './model/sections'
 
@@ -77,8 +77,8 @@ type Write<Answer> = (seen: ReviewSnapshot) => Promise<{
 }>
 
 /** Kept beyond one look at the panel, so that it comes back as it was. */
-const keptData = new ReviewLruCache<string, ReviewData>(KEPT_COMPARISONS)
-const keptComparisons = new ReviewLruCache<string, Comparison>(KEPT_COMPARISONS)
+const keptData = new LruMap<string, ReviewData>(KEPT_COMPARISONS)
+const keptComparisons = new LruMap<string, Comparison>(KEPT_COMPARISONS)
 
 /** What the review panel shows of one session, and what the user does with it. */
 export class ReviewStore extends Store<ReviewState> {

@@ -3,6 +3,7 @@ import { ReviewButton } from '../../chat/reviewRuns'
 import { type ReviewSource, reviewRequests } from '../../common/openReview'
 import { type Translate, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
+import unseen from '../../ui/unseen.module.css'
 import { useStore } from '../../ui/useStore'
 import { JoinDialog } from './branches/JoinDialog'
 import { highlight } from './diff/coloring'
@@ -195,7 +196,7 @@ export default function ReviewPanel({ sessionId }: { readonly sessionId: string 
       {isJoining && repoRoot && (
         <JoinDialog folder={repoRoot} onClosed={() => setJoining(false)} onJoined={() => void store.read()} />
       )}
-      <p role="status" className={styles.said}>
+      <p role="status" className={unseen.unseen}>
         {said}
       </p>
     </section>

@@ -1,3 +1,4 @@
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useRef, useState } from 'react'
 import type { ReviewSource } from '../../common/openReview'
 import { hostBridge } from '../../host'
@@ -5,14 +6,13 @@ import { createPageLogger } from '../../log'
 import { useSession } from '../../stores/sessions'
 import { useStore } from '../../ui/useStore'
 import { REFRESH_PAUSE_MS } from './limits'
-import { ReviewLruCache } from './model/LruCache'
 import { reviewPreferences } from './preferences'
 import { ReviewStore } from './ReviewStore'
 
 const { warn } = createPageLogger('renderer/review')
 
 /** What was looked at last, for whoever comes back to a session. */
-const lastSources = new ReviewLruCache<string, ReviewSource>(50)
+const lastSources = new LruMap<string, ReviewSource>(50)
 
 /** The review of a session while its panel is open. It follows what the agent and the user do to the files. */
 export function useReviewStore(sessionId: string): ReviewStore {
@@ -22,7 +22,7 @@ export function useReviewStore(sessionId: string): ReviewStore {
     return new ReviewStore(sessionId, source, ignoreWhitespace, { bridge: hostBridge, warn })
   })
   const source = useStore(store, (state) => state.source)
-  useEffect(() => lastSources.set(sessionId, source), [sessionId, source])
+  useEffect(() => void lastSources.set(sessionId, source), [sessionId, source])
   useEffect(() => {
     void store.read()
     return store.dispose

@@ -1,12 +1,11 @@
 import { CUSTOMIZATION_KINDS, type Customization, type CustomizationProblem } from '@marnu/maker-shared/channels'
 import { FolderOpen } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
-import { hostBridge } from '../../host'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
-import { notices } from '../../ui/notices'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import styles from './customizations.module.css'
 import { placeIn } from './placeIn'
@@ -104,9 +103,11 @@ function CustomizationRow({ folder, item }: { readonly folder: string; readonly 
 
 function ShowInFolder({ path }: { readonly path: string }) {
   const t = useText()
-  const show = async () => {
-    const { success } = await hostBridge.showItemInFolder({ filePath: path }).catch(() => ({ success: false }))
-    if (!success) notices.error(t('chat.media.openFolderFailed'))
-  }
-  return <IconButton label={t('chat.file.showInFolder')} icon={<FolderOpen size={14} />} onClick={() => void show()} />
+  return (
+    <IconButton
+      label={t('chat.file.showInFolder')}
+      icon={<FolderOpen size={14} />}
+      onClick={() => void showInFolder(path)}
+    />
+  )
 }

@@ -9,6 +9,7 @@ import { EmptyState } from '../../ui/EmptyState'
 import { notices } from '../../ui/notices'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Spinner } from '../../ui/Spinner'
+import unseen from '../../ui/unseen.module.css'
 import { CarryOver } from './CarryOver'
 import { CustomizationGroups } from './CustomizationGroups'
 import styles from './customizations.module.css'
@@ -56,7 +57,7 @@ export function CustomizationSettings() {
           actions={choice}
         />
       )}
-      <p role="status" className={styles.said}>
+      <p role="status" className={unseen.unseen}>
         {isReading
           ? t('customizations.reading')
           : list && t('customizations.found', { agent: name, count: items.length })}

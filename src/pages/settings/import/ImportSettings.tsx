@@ -7,6 +7,7 @@ import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { TextInput } from '../../ui/Field'
 import { Spinner } from '../../ui/Spinner'
+import unseen from '../../ui/unseen.module.css'
 import { ConversationTree } from './ConversationTree'
 import { ImportFilters } from './ImportFilters'
 import { ImportScanSummary } from './ImportScanSummary'
@@ -28,7 +29,7 @@ export function ImportSettings() {
   return (
     <>
       <p className={styles.intro}>{t('settings.sessionImport.text')}</p>
-      <p role="status" className={styles.said}>
+      <p role="status" className={unseen.unseen}>
         {isReading
           ? t('settings.sessionImport.reading')
           : scan && t('settings.sessionImport.found', { count: scan.candidates.length })}

@@ -1,5 +1,6 @@
 import type { PiExtension, PiPackage } from '@marnu/maker-shared/channels'
 import { type ReactNode, useState } from 'react'
+import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
@@ -10,7 +11,6 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import { describePiPackageFailure } from './describePiPackageFailure'
 import { PiRuntimeRequirementNotice } from './PiRuntimeRequirementNotice'
 import styles from './piPackages.module.css'
-import { showFiles } from './showFiles'
 
 /** What a package contains. One that waits for it can be approved here, and nowhere else. */
 export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; readonly onClosed: () => void }) {
@@ -47,7 +47,9 @@ export function PackageDialog({ found, onClosed }: { readonly found: PiPackage; 
       onDismissed={onClosed}
       actions={
         <>
-          <Button onClick={() => void showFiles(t, folder)}>{t('settings.piPackages.showFiles')}</Button>
+          <Button onClick={() => void showInFolder(folder, 'settings.piPackages.showFailed')}>
+            {t('settings.piPackages.showFiles')}
+          </Button>
           {isWaiting && (
             <Button variant="primary" busy={isBusy} onClick={() => void approve()}>
               {t(isBusy ? 'settings.piPackages.approving' : 'settings.piPackages.approve')}

@@ -1,6 +1,7 @@
 import type { PiPackage } from '@marnu/maker-shared/channels'
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
+import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
@@ -14,7 +15,6 @@ import { Spinner } from '../../ui/Spinner'
 import { Switch } from '../../ui/Switch'
 import { describePiPackageFailure } from './describePiPackageFailure'
 import styles from './piPackages.module.css'
-import { showFiles } from './showFiles'
 
 interface PackageRowProps {
   readonly found: PiPackage
@@ -65,7 +65,10 @@ export function PackageRow({ found, onShow, onFetched, onRemoved }: PackageRowPr
   const entries: MenuEntry[] = [
     { label: t('settings.piPackages.contents'), disabled: Boolean(problem), onSelect: onShow },
     ...(isFetched ? [{ label: t('settings.piPackages.update'), onSelect: () => void update() }] : []),
-    { label: t('settings.piPackages.showFiles'), onSelect: () => void showFiles(t, folder) },
+    {
+      label: t('settings.piPackages.showFiles'),
+      onSelect: () => void showInFolder(folder, 'settings.piPackages.showFailed'),
+    },
     { kind: 'separator' },
     { label: t('settings.piPackages.remove'), danger: true, onSelect: () => void remove() },
   ]

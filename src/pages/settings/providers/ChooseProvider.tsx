@@ -31,7 +31,7 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
   const presets = usePresets()
   const { rows: logins } = useLocalLogins()
   const running = useRunningServers(presets)
-  const { services, localServers } = serviceChoices(presets ?? [], providers, currentLocale())
+  const { services, localServers, logins: serviceLogins } = serviceChoices(presets ?? [], providers, currentLocale())
   const [isExpanded, setExpanded] = useState(false)
   const areAllShown = isExpanded || services.findIndex(({ id }) => id === lastChoice) >= firstServices
   const addressesAt = (id: string) => {
@@ -51,6 +51,11 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
     const isFound = logins?.some((row) => row.cli === cli && row.loggedIn)
     const text = t(`settings.providers.choose.${isFound ? 'found' : 'signIn'}`, { program })
     return [{ ...choiceOf(providerId), name, text, isFound }]
+  })
+  const toLoginChoice = ({ id, name }: { readonly id: string; readonly name: string }): ChoiceProps => ({
+    ...choiceOf(id),
+    name,
+    text: t('settings.providers.choose.browser'),
   })
   const serverChoices = localServers.map(({ id, name }): ChoiceProps => {
     const isFound = running.has(id)
@@ -84,7 +89,7 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
       <Choices
         heading={heading}
         title={t('settings.providers.choose.subscriptions')}
-        choices={loginChoices.filter(isMissing)}
+        choices={[...loginChoices.filter(isMissing), ...serviceLogins.map(toLoginChoice)]}
       />
       <Choices
         heading={heading}

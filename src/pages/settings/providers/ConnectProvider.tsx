@@ -3,6 +3,7 @@ import { LOCAL_RUNTIMES } from '@marnu/maker-shared/channels/localModels'
 import { serviceFacts } from '@marnu/model-providers/presets'
 import { useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
+import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
 import { currentLocale, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { ConnectForm } from './ConnectForm'
@@ -10,6 +11,7 @@ import { ANY_ADDRESS, presetName } from './choices'
 import type { ConnectTarget } from './connect'
 import { LocalLoginSteps } from './LocalLoginSteps'
 import { ConnectLocalRuntime } from './localModels/ConnectLocalRuntime'
+import { ServiceLogin } from './ServiceLogin'
 import { usePresets } from './usePresets'
 import { useEscapeToParent } from './useProviderPlace'
 
@@ -26,6 +28,7 @@ export function ConnectProvider(props: ConnectProviderProps) {
   const t = useText()
   const presets = usePresets()
   const [isElsewhere, setElsewhere] = useState(false)
+  const [wantsKey, setWantsKey] = useState(false)
   useEscapeToParent(onBack)
 
   const login = LOCAL_LOGINS.find(({ providerId }) => providerId === choice)
@@ -39,9 +42,28 @@ export function ConnectProvider(props: ConnectProviderProps) {
   const runtime = LOCAL_RUNTIMES.find((kind) => kind === choice)
   if (runtime && preset && !isElsewhere) {
     const name = presetName(preset, currentLocale())
-    return <ConnectLocalRuntime kind={runtime} name={name} onElsewhere={() => setElsewhere(true)} {...props} />
+    return (
+      <ConnectLocalRuntime
+        kind={runtime}
+        preset={preset}
+        name={name}
+        onElsewhere={() => setElsewhere(true)}
+        {...props}
+      />
+    )
   }
-  const { keyPage } = serviceFacts(preset ?? builtin ?? {})
+  const service = preset ?? providers.find(({ id }) => id === choice)
+  const { keyPage, hasLogin } = serviceFacts(service ?? {})
+  if (service && (preset?.auth?.method === 'oauth' || (hasLogin && !wantsKey))) {
+    return (
+      <ServiceLogin
+        name={preset ? presetName(preset, currentLocale()) : service.name}
+        addresses={'runtimes' in service ? addressesOfPreset(service) : addressesOf(service)}
+        onUseKey={preset && preset.auth?.method !== 'oauth' ? () => setWantsKey(true) : undefined}
+        {...props}
+      />
+    )
+  }
   const target: Exclude<ConnectTarget, { kind: 'address' }> | undefined = preset
     ? { kind: 'preset', preset: { ...preset, name: presetName(preset, currentLocale()) } }
     : builtin && { kind: 'builtin', provider: builtin }

@@ -28,6 +28,7 @@ export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps
   const [isReplacingKey, setReplacingKey] = useState(false)
   const [keyChanges, setKeyChanges] = useState(0)
   const hasKey = provider.auth.method !== 'none'
+  const usesLogin = provider.auth.method === 'oauth'
   const keyProblem = !provider.connected ? 'KEY_MISSING' : provider.loginRefused ? 'AUTH_INVALID' : undefined
   const rename = async (name: string): Promise<boolean> => {
     if (custom) return name !== '' && saveProvider({ provider: { ...custom, name } })
@@ -48,19 +49,21 @@ export function ConnectionSettings({ provider, custom }: ConnectionSettingsProps
       {(custom || (provider.source === 'builtin' && setProviderPresentation)) && (
         <NameRow key={provider.name} name={provider.name} onRename={rename} />
       )}
-      <SettingRow
-        label={t('settings.providers.connect.key')}
-        hint={t(hasKey ? 'settings.providers.connection.keyText' : 'settings.providers.connection.noKey')}
-        error={hasKey && keyProblem ? t(`settings.providers.problems.${keyProblem}`) : undefined}
-      >
-        {() => (
-          <Button onClick={() => setReplacingKey(true)}>
-            {t(hasKey ? 'settings.providers.connection.replaceKey' : 'settings.providers.connection.addKey')}
-          </Button>
-        )}
-      </SettingRow>
+      {!usesLogin && (
+        <SettingRow
+          label={t('settings.providers.connect.key')}
+          hint={t(hasKey ? 'settings.providers.connection.keyText' : 'settings.providers.connection.noKey')}
+          error={hasKey && keyProblem ? t(`settings.providers.problems.${keyProblem}`) : undefined}
+        >
+          {() => (
+            <Button onClick={() => setReplacingKey(true)}>
+              {t(hasKey ? 'settings.providers.connection.replaceKey' : 'settings.providers.connection.addKey')}
+            </Button>
+          )}
+        </SettingRow>
+      )}
       <TestRow key={keyChanges} provider={provider} />
-      {custom && (
+      {custom && !usesLogin && (
         <details className={styles.agentDetails}>
           <summary>{t('settings.providers.connection.agents')}</summary>
           <AgentDetails key={JSON.stringify(custom.runtimes)} config={custom} />

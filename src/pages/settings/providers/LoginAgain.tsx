@@ -1,6 +1,5 @@
 import type { LoginMode } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
-import type { LocalLogin } from '../../common/localLogins'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
@@ -8,10 +7,16 @@ import { LoginProgress } from './LoginProgress'
 import styles from './providers.module.css'
 import { useProgramLogin } from './useProgramLogin'
 
+interface LoginAgainProps {
+  readonly providerId: string
+  /** Who keeps the login. */
+  readonly program: string
+  readonly hasCode?: boolean
+}
+
 /** The login has ended, or its service takes it no more. Conversations go on with the next one. */
-export function LoginAgain({ login }: { readonly login: LocalLogin }) {
+export function LoginAgain({ providerId, program, hasCode = false }: LoginAgainProps) {
   const t = useText()
-  const { providerId, program, hasCode } = login
   const { isSigningIn, page, signIn, cancel } = useProgramLogin(providerId)
   const [problem, setProblem] = useState<string>()
   const start = async (mode?: LoginMode) => {

@@ -20,6 +20,7 @@ import { setSuspended } from './ProviderList'
 import { ProviderMark } from './ProviderMark'
 import { addressOf, hostOf, isLocalLogin, markOf } from './providerState'
 import styles from './providers.module.css'
+import { StandIns } from './StandIns'
 import { SubpageHeader } from './SubpageHeader'
 import { SubscriptionLimits } from './SubscriptionLimits'
 import { useCustomProvider } from './useCustomProvider'
@@ -53,6 +54,15 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
       setRefreshing(false)
     }
   }
+  const models = (
+    <ModelList
+      provider={provider}
+      custom={custom}
+      searched={searched}
+      isRefreshing={isRefreshing}
+      onRefresh={refresh}
+    />
+  )
   return (
     <>
       <SubpageHeader
@@ -71,16 +81,12 @@ export function ProviderDetail({ provider, searched, onBack }: ProviderDetailPro
           onCheckedChange={(on) => void setSuspended(provider, !on)}
         />
       </SubpageHeader>
-      {login && (!provider.connected || provider.loginRefused) && <LoginAgain login={login} />}
+      {provider.auth.method === 'oauth' && (!provider.connected || provider.loginRefused) && (
+        <LoginAgain providerId={provider.id} program={provider.name} {...login} />
+      )}
       {login && provider.connected && <SubscriptionLimits providerId={provider.id} />}
-      {runtime && <ManagedRuntime kind={runtime} />}
-      <ModelList
-        provider={provider}
-        custom={custom}
-        searched={searched}
-        isRefreshing={isRefreshing}
-        onRefresh={refresh}
-      />
+      {runtime ? <ManagedRuntime kind={runtime}>{models}</ManagedRuntime> : models}
+      <StandIns provider={provider} />
       {!isLocalLogin(provider) && !runtime && <ConnectionSettings provider={provider} custom={custom} />}
     </>
   )
@@ -97,11 +103,12 @@ function loginText(t: Translate, provider: ProviderView, program: string): React
   return plan ? `${signedIn} · ${plan[0]?.toUpperCase()}${plan.slice(1)}` : signedIn
 }
 
-async function signOutOf(t: Translate, { id }: ProviderView, onDone: () => void): Promise<void> {
-  const program = LOCAL_LOGINS.find(({ providerId }) => providerId === id)?.program ?? ''
+async function signOutOf(t: Translate, { id, name }: ProviderView, onDone: () => void): Promise<void> {
+  const login = LOCAL_LOGINS.find(({ providerId }) => providerId === id)
+  const program = login?.program ?? name
   const confirmed = await confirm({
     title: t('settings.providers.login.signOutQuestion', { program }),
-    description: t('settings.providers.login.signOutText', { program }),
+    description: t(login ? 'settings.providers.login.signOutText' : 'settings.providers.login.removeText', { program }),
     confirmText: t('settings.providers.login.signOut'),
   })
   if (!confirmed) return
@@ -127,7 +134,11 @@ function menuEntries(t: Translate, provider: ProviderView, refresh: () => void, 
   const remove = async () => {
     const confirmed = await confirm({
       title: t('settings.providers.detail.removeQuestion', { name: provider.name }),
-      description: t('settings.providers.detail.removeText'),
+      description: t(
+        provider.auth.method === 'oauth'
+          ? 'settings.providers.login.removeText'
+          : 'settings.providers.detail.removeText',
+      ),
       confirmText: t('settings.providers.detail.remove'),
       destructive: true,
     })

@@ -17,6 +17,8 @@ export type Preset = ProviderPreset & ServiceFacts
 type Provider = ProviderView & ServiceFacts
 
 export interface ServiceChoices {
+  /** Where the user signs in and the app keeps the login. */
+  readonly logins: readonly ServiceChoice[]
   readonly services: readonly ServiceChoice[]
   readonly localServers: readonly ServiceChoice[]
 }
@@ -31,6 +33,9 @@ export function serviceChoices(
 ): ServiceChoices {
   const offered = presets.filter(({ id }) => !anyAddressPresets.includes(id))
   const isLocal = ({ auth }: ProviderPreset) => auth?.method === 'none'
+  const isLogin = ({ auth }: ProviderPreset) => auth?.method === 'oauth'
+  const isThere = ({ id }: Preset) => providers.some((provider) => provider.id === id)
+  const toChoice = (preset: Preset) => ({ id: preset.id, name: presetName(preset, locale) })
   const builtin = providers.filter(
     ({ source, auth, connected }) => source === 'builtin' && auth.method === 'apiKey' && !connected,
   )
@@ -39,10 +44,14 @@ export function serviceChoices(
     'regionHint' in choice && choice.regionHint !== undefined && choice.regionHint !== region
   const placeOf = ({ rank = Number.MAX_SAFE_INTEGER }: ServiceFacts) => rank
   return {
-    services: [...builtin, ...offered.filter((preset) => !isLocal(preset))]
+    logins: [
+      ...providers.filter(({ auth, hasLogin, connected }) => auth.method === 'oauth' && hasLogin && !connected),
+      ...offered.filter((preset) => isLogin(preset) && !isThere(preset)).map(toChoice),
+    ],
+    services: [...builtin, ...offered.filter((preset) => !isLocal(preset) && !isLogin(preset))]
       .sort((a, b) => placeOf(a) - placeOf(b) || Number(isElsewhere(a)) - Number(isElsewhere(b)))
-      .map((choice) => ({ id: choice.id, name: 'runtimes' in choice ? presetName(choice, locale) : choice.name })),
-    localServers: offered.filter(isLocal).map((preset) => ({ id: preset.id, name: presetName(preset, locale) })),
+      .map((choice) => ('runtimes' in choice ? toChoice(choice) : choice)),
+    localServers: offered.filter(isLocal).map(toChoice),
   }
 }
 

@@ -37,6 +37,7 @@ const rows: readonly SettingsSearchEntry[] = [
       aliases: ['vs code', 'obsidian', 'color scheme'],
     },
     { titleKey: 'settings.general.textSize', aliases: ['font size', 'zoom', '字体', '字號'] },
+    { titleKey: 'settings.general.files', descriptionKey: 'settings.general.filesHint', aliases: ['links', 'editor'] },
   ]),
   ...inSection('general', 'smallModel.title', [
     { titleKey: 'smallModel.model', descriptionKey: 'smallModel.modelHint' },
@@ -74,7 +75,11 @@ const rows: readonly SettingsSearchEntry[] = [
   ]),
   { tab: 'usage', titleKey: 'spending.title', aliases: ['cost', 'tokens', 'price', '费用', '費用', '料金', '비용'] },
   { tab: 'usage', titleKey: 'accountUsage.title', aliases: ['limit', 'quota', '额度', '額度', '上限', '한도'] },
-  { tab: 'providers', titleKey: 'settings.providers.title', aliases: ['api key', 'login', 'subscription', 'model'] },
+  {
+    tab: 'providers',
+    titleKey: 'settings.providers.title',
+    aliases: ['api key', 'login', 'subscription', 'model', 'ollama', 'llama.cpp', 'local'],
+  },
   ...Object.values(COMMAND_NAMES).map((titleKey) => ({
     tab: 'shortcuts' as const,
     titleKey,
@@ -103,7 +108,9 @@ const rows: readonly SettingsSearchEntry[] = [
   },
   { tab: 'customizations', titleKey: 'customizations.title', descriptionKey: 'customizations.intro' },
   { tab: 'skills', titleKey: 'skills.origins.app', aliases: ['instructions'] },
+  { tab: 'skills', titleKey: 'skills.hub.title', descriptionKey: 'skills.hub.addressHint' },
   { tab: 'tools', titleKey: 'toolServers.list', aliases: ['mcp'] },
+  { tab: 'tools', titleKey: 'toolServers.own.title', descriptionKey: 'toolServers.own.hint' },
   { tab: 'pi-packages', titleKey: 'settings.piPackages.list', aliases: ['extensions'] },
   { tab: 'worktrees', titleKey: 'savepoint.setting.keep', descriptionKey: 'savepoint.menu', aliases: ['undo', 'git'] },
   { tab: 'github', titleKey: 'github.account', descriptionKey: 'github.accountHint', aliases: ['token'] },

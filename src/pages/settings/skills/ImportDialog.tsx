@@ -9,6 +9,7 @@ import { Dialog } from '../../ui/Dialog'
 import { TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { describeRefusal } from './refusals'
+import { SkillContents } from './SkillContents'
 import styles from './skills.module.css'
 
 interface ImportDialogProps {
@@ -67,32 +68,7 @@ export function ImportDialog({ source, preview, taken, onClosed }: ImportDialogP
           value={name}
           onValueChange={setName}
         />
-        {preview.wishes.length > 0 && (
-          <div>
-            <p>{t('skills.wishes')}</p>
-            <ul className={styles.wishes}>
-              {preview.wishes.map((wish) => (
-                <li key={wish}>
-                  <code>{visibleText(wish)}</code>
-                </li>
-              ))}
-            </ul>
-          </div>
-        )}
-        <details>
-          <summary>{t('skills.files', { count: preview.files.length })}</summary>
-          <ul className={styles.wishes}>
-            {preview.files.map((file) => (
-              <li key={file}>
-                <code>{visibleText(file)}</code>
-              </li>
-            ))}
-          </ul>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-          <pre tabIndex={0} className={styles.text}>
-            {preview.instructions}
-          </pre>
-        </details>
+        <SkillContents preview={preview} />
       </form>
       {failure && (
         <p role="alert" className={styles.error}>

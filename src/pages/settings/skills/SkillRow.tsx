@@ -1,10 +1,13 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import type { Skill, SkillResult } from '@marnu/maker-shared/channels'
+import type { HubSkill, Skill, SkillResult } from '@marnu/maker-shared/channels'
+import { shippedSkillText } from '@marnu/maker-shared/shippedSkills'
 import { Ellipsis } from 'lucide-react'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu, type MenuEntry } from '../../ui/Menu'
@@ -16,14 +19,19 @@ import styles from './skills.module.css'
 
 interface SkillRowProps {
   readonly skill: Skill
+  /** The later version that the skill hub has. */
+  readonly update?: HubSkill | undefined
+  readonly onUpdate: () => void
   readonly onOpen: () => void
   readonly onImport: () => void
   readonly onRemoved: () => void
 }
 
-export function SkillRow({ skill, onOpen, onImport, onRemoved }: SkillRowProps) {
+export function SkillRow({ skill, update: later, onUpdate, onOpen, onImport, onRemoved }: SkillRowProps) {
   const t = useText()
-  const { name, description, folder, origin, agents, isEnabled, problem, source, isInTerminals } = skill
+  const { name, folder, origin, agents, isEnabled, problem, source, hubVersion, isInTerminals } = skill
+  const shipped = origin === 'built-in' ? shippedSkillText(name) : undefined
+  const description = shipped ? t(shipped) : skill.description
   const isFound = origin === 'user' || origin === 'project'
 
   const attempt = async (work: Promise<SkillResult>): Promise<SkillResult | undefined> => {
@@ -34,7 +42,23 @@ export function SkillRow({ skill, onOpen, onImport, onRemoved }: SkillRowProps) 
   const switchTo = (isOn: boolean) =>
     hostBridge.skills.setEnabled(folder, isOn).catch((error) => void notices.error(describeFailure(error)))
 
-  const update = async () => {
+  /** What the source wants to do by itself now, and didn't when it was last taken in. */
+  const findNewWishes = async (from: string): Promise<readonly string[]> => {
+    const [kept, next] = await Promise.all([hostBridge.skills.preview(folder), hostBridge.skills.preview(from)])
+    const known = kept.ok ? kept.wishes : []
+    return next.ok ? next.wishes.filter((wish) => !known.includes(wish)) : []
+  }
+  const update = async (from: string) => {
+    const wishes = await findNewWishes(from).catch((error) => void notices.error(describeFailure(error)))
+    if (!wishes) return
+    const isWanted =
+      !wishes.length ||
+      (await confirm({
+        title: t('skills.update'),
+        description: [t('skills.wishes'), ...wishes.map(visibleText)].join(' '),
+        confirmText: t('skills.update'),
+      }))
+    if (!isWanted) return
     const first = await attempt(hostBridge.skills.update(name, false))
     const isChanged = first && !first.ok && first.failure === 'changed-here'
     const isConfirmed =
@@ -57,16 +81,12 @@ export function SkillRow({ skill, onOpen, onImport, onRemoved }: SkillRowProps) 
     })
     if (isConfirmed && (await attempt(hostBridge.skills.remove(name)))?.ok) onRemoved()
   }
-  const show = async () => {
-    const { success } = await hostBridge.showItemInFolder({ filePath: folder }).catch(() => ({ success: false }))
-    if (!success) notices.error(t('chat.media.openFolderFailed'))
-  }
-  const showEntry: MenuEntry = { label: t('chat.file.showInFolder'), onSelect: () => void show() }
+  const showEntry: MenuEntry = { label: t('chat.file.showInFolder'), onSelect: () => void showInFolder(folder) }
   const entries: readonly MenuEntry[] =
     origin === 'app'
       ? [
           { label: t('skills.edit'), onSelect: onOpen },
-          ...(source ? [{ label: t('skills.update'), onSelect: () => void update() }] : []),
+          ...(source ? [{ label: t('skills.update'), onSelect: () => void update(source) }] : []),
           {
             label: t('skills.inTerminals'),
             checked: isInTerminals ?? false,
@@ -97,6 +117,11 @@ export function SkillRow({ skill, onOpen, onImport, onRemoved }: SkillRowProps) 
               {t('skills.source')} <code>{visibleText(source)}</code>
             </span>
           )}
+          {hubVersion && (
+            <span className={styles.place}>
+              {t('skills.hub.title')} · {t('skills.hub.version', { version: visibleText(hubVersion) })}
+            </span>
+          )}
           {isInTerminals && <span className={styles.place}>{t('skills.isInTerminals')}</span>}
         </>
       }
@@ -104,6 +129,11 @@ export function SkillRow({ skill, onOpen, onImport, onRemoved }: SkillRowProps) 
     >
       {(label) => (
         <>
+          {later && (
+            <Button aria-describedby={label} onClick={onUpdate}>
+              {t('skills.hub.later', { version: visibleText(later.latestVersion) })}
+            </Button>
+          )}
           <Menu align="end" entries={entries}>
             <IconButton label={t('skills.menu', { name })} icon={<Ellipsis size={16} />} />
           </Menu>

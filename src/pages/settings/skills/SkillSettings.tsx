@@ -1,137 +1,43 @@
-import type { Skill, SkillPreview } from '@marnu/maker-shared/channels'
-import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
-import { Button } from '../../ui/Button'
-import { EmptyState } from '../../ui/EmptyState'
-import { Menu } from '../../ui/Menu'
-import { notices } from '../../ui/notices'
-import { SettingGroup } from '../../ui/SettingRow'
-import { Spinner } from '../../ui/Spinner'
-import { ImportDialog } from './ImportDialog'
-import { describeRefusal } from './refusals'
-import { SkillDialog } from './SkillDialog'
-import { SkillRow } from './SkillRow'
-import styles from './skills.module.css'
+import { useText } from '../../texts'
+import { SegmentedControl } from '../../ui/SegmentedControl'
+import { HubAddress } from './hub/HubAddress'
+import { SkillHub } from './hub/SkillHub'
+import { LocalSkills } from './LocalSkills'
 
-const FOUND = ['built-in', 'user', 'project'] as const
-
-/** The user's, and those of the projects of late. */
-const listSkills = async () => hostBridge.skills.list(await hostBridge.localDb.recentWorkdirs.list())
-
-type Opened =
-  | { readonly kind: 'skill'; readonly skill?: Skill }
-  | { readonly kind: 'import'; readonly source: string; readonly preview: SkillPreview }
-
-/** All skills of this computer. Those that the app keeps serve every agent. */
+/** The skills of this computer and, where the user has named a hub, those that others have published there. */
 export function SkillSettings() {
   const t = useText()
-  const { answer: skills, failure, read } = useHostAnswer(listSkills, hostBridge.skills.onChanged)
-  const [opened, setOpened] = useState<Opened>()
-  const add = useRef<HTMLButtonElement>(null)
-
-  const look = async (source: string) => {
-    try {
-      const preview = await hostBridge.skills.preview(source)
-      if (preview.ok) setOpened({ kind: 'import', source, preview })
-      else notices.error(describeRefusal(t, preview))
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
-  }
-  const pick = async (kind: 'folder' | 'file') => {
-    const filters = [{ name: t('skills.fileKind'), extensions: ['zip', 'skill', 'md'] }]
-    try {
-      const { dialog } = hostBridge
-      const { path } = await (kind === 'folder' ? dialog.showOpenDirectory({}) : dialog.showOpenFile({ filters }))
-      if (path) await look(path)
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
-  }
-  const row = (skill: Skill) => (
-    <SkillRow
-      key={skill.folder}
-      skill={skill}
-      onOpen={() => setOpened({ kind: 'skill', skill })}
-      onImport={() => void look(skill.folder)}
-      onRemoved={async () => {
-        await read()
-        add.current?.focus()
-      }}
-    />
-  )
-  const own = skills?.filter(({ origin }) => origin === 'app') ?? []
-  const addButtons: ReactNode = (
-    <div className={styles.buttons}>
-      <Menu
-        align="end"
-        entries={[
-          { label: t('skills.fromFolder'), icon: <Folder size={14} />, onSelect: () => void pick('folder') },
-          { label: t('skills.fromFile'), icon: <File size={14} />, onSelect: () => void pick('file') },
-        ]}
-      >
-        <Button>
-          {t('skills.import')}
-          <ChevronDown size={13} />
-        </Button>
-      </Menu>
-      <Button ref={add} onClick={() => setOpened({ kind: 'skill' })}>
-        {t('skills.write')}
-      </Button>
-    </div>
-  )
+  const { skillhub, skills } = hostBridge
+  const { answer: address, read } = useHostAnswer(skillhub.getAddress)
+  const { answer: updates = [], read: readUpdates } = useHostAnswer(skillhub.sync, skills.onChanged)
+  const [view, setView] = useState<'here' | 'hub'>('here')
+  const isInHub = Boolean(address) && view === 'hub'
   return (
     <>
-      <p className={styles.intro}>{t('skills.intro')}</p>
-      {failure && (
-        <div role="alert">
-          <EmptyState
-            compact
-            title={t('skills.notRead')}
-            text={failure}
-            actions={<Button onClick={() => void read()}>{t('skills.again')}</Button>}
+      {address && (
+        <div>
+          <SegmentedControl
+            aria-label={t('skills.hub.view')}
+            value={view}
+            onValueChange={setView}
+            options={[
+              { value: 'here', label: t('skills.hub.here') },
+              { value: 'hub', label: t('skills.hub.title') },
+            ]}
           />
         </div>
       )}
-      {!skills && !failure && (
-        <p role="status" className={styles.reading}>
-          <Spinner />
-          {t('skills.reading')}
-        </p>
-      )}
-      {skills && !own.length && (
-        <EmptyState
-          compact
-          icon={<Sparkles size={28} />}
-          title={t('skills.empty')}
-          text={t('skills.emptyText')}
-          actions={addButtons}
-        />
-      )}
-      {own.length > 0 && (
-        <SettingGroup title={t('skills.origins.app')} action={addButtons}>
-          {own.map(row)}
-        </SettingGroup>
-      )}
-      {FOUND.map((origin) => {
-        const found = skills?.filter((skill) => skill.origin === origin) ?? []
-        if (!found.length) return null
-        return (
-          <SettingGroup key={origin} title={t(`skills.origins.${origin}`)} hint={t(`skills.originHints.${origin}`)}>
-            {found.map(row)}
-          </SettingGroup>
-        )
-      })}
-      {opened?.kind === 'skill' && <SkillDialog skill={opened.skill} onClosed={() => setOpened(undefined)} />}
-      {opened?.kind === 'import' && (
-        <ImportDialog
-          source={opened.source}
-          preview={opened.preview}
-          taken={own.map(({ name }) => name)}
-          onClosed={() => setOpened(undefined)}
+      {isInHub ? <SkillHub updates={updates} /> : <LocalSkills updates={updates} />}
+      {address !== undefined && !isInHub && (
+        <HubAddress
+          address={address}
+          onChanged={() => {
+            void read()
+            void readUpdates()
+          }}
         />
       )}
     </>

@@ -67,17 +67,19 @@ function CopiesRow() {
   )
 }
 
+const NOTHING = { count: 0, bytes: 0 }
+
 function MediaRow() {
   const t = useText()
-  const { readUsage, freeUnused } = hostBridge.mediaStore
+  const { readUsage, readUnused, freeUnused } = hostBridge.mediaStore
   const { answer: media, read } = useHostAnswer(readUsage)
+  const { answer: unused = NOTHING, read: readUnusedAgain } = useHostAnswer(readUnused)
   const { isBusy, run } = useOneAtATime()
   if (!media?.count) return null
-  const { unused } = media
   const free = async () => {
     const { bytes } = await freeUnused()
     notices.success(t('storage.freed', { size: sizeLabel(bytes) }))
-    await read()
+    await Promise.all([read(), readUnusedAgain()])
   }
   return (
     <SettingRow

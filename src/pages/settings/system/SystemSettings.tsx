@@ -21,14 +21,14 @@ async function readState(): Promise<State> {
 export function SystemSettings() {
   const t = useText()
   const { answer, read } = useHostAnswer(readState)
-  /** The system takes a moment; the switch doesn't. */
-  const [wish, setWish] = useState<Partial<State>>({})
+  /** The system takes a moment; the switches don't. */
+  const [wishes, setWishes] = useState<readonly Partial<State>[]>([])
   if (!answer) return null // without one there is nothing to switch
-  const { openAtLogin, apps, command } = { ...answer, ...wish }
+  const { openAtLogin, apps, command } = wishes.reduce<State>((state, wish) => ({ ...state, ...wish }), answer)
   if (openAtLogin === null && apps === null && !command) return null
 
   const change = async (wanted: Partial<State>, work: Promise<unknown>) => {
-    setWish(wanted)
+    setWishes((before) => [...before, wanted])
     try {
       await work
     } catch (failure) {
@@ -36,13 +36,14 @@ export function SystemSettings() {
       notices.error(isTaken && command ? takenText(command) : describeFailure(failure))
     }
     await read()
-    setWish({})
+    setWishes((before) => before.filter((wish) => wish !== wanted))
   }
   const takenText = ({ name, folder }: CommandEntry) => t('systemIntegration.commandTaken', { name, folder })
-  const commandHint = ({ isOn, isOnPath, name, folder }: CommandEntry) =>
-    isOn && !isOnPath
-      ? t('systemIntegration.commandNotFound', { folder })
-      : t('systemIntegration.commandHint', { command: `${name} .` })
+  const commandHint = ({ isOn, isOnPath, name, folder }: CommandEntry) => {
+    const command = `${name} .`
+    const isMissed = isOn && !isOnPath
+    return t(isMissed ? 'systemIntegration.commandNotFound' : 'systemIntegration.commandHint', { command, folder })
+  }
 
   return (
     <SettingGroup title={t('systemIntegration.title')}>

@@ -7,6 +7,7 @@ import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { SettingGroup } from '../../ui/SettingRow'
+import { OwnTools } from './OwnTools'
 import { ServerDialog } from './ServerDialog'
 import { ServerRow } from './ServerRow'
 import styles from './toolServers.module.css'
@@ -59,6 +60,7 @@ export function ToolServerSettings() {
           ))}
         </SettingGroup>
       )}
+      <OwnTools />
       {edited && (
         <ServerDialog
           server={edited === 'new' ? undefined : edited}

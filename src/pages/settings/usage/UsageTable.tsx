@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { formatEstimates, formatTokens, type SpendingTotal } from '../../common/money'
 import { useText } from '../../texts'
+import unseen from '../../ui/unseen.module.css'
 import styles from './usage.module.css'
 
 export interface TableRow {
@@ -34,7 +35,7 @@ export function UsageTable({ title, nameTitle, rows }: UsageTableProps) {
             <th scope="col">{t('spending.column.cost')}</th>
             {hasActions && (
               <th scope="col">
-                <span className={styles.unseen}>{t('spending.column.price')}</span>
+                <span className={unseen.unseen}>{t('spending.column.price')}</span>
               </th>
             )}
           </tr>

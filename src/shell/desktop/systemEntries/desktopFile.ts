@@ -3,8 +3,9 @@ import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import type { SystemEntry } from '../../types'
 import { mayRenew, type StartCommand } from './startCommand'
 
-/** Says where the file leads, without reading its command line. */
+/** Say where the file leads, without reading its command line. */
 const SCRIPT_KEY = 'X-Marnu-Script'
+const ENVIRONMENT_KEY = 'X-Marnu-Environment'
 
 export interface RenewableEntry extends SystemEntry {
   renew(): Promise<void>
@@ -20,6 +21,7 @@ export interface DesktopFileOptions {
 
 /** An entry that is a desktop file: it stands, or it is gone. */
 export function desktopFileEntry({ file, start, values, field }: DesktopFileOptions): RenewableEntry {
+  const environment = start.env.map(([name, value]) => `${name}=${value}`).join('\n')
   const text = desktopFile({
     Type: 'Application',
     ...values,
@@ -27,6 +29,7 @@ export function desktopFileEntry({ file, start, values, field }: DesktopFileOpti
     TryExec: start.node,
     Terminal: 'false',
     [SCRIPT_KEY]: start.script,
+    [ENVIRONMENT_KEY]: environment,
   })
   const read = () => fs.readFile(file, 'utf8').catch(() => '') // none, or none that the desktop could read
   return {
@@ -41,6 +44,8 @@ export function desktopFileEntry({ file, start, values, field }: DesktopFileOpti
     async renew() {
       const present = await read()
       if (present === text || !isInUse(present)) return
+      // A run with other data leaves the entry of the usual one alone.
+      if (unescapeValue(fieldOf(present, ENVIRONMENT_KEY)) !== environment) return
       if (await mayRenew(unescapeValue(fieldOf(present, SCRIPT_KEY)), start)) atomicWriteFileSync(file, text)
     },
   }

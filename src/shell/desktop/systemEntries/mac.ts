@@ -5,7 +5,7 @@ import { BRAND_IDENTITY, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandI
 import type { ShellSystemEntries } from '../../types'
 import type { Programs } from '../programs'
 import type { DesktopDeps } from '../types'
-import type { StartCommand } from './startCommand'
+import { mayRenew, type StartCommand } from './startCommand'
 
 const COMMAND_FOLDER = '/usr/local/bin'
 const INSTALL_TIMEOUT_MS = 60_000
@@ -44,9 +44,10 @@ export function createMacEntries(deps: DesktopDeps, programs: Programs, start: S
     },
     async renew() {
       const present = await readAgent()
-      if (present && present !== agent && present.includes(`<string>${escapeXml(start.script)}</string>`)) {
-        atomicWriteFileSync(agentFile, agent)
-      }
+      // A run with other data leaves the entry of the usual one alone.
+      if (present === agent || !present.includes(environmentOf(start))) return
+      const [, script = ''] = /<string>([^<]*\/scripts\/open\.mjs)<\/string>/.exec(present) ?? []
+      if (await mayRenew(unescapeXml(script), start)) atomicWriteFileSync(agentFile, agent)
     },
   }
 }
@@ -70,18 +71,22 @@ const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
 
 export const isCancelledByUser = (message: string): boolean => /-128|user can(?:cel|cell|ell)ed/i.test(message)
 
-function launchAgent(label: string, { node, script, env }: StartCommand): string {
-  const text = (value: string) => `<string>${escapeXml(value)}</string>`
-  const variables = env.map(([name, value]) => `<key>${name}</key>${text(value)}`).join('')
+const text = (value: string) => `<string>${escapeXml(value)}</string>`
+
+const environmentOf = ({ env }: StartCommand): string =>
+  `<key>EnvironmentVariables</key><dict>${env.map(([name, value]) => `<key>${name}</key>${text(value)}`).join('')}</dict>`
+
+function launchAgent(label: string, start: StartCommand): string {
   return `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
   <key>Label</key>${text(label)}
-  <key>ProgramArguments</key><array>${text(node)}${text(script)}</array>
-  <key>EnvironmentVariables</key><dict>${variables}</dict>
+  <key>ProgramArguments</key><array>${text(start.node)}${text(start.script)}</array>
+  ${environmentOf(start)}
   <key>RunAtLoad</key><true/>
 </dict></plist>
 `
 }
 
-const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+const escapeXml = (value: string) => value.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+const unescapeXml = (value: string) => value.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&')

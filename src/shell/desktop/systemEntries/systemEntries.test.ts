@@ -21,7 +21,7 @@ const temporary = () => {
 }
 
 /** A home, and the app in a folder whose name could break a command line. */
-function linuxUser(home = temporary(), appName = 'a "b" $HOME %U `c`; d') {
+function linuxUser(home = temporary(), appName = 'a "b" $HOME %U `c`; d', data = 'my data') {
   const app = path.join(home, appName)
   fs.mkdirSync(path.join(app, 'scripts'), { recursive: true })
   const said = path.join(home, 'said.json')
@@ -36,7 +36,7 @@ function linuxUser(home = temporary(), appName = 'a "b" $HOME %U `c`; d') {
     XDG_DATA_HOME: path.join(home, 'share'),
     XDG_DATA_DIRS: path.join(home, 'system'),
     XDG_CONFIG_HOME: path.join(home, 'config'),
-    TOVRA_USER_DATA_DIR: path.join(home, 'my data'),
+    TOVRA_USER_DATA_DIR: path.join(home, data),
   }
   const deps = testDeps({ root: home, env })
   const entries = createSystemEntries({ ...deps, paths: { ...deps.paths, app } }, createPrograms(env))
@@ -52,6 +52,10 @@ test.runIf(hasGio)(
     const files = path.join(home, 'system/applications/files.desktop')
     fs.mkdirSync(path.dirname(files), { recursive: true })
     fs.writeFileSync(files, '[Desktop Entry]\nType=Application\nName=Files\nExec=true\nMimeType=inode/directory;\n')
+    // As the real one does: whoever was added last comes first.
+    fs.mkdirSync(path.join(home, 'bin'))
+    const cache = 'printf "[MIME Cache]\\ninode/directory=marnu.desktop;\\n" > "$1/mimeinfo.cache"'
+    fs.writeFileSync(path.join(home, 'bin/update-desktop-database'), `#!/bin/sh\n${cache}\n`, { mode: 0o755 })
     const opensWith = (type: string) => execFileSync('xdg-mime', ['query', 'default', type], { env }).toString().trim()
 
     await entries.apps?.set(true)
@@ -84,6 +88,11 @@ test('an entry follows the app when it moves, but not when the user or another c
   expect([await copy.entries.login?.isOn(), await copy.entries.command?.isOn()]).toEqual([true, true])
   expect(fs.realpathSync(link)).toBe(path.join(copy.app, 'scripts/open.mjs'))
 
+  const before = fs.readFileSync(file, 'utf8')
+  const other = linuxUser(home, 'copy', 'other data')
+  await other.entries.renew()
+  expect(fs.readFileSync(file, 'utf8')).toBe(before)
+
   fs.appendFileSync(file, 'Hidden=true\n')
   await copy.entries.renew()
   expect(await copy.entries.login?.isOn()).toBe(false)
@@ -114,6 +123,29 @@ test('the Mac command replaces links, but no folder, whatever the names hold', (
   expect(fs.readdirSync(root)).not.toContain('x')
 })
 
+test('the Mac starts the app at login from where it has moved to', async () => {
+  const home = temporary()
+  const entriesOf = (app: string, env: Record<string, string> = {}) => {
+    const { facts, paths, ...deps } = testDeps({ root: home, env })
+    fs.mkdirSync(path.join(home, app, 'scripts'), { recursive: true })
+    fs.writeFileSync(path.join(home, app, 'scripts/open.mjs'), '')
+    const here = {
+      ...deps,
+      facts: { ...facts, platform: 'darwin' as const },
+      paths: { ...paths, app: path.join(home, app) },
+    }
+    return createSystemEntries(here, createPrograms(env))
+  }
+  await entriesOf('a & b').login?.set(true)
+  const moved = entriesOf('c')
+  await moved.renew()
+  expect(await moved.login?.isOn()).toBe(false) // the first one is still there
+  fs.rmSync(path.join(home, 'a & b'), { recursive: true })
+  await entriesOf('d', { TOVRA_USER_DATA_DIR: '/other' }).renew()
+  await moved.renew()
+  expect(await moved.login?.isOn()).toBe(true)
+})
+
 test('a refused administrator prompt is no failure', () => {
   for (const text of ['execution error: User canceled. (-128)', 'user Cancelled', 'User canelled']) {
     expect(isCancelledByUser(text)).toBe(true)
@@ -131,14 +163,18 @@ test('Windows is told once how files, folders and links open, and again after a 
       writes++
       registry.set(place, args[args.indexOf('/d') + 1] ?? '')
     }
-    const stdout = Buffer.from(found === undefined ? '' : `\r\n${key}\r\n    (Default)    REG_SZ    ${found}\r\n\r\n`)
+    const answer = found === undefined ? '' : `\r\n${key}\r\n    (Default)    REG_SZ    ${found}\r\n\r\n`
+    // Consoles have a character set of their own.
+    const stdout = Buffer.from(answer.replace(/[^ -~\s]/g, '\xd3'), 'latin1')
     return { code: verb === 'query' && found === undefined ? 1 : 0, stdout, stderr: '', stillRunning: false }
+  }
+  const entriesOf = (root: string) => {
+    const { facts, ...deps } = testDeps({ root })
+    return createSystemEntries({ ...deps, facts: { ...facts, platform: 'win32' } }, { find: async () => null, run })
   }
   const start = async (root: string) => {
     writes = 0
-    const { facts, ...deps } = testDeps({ root })
-    const programs = { find: async () => null, run }
-    await createSystemEntries({ ...deps, facts: { ...facts, platform: 'win32' } }, programs).renew()
+    await entriesOf(root).renew()
     return writes
   }
   const command = (name: string) => registry.get(`HKCU\\Software\\Classes\\${name}\\command `)
@@ -151,4 +187,9 @@ test('Windows is told once how files, folders and links open, and again after a 
   expect(await start('/one')).toBe(0)
   expect(await start('/two')).toBeGreaterThan(0)
   expect(command('Directory\\shell\\OpenInMarnu')).toContain('/two/')
+  expect(await start('/用户')).toBeGreaterThan(0)
+  expect(await start('/用户')).toBe(0)
+  const { login } = entriesOf('/用户')
+  await login?.set(true)
+  expect(await login?.isOn()).toBe(true)
 })

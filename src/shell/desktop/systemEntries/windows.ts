@@ -27,7 +27,7 @@ export function createWindowsEntries(deps: DesktopDeps, programs: Programs, star
   /** Null when there is none. */
   async function read(value: RegistryValue): Promise<string | null> {
     const { code, stdout } = await reg('query', value.key, ...nameArgs(value))
-    return code === 0 ? (/\sREG_SZ\s+(.*\S)/.exec(stdout.toString())?.[1] ?? '') : null
+    return code === 0 ? (/\sREG_SZ\s+(.*\S)/.exec(stdout.toString('latin1'))?.[1] ?? '') : null
   }
   async function write(value: RegistryValue): Promise<void> {
     const { code, stderr } = await reg('add', value.key, ...nameArgs(value), '/t', 'REG_SZ', '/d', value.data, '/f')
@@ -37,7 +37,7 @@ export function createWindowsEntries(deps: DesktopDeps, programs: Programs, star
   async function ensure(values: readonly RegistryValue[]): Promise<boolean> {
     let isChanged = false
     for (const value of values) {
-      if ((await read(value)) === value.data) continue
+      if (isSame(await read(value), value.data)) continue
       await write(value)
       isChanged = true
     }
@@ -49,7 +49,7 @@ export function createWindowsEntries(deps: DesktopDeps, programs: Programs, star
     apps: null,
     command: null,
     login: {
-      isOn: async () => (await read(atLogin)) === atLogin.data,
+      isOn: async () => isSame(await read(atLogin), atLogin.data),
       async set(isOn) {
         if (isOn) await write(atLogin)
         else if ((await read(atLogin)) !== null) await reg('delete', AT_LOGIN, '/v', applicationName, '/f')
@@ -66,6 +66,15 @@ export function createWindowsEntries(deps: DesktopDeps, programs: Programs, star
       }
     },
   }
+}
+
+/** reg.exe answers in the console's character set: of other letters than English ones only the surroundings compare. */
+function isSame(found: string | null, data: string): boolean {
+  const [start = ''] = /^[ -~]*/.exec(data) ?? []
+  if (found === null || start === data) return found === data
+  const [end = ''] = /[ -~]*$/.exec(data) ?? []
+  const between = found.slice(start.length, found.length - end.length)
+  return found.startsWith(start) && found.endsWith(end) && /[^ -~]|\?/.test(between)
 }
 
 const commandLine = ({ node, script }: StartCommand, ...rest: string[]) =>

@@ -41,7 +41,7 @@ export interface CodexHosts {
    * A running process. It lives on as long as somebody has a lease on it, and a while longer. Whoever only asks about the
    * login does without the skills: finding them takes time.
    */
-  lease(key: HostKey, options?: { readonly withSkills?: boolean }): Promise<HostLease>
+  lease(key: HostKey, options?: { readonly skillsIn?: string }): Promise<HostLease>
   /** The home of all conversations whose models the proxy serves. */
   readonly appHome: string
   /** Runs the program there for what it prints. */
@@ -167,7 +167,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
   }
 
   return {
-    async lease(key, { withSkills = false } = {}) {
+    async lease(key, { skillsIn } = {}) {
       const environment = await options.environment()
       const home = homeOf(key, environment)
       const userSettings = key === 'models' ? await homes.prepareForModels(environment) : {}
@@ -188,7 +188,7 @@ export function createCodexHosts(options: CodexHostsOptions): CodexHosts {
       }
       try {
         await entry.host.ensureStarted()
-        const skills = withSkills ? await options.findSkills?.() : undefined
+        const skills = skillsIn === undefined ? undefined : await options.findSkills?.(skillsIn)
         if (skills) {
           await offerSkills(entry, skills.skills).catch((error) =>
             log.warn('Codex goes on without the skills of the app', { error: errorText(error) }),

@@ -23,6 +23,7 @@ const TAKEN_OVER = [
   'mcp_oauth_callback_url',
   'mcp_oauth_credentials_store',
   'mcp_optional_startup_grace_ms',
+  'memories',
   'model_instructions_file',
   'notify',
   'personality',

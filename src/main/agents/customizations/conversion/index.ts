@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import {
   type ConversionItem,
   type ConversionResult,
@@ -35,7 +36,7 @@ type Outcome = Omit<ConversionStep, 'itemId'>
 
 /** Carries the files of a project over from one agent to another. Only what a page was shown is written. */
 export function registerCrossAgentConvertIpc({ router, text, plan, log }: ConversionOptions): () => void {
-  const shown = new Map<string, Detection>()
+  const shown = new BoundedMap<string, Detection>(MAX_REMEMBERED)
 
   const toItem = ({ conversion, ...item }: PlannedItem): ConversionItem => {
     const { files, notes, outcome } = conversion
@@ -50,10 +51,7 @@ export function registerCrossAgentConvertIpc({ router, text, plan, log }: Conver
 
   async function detect(workingDir: string, agentKind: ConversionTarget): Promise<readonly ConversionItem[]> {
     const detection: Detection = { workingDir, agentKind, planned: await plan(workingDir, agentKind) }
-    const key = JSON.stringify([workingDir, agentKind])
-    shown.delete(key)
-    shown.set(key, detection)
-    for (const oldest of [...shown.keys()].slice(0, -MAX_REMEMBERED)) shown.delete(oldest)
+    shown.set(JSON.stringify([workingDir, agentKind]), detection)
     return detection.planned.map(toItem)
   }
 

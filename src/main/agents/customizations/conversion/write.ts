@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isHardLinkUnsupported } from '@marnu/host-files/atomicFiles'
+import { removeEmptyFolders } from '@marnu/host-files/emptyFolders'
 import { isWithin } from '@marnu/host-files/places'
 import { errorCode } from '../../../foundation/errorCode'
 import { projectRoot } from '../sources'
@@ -47,7 +48,7 @@ async function prepareTarget(file: PlannedFile, root: string, undo: (() => Promi
   const folder = path.dirname(file.path)
   await assertWithin(await nearestFolder(folder), root)
   const made = await fs.mkdir(folder, { recursive: true })
-  if (made) undo.push(() => removeEmptyFolders(folder, made))
+  if (made) undo.push(() => removeEmptyFolders(folder, path.dirname(made)))
   await assertWithin(folder, root)
   if (file.before === null) return file.path
   const target = await fs.realpath(file.path)
@@ -66,10 +67,6 @@ async function nearestFolder(folder: string): Promise<string> {
     () => false,
   )
   return isThere ? folder : nearestFolder(path.dirname(folder))
-}
-
-async function removeEmptyFolders(from: string, to: string): Promise<void> {
-  for (let at = from; isWithin(to, at); at = path.dirname(at)) await fs.rmdir(at)
 }
 
 /** Fails with EEXIST where something is, be it a link that leads nowhere. */

@@ -64,6 +64,11 @@ export class PiPackages {
     return Promise.all(this.#store.read().map((entry) => this.#describe(entry)))
   }
 
+  /** Which pi they run with; unknown when it doesn't say. */
+  piVersion(): Promise<string | undefined> {
+    return this.#programs.piVersion(this.#store.folder)
+  }
+
   /** The installed package that somebody names: as it was asked for, or by its own name. */
   async find(text: string, folder?: string): Promise<PiPackage | undefined> {
     const source = readPackageSource(text, folder)
@@ -224,7 +229,7 @@ export class PiPackages {
         approval: mustAsk ? approval : 'not-needed',
         fingerprint,
         contents,
-        requirements: findUnmetRequirements(manifest, await this.#programs.piVersion(this.#store.folder)),
+        requirements: findUnmetRequirements(manifest, await this.piVersion()),
       }
     } catch (error) {
       const nothing: InspectedPackage['contents'] = { extensions: [], skills: [], prompts: [], scripts: [] }

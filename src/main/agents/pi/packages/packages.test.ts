@@ -9,7 +9,7 @@ import { type PackageRegistry, packageRegistry, writeFiles } from '../../../../.
 import { installedPi, piTestStart, startTestPi } from '../testing'
 import { PiPackages } from '.'
 import { createApprovedPackages } from './approved'
-import { readPackageCommand, runPackageCommand } from './command'
+import { readPackageCommand, readQuestionAboutPi, runPackageCommand } from './command'
 
 const log = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {}, fatal: () => {} }
 
@@ -202,6 +202,7 @@ test('a command in a conversation tells what has come of it, without the folders
   const result = { name: 'my tool', source: 'my tool', isEnabled: true, approval: 'needed' }
   expect(await run('install "./my tool"')).toEqual(['receipt.waits', { ok: true, result }])
   expect(await run('list')).toEqual(['receipt.list', { ok: true, packages: [result] }])
+  expect(await run('update --all')).toEqual(['receipt.waits', { ok: true, packages: [result] }])
   expect(await run('remove ./my tool')).toEqual([
     'receipt.removed',
     { ok: true, result: { ...result, isEnabled: false } },
@@ -209,4 +210,10 @@ test('a command in a conversation tells what has come of it, without the folders
   expect(await run('remove my tool')).toMatchObject(['failure.package-not-found', { ok: false }])
   expect(await run('install https://me:secret@host/me/tool')).toMatchObject(['failure.login-in-address', { ok: false }])
   expect([await run('install'), await run('is a number')]).toEqual([undefined, undefined])
+  expect(['version', 'update --self', 'models', 'update my-tool'].map(readQuestionAboutPi)).toEqual([
+    'version',
+    'version',
+    'models',
+    undefined,
+  ])
 })

@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
+import { runProgram } from '@marnu/host-files/runProgram'
 import type { PiPackageFailure } from '@marnu/maker-shared/channels'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import type { RegisterAgentProcess } from '../../processes'
@@ -105,49 +105,16 @@ export class PackagePrograms {
     const { environment, registerProcess, signal } = this.#options
     const env = { ...withoutOwnPlaces(await environment()), NO_COLOR: '1', GIT_TERMINAL_PROMPT: '0', ...more }
     signal.throwIfAborted()
-    // A group of its own, since npm outlives whoever has started it.
-    const isGroup = process.platform !== 'win32'
-    const child = spawn(command, args, {
+    const { exitCode, timedOut, output } = await runProgram(command, args, {
       cwd,
       env,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-      detached: isGroup,
-    })
-    if (child.pid && registerProcess) child.once('exit', registerProcess(child.pid, 'pi'))
-    let output = ''
-    const read = (text: string) => {
-      output = (output + text).slice(-MAX_OUTPUT)
-    }
-    child.stdout.setEncoding('utf8').on('data', read)
-    child.stderr.setEncoding('utf8').on('data', read)
-    const end = () => {
-      try {
-        if (child.pid && isGroup) process.kill(-child.pid, 'SIGKILL')
-        else child.kill()
-      } catch {
-        // It has ended by itself.
-      }
-    }
-    let isLate = false
-    const late = setTimeout(() => {
-      isLate = true
-      end()
-    }, limitMs)
-    signal.addEventListener('abort', end)
-    try {
-      const code = await new Promise<number | null>((resolve, reject) => {
-        child.once('error', reject)
-        child.once('close', resolve)
-      })
-      if (code === 0) return output
-    } catch (error) {
-      output += String(error)
-    } finally {
-      clearTimeout(late)
-      signal.removeEventListener('abort', end)
-    }
-    throw new PackageProgramError(isLate ? 'timed-out' : readFailure(output), output)
+      timeoutMs: limitMs,
+      signal,
+      maxOutputChars: MAX_OUTPUT,
+      onStart: registerProcess && ((pid) => registerProcess(pid, 'pi')),
+    }).catch((error: unknown) => ({ exitCode: null, timedOut: false, output: String(error) }))
+    if (exitCode === 0) return output
+    throw new PackageProgramError(timedOut ? 'timed-out' : readFailure(output), output)
   }
 }
 

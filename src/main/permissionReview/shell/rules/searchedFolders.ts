@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { withFoldersAbove } from '@marnu/host-files/places'
 import createIgnore from 'ignore'
 import { isSensitiveCredentialPath } from '../credentials/paths'
 import type { Scene } from '../types'
@@ -81,10 +82,7 @@ function isIgnored(file: string, folder: string): boolean {
 }
 
 function isInRepository(folder: string): boolean {
-  return (
-    fs.existsSync(path.join(folder, '.git')) ||
-    (path.dirname(folder) !== folder && isInRepository(path.dirname(folder)))
-  )
+  return withFoldersAbove(folder).some((at) => fs.existsSync(path.join(at, '.git')))
 }
 
 /** Signs that stand for one character or for a place, and those that may be repeated. */

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { type FileList, type ListBounds, listGitFiles } from './gitFiles'
 import { LISTING_FRESH_MS, LISTING_TIME_LIMIT_MS, MAX_KNOWN_LISTINGS, MAX_LISTED_FILES } from './limits'
 
@@ -8,15 +9,12 @@ export type ListAllFiles = (folder: string) => Promise<FileList>
 
 /** Lists the files below a folder by their paths within it. Whoever asks again at once gets the same list. */
 export function createFileLister(now: () => number = Date.now): ListAllFiles {
-  const known = new Map<string, { readonly list: Promise<FileList>; freshUntil: number }>()
+  const known = new BoundedMap<string, { readonly list: Promise<FileList>; freshUntil: number }>(MAX_KNOWN_LISTINGS)
   return (folder) => {
     const present = known.get(folder)
     if (present && now() < present.freshUntil) return present.list
     const entry = { list: readFileList(folder), freshUntil: Number.POSITIVE_INFINITY }
-    known.delete(folder)
     known.set(folder, entry)
-    const [oldest] = known.keys()
-    if (known.size > MAX_KNOWN_LISTINGS && oldest !== undefined) known.delete(oldest)
     const settle = (lifetime: number) => () => {
       entry.freshUntil = now() + lifetime
     }

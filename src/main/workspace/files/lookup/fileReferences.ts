@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { PathResolution } from '@marnu/maker-shared/channels'
 import type { PathGuard } from '../../../foundation/requests'
 import type { ListAllFiles } from './fileListing'
@@ -25,11 +26,9 @@ export const NOTHING_FOUND: PathResolution = { status: 'none', candidates: [] }
  */
 export function createReferenceResolver(options: FileReferenceOptions): ResolveReferences {
   const { listAllFiles, isPathAllowed, now = Date.now } = options
-  const cache = new Map<string, { readonly result: PathResolution; readonly expires: number }>()
+  const cache = new BoundedMap<string, { readonly result: PathResolution; readonly expires: number }>(CACHE_CAP)
 
   function remember(key: string, result: PathResolution) {
-    const [oldest] = cache.keys()
-    if (cache.size >= CACHE_CAP && oldest !== undefined) cache.delete(oldest)
     const lifetime = result.status === 'none' ? MISSING_TTL_MS : CACHE_TTL_MS
     cache.set(key, { result, expires: now() + lifetime })
   }

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { CommandPlace, SlashCommand } from '@marnu/maker-shared/channels'
 import { isRecord } from '@marnu/maker-shared/records'
 import { useEffect, useState } from 'react'
@@ -5,8 +6,8 @@ import { hostBridge } from '../../../host'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
 
 const NONE: readonly SlashCommand[] = []
-const known = new Map<string, readonly SlashCommand[]>()
-const KNOWN_PLACES = 20
+/** By place. */
+const known = new BoundedMap<string, readonly SlashCommand[]>(20)
 
 /**
  * What a message there can begin with, once it begins with a slash. Those from the last time until the host has looked
@@ -23,7 +24,7 @@ export function useSlashCommands(
     let isCurrent = true
     hostBridge.maker.listSlashCommands(JSON.parse(key)).then(
       (commands) => {
-        remember(key, commands)
+        known.set(key, commands)
         if (isCurrent) setFound({ key, commands })
       },
       // A command can be typed in full all the same.
@@ -40,11 +41,4 @@ function beginsWithSlash(document: ComposerDocument | undefined): boolean {
   const paragraph = document?.content[0]
   const first = isRecord(paragraph) && Array.isArray(paragraph.content) ? paragraph.content[0] : undefined
   return isRecord(first) && typeof first.text === 'string' && first.text.startsWith('/')
-}
-
-function remember(key: string, commands: readonly SlashCommand[]): void {
-  known.delete(key)
-  known.set(key, commands)
-  const [oldest] = known.keys()
-  if (oldest !== undefined && known.size > KNOWN_PLACES) known.delete(oldest)
 }

@@ -41,6 +41,7 @@ const BY_CODE: Readonly<Record<string, Omit<Advice, 'hasDetails'>>> = {
   conversation_restarted: { textKey: 'chat.error.memoryLost' },
   pi_package_changed: { textKey: 'settings.piPackages.notice.changed', place: 'piPackages' },
   tool_use_loop_detected: { textKey: 'chat.error.loop' },
+  compaction_storm: { textKey: 'chat.error.contextFull', place: 'newSession' },
 }
 
 /** The others, by what is said of them. The first one that fits counts: the more exact ones stand further up. */

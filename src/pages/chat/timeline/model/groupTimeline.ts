@@ -2,6 +2,7 @@ import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { normalizeAgentTaskTerminalStatus } from '@marnu/maker-shared/subagents'
 import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { groupWorkRuns, isDeliveryProseText, maxTimestamp, type WorkRunConfig } from '@marnu/maker-shared/workRuns'
+import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import {
   type AgentTaskItem,
   itemId,
@@ -18,7 +19,10 @@ export function groupTimelineWorkRuns(items: readonly TimelineItem[], streaming:
 }
 
 const config: WorkRunConfig<TimelineItem> = {
-  isUserBoundary: (item) => isRole(item, 'user') && item.message.agentMeta?.delivery !== 'steer',
+  isUserBoundary: (item) =>
+    (isRole(item, 'user') && item.message.agentMeta?.delivery !== 'steer') ||
+    // What a subagent was told once more.
+    isRole(item, TASK_PROMPT_ROLE),
   isContinuationBoundary: (item) => isRole(item, 'user') && isContinuationMessage(item.message),
   isAnswer,
   isSealedAnswer: (item) => isRole(item, 'assistant') && isSealed(item.message),

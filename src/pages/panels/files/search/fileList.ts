@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { FileListing } from '@marnu/maker-shared/channels'
 
 export interface FileListSnapshot {
@@ -21,7 +22,7 @@ const MOST_LISTS = 8
 export class FileLists {
   readonly #list: List
   readonly #warn: Warn
-  readonly #known = new Map<string, FileListSnapshot>()
+  readonly #known = new BoundedMap<string, FileListSnapshot>(MOST_LISTS)
   readonly #generations = new Map<string, number>()
 
   constructor(list: List, warn: Warn) {
@@ -39,7 +40,7 @@ export class FileLists {
     try {
       const { files, truncated, error = null } = await this.#list({ workdir })
       const snap = { files, truncated, fetchedAt: Date.now(), error }
-      if (generation === this.#generations.get(workdir)) this.#keep(workdir, snap)
+      if (generation === this.#generations.get(workdir)) this.#known.set(workdir, snap)
       return { snap, error }
     } catch (failure) {
       this.#warn(`listAllFiles failed for ${workdir}`, failure)
@@ -47,12 +48,5 @@ export class FileLists {
       const { files, truncated } = this.#known.get(workdir) ?? { files: [], truncated: false }
       return { snap: { files, truncated, fetchedAt: Date.now(), error }, error }
     }
-  }
-
-  #keep(workdir: string, snap: FileListSnapshot) {
-    this.#known.delete(workdir)
-    this.#known.set(workdir, snap)
-    const [oldest] = this.#known.keys()
-    if (this.#known.size > MOST_LISTS && oldest !== undefined) this.#known.delete(oldest)
   }
 }

@@ -1,3 +1,4 @@
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import { useEffect, useMemo } from 'react'
 import { hostBridge } from '../../../host'
 import { createPageLogger } from '../../../log'
@@ -36,17 +37,14 @@ const backend: TreeBackend = {
   warn: log.warn,
 }
 
-const stores = new Map<string, FileTreeStore>()
+const stores = new BoundedMap<string, FileTreeStore>(MOST_WORKDIRS)
 
 /** The one store of a working directory as these options show it. */
 function treeStoreOf(place: TreePlace): FileTreeStore {
   const { workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode } = place
   const key = JSON.stringify([workdir, remoteHostId, deviceId, hideIgnored, hideMetaFiles, docMode])
   const store = stores.get(key) ?? new FileTreeStore(place, backend)
-  stores.delete(key)
   stores.set(key, store)
-  const [oldest] = stores.keys()
-  if (stores.size > MOST_WORKDIRS && oldest !== undefined) stores.delete(oldest)
   return store
 }
 

@@ -1,14 +1,14 @@
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { MarkdownPreview } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { Markdown, MarkdownPlaceProvider } from '../../../chat/markdown'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
-import { ReviewLruCache } from '../model/LruCache'
 import styles from './previews.module.css'
 import { Reading } from './Reading'
 import { type PreviewPlace, usePreview } from './usePreview'
 
-const known = new ReviewLruCache<string, MarkdownPreview>(16)
+const known = new LruMap<string, MarkdownPreview>(16)
 
 interface DocumentPreviewProps {
   readonly diff: ReviewFileDiff

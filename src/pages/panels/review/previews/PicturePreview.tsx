@@ -1,15 +1,15 @@
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { ImagePreview, ImageSide } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { useState } from 'react'
 import { hostBridge } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
 import { currentLocale, useText } from '../../../texts'
-import { ReviewLruCache } from '../model/LruCache'
 import styles from './previews.module.css'
 import { Reading } from './Reading'
 import { type PreviewPlace, usePreview } from './usePreview'
 
-const known = new ReviewLruCache<string, ImagePreview>(16)
+const known = new LruMap<string, ImagePreview>(16)
 
 /** A picture as it was beside the one that took its place. */
 export function PicturePreview({ diff, place }: { readonly diff: ReviewFileDiff; readonly place: PreviewPlace }) {

@@ -1,8 +1,8 @@
+import type { LruMap } from '@marnu/maker-shared/boundedMap'
 import type { PreviewRequest } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { useEffect, useState } from 'react'
 import { createPageLogger } from '../../../log'
-import type { ReviewLruCache } from '../model/LruCache'
 
 const log = createPageLogger('renderer/review')
 
@@ -13,7 +13,7 @@ type Preview<Answer> = { readonly answer: Answer } | 'reading' | 'failed'
 
 /** Asks once for each version of a file; what was shown before comes back at once. */
 export function usePreview<Answer>(
-  known: ReviewLruCache<string, Answer>,
+  known: LruMap<string, Answer>,
   place: PreviewPlace,
   diff: ReviewFileDiff,
   read: (request: PreviewRequest) => Promise<Answer>,

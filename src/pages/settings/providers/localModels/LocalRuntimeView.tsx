@@ -1,5 +1,6 @@
 import type { LocalModelState, LocalRuntimeKind, LocalRuntimeStatus } from '@marnu/maker-shared/channels/localModels'
 import { ExternalLink } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { hostBridge } from '../../../host'
 import { type Translate, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -19,12 +20,21 @@ const WEBSITES: Readonly<Record<LocalRuntimeKind, string>> = {
 interface LocalRuntimeViewProps {
   readonly kind: LocalRuntimeKind
   readonly state: LocalModelState | undefined
+  /** Stands between what is there and what there is to get. */
+  readonly children?: ReactNode
 }
 
 /** A program that runs models on this computer: whether it does, its models, and how to get more. */
-export function LocalRuntimeView({ kind, state }: LocalRuntimeViewProps) {
+export function LocalRuntimeView({ kind, state, children }: LocalRuntimeViewProps) {
   const t = useText()
-  if (!state) return <Spinner label={t('settings.providers.loading')} />
+  if (!state) {
+    return (
+      <>
+        <Spinner label={t('settings.providers.loading')} />
+        {children}
+      </>
+    )
+  }
   const runtime = state.runtimes[kind]
   const { problem } = runtime
   const canHold = runtime.kind !== 'absent'
@@ -53,6 +63,7 @@ export function LocalRuntimeView({ kind, state }: LocalRuntimeViewProps) {
         </div>
       </SettingGroup>
       {canHold && <InstalledModels kind={kind} state={state} />}
+      {children}
       {canHold && <GetModels kind={kind} state={state} />}
     </>
   )

@@ -1,4 +1,4 @@
-import type { LocalModelPull, LocalModelState } from '@marnu/maker-shared/channels/localModels'
+import type { LocalModelState } from '@marnu/maker-shared/channels/localModels'
 import { useEffect, useRef, useState } from 'react'
 import { hostBridge } from '../../../host'
 import { translate } from '../../../texts'
@@ -11,14 +11,14 @@ const LOOK_AGAIN_MS = 3000
 /** The runtimes, their models and the downloads, as long as the view is there; undefined until they are known. */
 export function useLocalModels(): LocalModelState | undefined {
   const [state, setState] = useState<LocalModelState>()
-  const pulls = useRef<readonly LocalModelPull[]>([])
+  const last = useRef<LocalModelState>(undefined)
   useEffect(() => {
     let isGone = false
     let timer: ReturnType<typeof setTimeout> | undefined
     const take = (next: LocalModelState) => {
       if (isGone) return
-      tellFinished(pulls.current, next)
-      pulls.current = next.pulls
+      if (last.current) tellFinished(last.current, next)
+      last.current = next
       setState(next)
     }
     const look = async () => {
@@ -37,11 +37,12 @@ export function useLocalModels(): LocalModelState | undefined {
   return state
 }
 
-/** A download that is no longer listed has ended well, unless the user has given it up. */
-function tellFinished(before: readonly LocalModelPull[], { pulls }: LocalModelState): void {
-  for (const { runtime, name, phase } of before) {
-    const isListed = pulls.some((pull) => pull.runtime === runtime && pull.name === name)
-    if (isListed || ['cancelled', 'paused', 'error'].includes(phase)) continue
+/** A download that has gone while a model came has ended well; one that was cancelled leaves none. */
+function tellFinished(before: LocalModelState, now: LocalModelState): void {
+  for (const { runtime, name } of before.pulls) {
+    const isListed = now.pulls.some((pull) => pull.runtime === runtime && pull.name === name)
+    const isThere = now.runtimes[runtime].models.length > before.runtimes[runtime].models.length
+    if (isListed || !isThere) continue
     notices.success(translate('settings.providers.local.pulled', { name: pullName(name) }))
   }
 }

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import { hostBridge } from '../../host'
-import { createPageLogger } from '../../log'
+import { hostBridge } from '../host'
+import { createPageLogger } from '../log'
 
-const log = createPageLogger('renderer/new-session')
+const log = createPageLogger('renderer/recent-folders')
 
 /** The folders of earlier sessions, the last one first. Undefined until they are known. */
 export function useRecentFolders(): readonly string[] | undefined {

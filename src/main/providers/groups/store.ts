@@ -1,0 +1,61 @@
+import { PROVIDER_GROUP_STRATEGIES, type ProviderGroup } from '@marnu/maker-shared/channels/providers'
+import { isRecord } from '@marnu/maker-shared/records'
+import { isProviderId } from '@marnu/model-providers/catalogDocument'
+import { createOverrideSettingsFile } from '../../foundation/overrideSettings'
+import type { Logger } from '../../foundation/types'
+
+const MAX_GROUPS = 200
+const MAX_MEMBERS = 32
+
+type Groups = Readonly<Record<string, ProviderGroup>>
+
+export interface GroupStore {
+  read(): Groups
+  write(providerId: string, group: ProviderGroup): Promise<void>
+}
+
+interface GroupStoreOptions {
+  readonly filePath: () => string
+  readonly hasOwner: () => boolean
+  readonly log: Logger
+}
+
+/** Which providers the active owner lets step in for which. */
+export function createGroupStore({ filePath, hasOwner, log }: GroupStoreOptions): GroupStore {
+  const file = createOverrideSettingsFile<{ readonly groups: Groups }>({
+    filePath,
+    defaults: { groups: {} },
+    normalize: (value) => ({ groups: readGroups(isRecord(value) ? value.groups : undefined) }),
+    log,
+    label: 'provider groups',
+  })
+  return {
+    read() {
+      if (!hasOwner()) return {}
+      file.invalidateIfChanged()
+      return file.read().groups
+    },
+    async write(providerId, group) {
+      await file.updateAtomic(({ value: { groups } }) => {
+        const { [providerId]: _, ...others } = groups
+        return { groups: group.members.length ? { ...others, [providerId]: group } : others }
+      })
+    },
+  }
+}
+
+function readGroups(value: unknown): Groups {
+  const entries = Object.entries(isRecord(value) ? value : {}).flatMap(([id, raw]) => {
+    const group = isProviderId(id) ? parseGroup(id, raw) : undefined
+    return group?.members.length ? [[id, group] as const] : []
+  })
+  return Object.fromEntries(entries.slice(0, MAX_GROUPS))
+}
+
+/** What can't be a member is left out; nothing for what is no group at all. */
+export function parseGroup(providerId: string, value: unknown): ProviderGroup | undefined {
+  if (!isRecord(value) || !Array.isArray(value.members)) return undefined
+  const members = new Set(value.members.filter((id) => isProviderId(id) && id !== providerId))
+  const strategy = PROVIDER_GROUP_STRATEGIES.find((one) => one === value.strategy) ?? 'order'
+  return { strategy, members: [...members].slice(0, MAX_MEMBERS) }
+}

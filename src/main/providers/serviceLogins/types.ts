@@ -1,0 +1,31 @@
+import type { LoginWatch } from '../types'
+
+/** What a service has given the user's login, as it lies in the secret store. */
+export interface LoginTokens {
+  readonly access_token: string
+  /** Gets the next access token. */
+  readonly refresh_token?: string
+  /** In milliseconds; missing for a token that lasts. */
+  readonly expires_at?: number
+}
+
+export interface LoginTools {
+  readonly fetch: typeof globalThis.fetch
+  readonly openPage: (address: string) => Promise<unknown>
+  readonly wait: (ms: number, signal: AbortSignal) => Promise<unknown>
+  readonly now: () => number
+}
+
+/** A service that lets the user sign in, where others want a key. */
+export interface LoginService {
+  /** Only servers of these domains get the tokens. */
+  readonly domains: readonly string[]
+  signIn(watch: LoginWatch, tools: LoginTools): Promise<LoginTokens>
+  renew?(refreshToken: string, tools: LoginTools): Promise<LoginTokens>
+  /** What the service wants beside the token. */
+  readonly headers?: Readonly<Record<string, string>>
+  /** Where this login finds its models, when the preset doesn't know it. */
+  addressFor?(tokens: LoginTokens): string | undefined
+  /** The login ends with a lasting key, which is used like one that the user has typed. */
+  readonly givesKey?: true
+}

@@ -1,0 +1,67 @@
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createId } from '@paralleldrive/cuid2'
+import type { InputCoordinator, SessionHost } from '../engine'
+import type { SessionRecords } from '../sessions'
+import { sessionInput } from '../tools/helper'
+
+export type Delivery = 'steered' | 'queued' | 'started'
+
+export interface DeliveryDeps {
+  readonly coordinator: Pick<
+    InputCoordinator,
+    'ensureQueueRestored' | 'enqueue' | 'steer' | 'getProjection' | 'onProjection' | 'shouldQueueNewTurn'
+  >
+  readonly sessionHost: Pick<SessionHost, 'getSession'>
+  readonly records: Pick<SessionRecords, 'inputRecords' | 'onTurnEnded'>
+}
+
+/** Brings what sessions say to each other. What reaches no agent has no turn whose end could be told: of that `onFailed` hears. */
+export function createDelivery(
+  { coordinator, sessionHost, records }: DeliveryDeps,
+  onFailed: (sessionId: string, error: string) => void,
+) {
+  /** Messages that no agent has had yet, by the session they are for. */
+  const onTheirWay = new Map<string, readonly string[]>()
+  const keep = (sessionId: string, isOnItsWay: (clientId: string) => boolean) => {
+    const left = onTheirWay.get(sessionId)?.filter(isOnItsWay)
+    if (left?.length) onTheirWay.set(sessionId, left)
+    else onTheirWay.delete(sessionId)
+  }
+  const stops = [
+    records.onTurnEnded(({ id }) => {
+      const waiting = new Set(coordinator.getProjection(id).pendingQueue.map(({ clientId }) => clientId))
+      keep(id, (clientId) => waiting.has(clientId))
+    }),
+    coordinator.onProjection(({ sessionId, activeClientId, recovery, error }) => {
+      if (!error || !recovery || activeClientId || !onTheirWay.get(sessionId)?.includes(recovery.clientId)) return
+      keep(sessionId, (clientId) => clientId !== recovery.clientId)
+      onFailed(sessionId, error)
+    }),
+  ]
+
+  /** Gives a word to a session. One that works hears it at the next safe moment, if its agent can. */
+  async function deliver(fromSessionId: string, toSessionId: string, message: string): Promise<Delivery> {
+    await coordinator.ensureQueueRestored(toSessionId)
+    const [createOpts, sender] = await Promise.all(
+      [toSessionId, fromSessionId].map((id) => records.inputRecords.readCreateOptions(id)),
+    )
+    if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
+    const clientId = createId()
+    const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
+    const caller = { sessionId: fromSessionId }
+    onTheirWay.set(toSessionId, [...(onTheirWay.get(toSessionId) ?? []), clientId])
+    coordinator.enqueue(toSessionId, sessionInput({ clientId, message, createOpts, caller, title: sender?.title }))
+    if (!isBusy) return 'started'
+    const session = sessionHost.getSession(toSessionId)
+    return session?.isTurnRunning() && session.canSteer() && coordinator.steer(toSessionId, clientId)
+      ? 'steered'
+      : 'queued'
+  }
+
+  return {
+    deliver,
+    dispose() {
+      for (const stop of stops) stop()
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import type { ToolGroup } from '@marnu/maker-shared/channels'
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import { createLogger } from '../../foundation/logger'
+import type { CaptureOwner } from '../../foundation/ownerWork'
+import { createTaskToolCallAuthorizer, withToolCallAuthority } from './authority'
+import { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './entries'
+import { errorPayload, logToolResultErrorCode, unexpectedFailure } from './payloads'
+import type { ToolRegistry } from './registry'
+import type { ToolCaller, ToolResult } from './types'
+
+export interface ListedServerOptions<Category extends string> {
+  readonly name: string
+  /** The agent reads it before it knows any of the tools. */
+  readonly about: string
+  readonly registry: ToolRegistry<Category>
+  readonly captureOwner: CaptureOwner
+  /** By which groups the user switches its tools. */
+  readonly groups: Readonly<Record<Category, ToolGroup>>
+}
+
+/** A server of tools that act on the app: shown by category, as far as the user lets the caller's project have them. */
+export function createListedServer<Category extends string>(options: ListedServerOptions<Category>): ToolServer {
+  const { name: server, about, registry, captureOwner, groups } = options
+  const authorizer = createTaskToolCallAuthorizer(captureOwner)
+  const logger = createLogger(`tools/${server}`)
+  const isOn = (category: Category, { switchedOff }: ToolCaller) => !switchedOff?.includes(groups[category])
+
+  async function call(name: string, args: unknown, caller: ToolCaller): Promise<ToolResult> {
+    const { sessionId } = caller
+    const open = registry.list().filter(({ category }) => isOn(category, caller))
+    const result = open.some((tool) => tool.name === name)
+      ? await withToolCallAuthority(authorizer, sessionId, () =>
+          registry.call(name, args, caller).catch(unexpectedFailure),
+        )
+      : errorPayload('UNKNOWN_TOOL', 'Unknown helper tool.', { available: open.map((tool) => tool.name) })
+    logToolResultErrorCode({ logger, server, tool: name, result, sessionId })
+    return result
+  }
+
+  return {
+    name: server,
+    isTrusted: true,
+    groups: [...new Set<ToolGroup>(Object.values(groups))],
+    create(caller) {
+      const made = new McpServer({ name: server, version: '1' })
+      registerListToolsEntry(made, registry, about, (category) => isOn(category, caller))
+      registerCallToolEntry(made, 'Calls a tool that list_tools has named.', (name, args) => call(name, args, caller))
+      return made
+    },
+  }
+}

@@ -1,0 +1,38 @@
+import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import { expect, test, vi } from 'vitest'
+import { createSchedulerTools, type SchedulerToolsOptions } from './index'
+
+test('an agent changes of a schedule what it names, and nothing that the user has set', async () => {
+  const stored = {
+    ...{ id: 'a', name: 'Look', prompt: 'Look.', cronExpr: '0 9 * * *', timezone: 'UTC', agentKind: 'pi' },
+    ...{ recurring: false, useWorktree: true, silentWhenIdle: true, persistentSession: true, targetSessionId: null },
+    ...{ workspaceKind: 'project', workingDir: '/work', intervalMs: null, manual: false },
+  } as unknown as ScheduleRecord
+  let schedule = stored
+  const update = vi.fn(async (_: string, input: object) => ({ ...schedule, ...input }))
+  const tools = createSchedulerTools({
+    captureOwner: () => ({ db: { queryOne: async () => ({ status: 'active' }) }, isCurrent: () => true }),
+    schedules: async () => ({ store: { get: async () => schedule }, update }),
+    questions: {
+      async ask() {
+        schedule = { ...stored, prompt: 'Look twice.' }
+        return { kind: 'permission', behavior: 'allow' }
+      },
+    },
+  } as unknown as SchedulerToolsOptions)
+  const [here, there] = InMemoryTransport.createLinkedPair()
+  const client = new Client({ name: 'agent', version: '1' })
+  const server = await tools.create({ agentKind: 'pi', workingDir: '/work', sessionId: 's1' })
+  await Promise.all([server.connect(there), client.connect(here)])
+  const change = async (args: object) => {
+    await client.callTool({ name: 'call_tool', arguments: { name: 'schedule_update', args: { id: 'a', ...args } } })
+    return update.mock.lastCall?.[1]
+  }
+  const { recurring, useWorktree, silentWhenIdle, persistentSession, targetSessionId } = stored
+  const kept = { recurring, useWorktree, silentWhenIdle, persistentSession, targetSessionId }
+  expect(await change({ name: 'See' })).toMatchObject({ ...kept, name: 'See', prompt: 'Look twice.' })
+  expect(await change({ persistent_session: false })).toMatchObject({ ...kept, name: 'Look', persistentSession: false })
+  expect(await change({ this_session: true })).toMatchObject({ targetSessionId: 's1', persistentSession: false })
+})

@@ -1,0 +1,34 @@
+interface Place {
+  readonly platform: string
+  readonly workingDir: string
+}
+
+/** The command that runs a script as its kind of file wants it. */
+export function scriptRunCommand(script: string, { platform, workingDir }: Place): string {
+  const isWindows = platform === 'win32'
+  const path = toSlashes(script)
+  const folder = toSlashes(workingDir)
+  const comparable = (text: string) => (isWindows ? text.toLowerCase() : text)
+  const isInside = folder !== '' && comparable(path).startsWith(`${comparable(folder)}/`)
+  const place = isInside ? path.slice(folder.length + 1) : path
+  const isPlain = !/^([a-z]:)?\//i.test(place) && /^[\w./-]+$/.test(place)
+  const extension = /\.([a-z0-9]+)$/i.exec(place)?.[1]?.toLowerCase() ?? ''
+  const runner = runnerOf(extension, isWindows)
+  if (runner) return `${runner} ${isPlain ? place : quote(place, isWindows)}`
+  // As a bare word it would be looked up among the programs.
+  if (!isWindows) return isPlain ? (place.includes('/') ? place : `./${place}`) : quote(place, isWindows)
+  const native = place.replaceAll('/', '\\')
+  return isPlain ? native : quote(native, isWindows)
+}
+
+function runnerOf(extension: string, isWindows: boolean): string | undefined {
+  if (['js', 'mjs', 'cjs'].includes(extension)) return 'node'
+  if (extension === 'py') return isWindows ? 'python' : 'python3'
+  if (extension === 'sh') return 'bash'
+  if (extension === 'ps1') return `${isWindows ? 'powershell' : 'pwsh'} -ExecutionPolicy Bypass -File`
+  return undefined
+}
+
+const toSlashes = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '')
+
+const quote = (text: string, isWindows: boolean) => (isWindows ? `"${text}"` : `'${text.replaceAll("'", `'\\''`)}'`)

@@ -1,0 +1,19 @@
+import { hostBridge } from '../../host'
+import { ConversationSearch, type SearchScope, WHOLE_SCOPE } from '../../stores/sessions/ConversationSearch'
+import { Store } from '../../ui/Store'
+
+interface ShownList {
+  /** As it is typed. */
+  readonly query: string
+  readonly scope: SearchScope
+  readonly isArchiveShown: boolean
+}
+
+class ShownListStore extends Store<ShownList> {
+  readonly change = (change: Partial<ShownList>) => this.replace({ ...this.getSnapshot(), ...change })
+}
+
+/** A small window puts the sidebar away with each session that opens. What was looked through is still there after that. */
+export const shownList = new ShownListStore({ query: '', scope: WHOLE_SCOPE, isArchiveShown: false })
+
+export const conversationSearch = new ConversationSearch((request) => hostBridge.localDb.conversations.search(request))

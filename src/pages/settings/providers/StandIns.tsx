@@ -1,0 +1,79 @@
+import { PROVIDER_GROUP_STRATEGIES, type ProviderGroup, type ProviderView } from '@marnu/maker-shared/channels'
+import { sharedModels } from '@marnu/model-providers/standIns'
+import { useHostAnswer } from '../../common/useHostAnswer'
+import { hostBridge } from '../../host'
+import { useProviderCatalog } from '../../stores/providerCatalog'
+import { currentLocale, describeFailure, useText } from '../../texts'
+import { notices } from '../../ui/notices'
+import { Select } from '../../ui/Select'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { Switch } from '../../ui/Switch'
+
+const ALONE: ProviderGroup = { strategy: 'order', members: [] }
+
+/** Which other providers go on with the sessions of this one. Nothing while none has the same models. */
+export function StandIns({ provider }: { readonly provider: ProviderView }) {
+  const t = useText()
+  const { snapshot } = useProviderCatalog()
+  const { answer: known } = useHostAnswer(askForGroups, hostBridge.providerGroup.onChanged)
+  const group = known?.groups[provider.id] ?? ALONE
+  const rows = (snapshot?.providers ?? []).flatMap((other) => {
+    if (other.id === provider.id) return []
+    const isMember = group.members.includes(other.id)
+    const count = other.connected && !other.suspended ? sharedModels(provider, other).length : 0
+    return count || isMember ? [{ other, isMember, count }] : []
+  })
+  // Its own agent goes there without the app, so nobody could step in.
+  const isPassedBy = Object.values(provider.routing).some((routing) => routing.authStrategy === 'oauth-passthrough')
+  if (!known || !rows.length || isPassedBy) return null
+
+  const toggle = (id: string, isOn: boolean) => {
+    const others = group.members.filter((member) => member !== id)
+    void setGroup(provider.id, { ...group, members: isOn ? [...others, id] : others })
+  }
+  const coolingUntil = (id: string) => {
+    const until = known.cooling[id]
+    const time = until && new Intl.DateTimeFormat(currentLocale(), { timeStyle: 'short' }).format(until)
+    return time ? t('settings.providers.group.cooling', { time }) : undefined
+  }
+  return (
+    <SettingGroup title={t('settings.providers.group.title')} hint={t('settings.providers.group.text')}>
+      {rows.map(({ other, isMember, count }) => (
+        <SettingRow
+          key={other.id}
+          label={other.name}
+          hint={coolingUntil(other.id) ?? t('settings.providers.group.shared', { count })}
+        >
+          {(label) => (
+            <Switch aria-labelledby={label} checked={isMember} onCheckedChange={(on) => toggle(other.id, on)} />
+          )}
+        </SettingRow>
+      ))}
+      {group.members.length > 0 && (
+        <SettingRow label={t('settings.providers.group.use')} hint={coolingUntil(provider.id)}>
+          {(label) => (
+            <Select
+              aria-labelledby={label}
+              value={group.strategy}
+              options={PROVIDER_GROUP_STRATEGIES.map((value) => ({
+                value,
+                label: t(`settings.providers.group.strategies.${value}`),
+              }))}
+              onValueChange={(strategy) => void setGroup(provider.id, { ...group, strategy })}
+            />
+          )}
+        </SettingRow>
+      )}
+    </SettingGroup>
+  )
+}
+
+const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
+
+async function setGroup(providerId: string, group: ProviderGroup): Promise<void> {
+  try {
+    await hostBridge.providerGroup.command({ action: 'set', providerId, group })
+  } catch (failure) {
+    notices.error(describeFailure(failure))
+  }
+}

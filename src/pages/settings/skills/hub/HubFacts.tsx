@@ -1,0 +1,18 @@
+import type { HubSkill } from '@marnu/maker-shared/channels'
+import { visibleText } from '../../../common/visibleText'
+import { currentLocale, useText } from '../../../texts'
+import styles from '../skills.module.css'
+import { publishedAgo } from './publishedAgo'
+
+/** Whose a skill is, and how it fares. */
+export function HubFacts({ skill }: { readonly skill: HubSkill }) {
+  const t = useText()
+  const { authorName, latestVersion, publishedAt, downloads } = skill
+  const facts = [
+    visibleText(authorName ?? ''),
+    t('skills.hub.version', { version: visibleText(latestVersion) }),
+    publishedAgo(publishedAt ?? '', currentLocale()),
+    downloads ? t('skills.hub.installs', { count: downloads }) : '',
+  ]
+  return <span className={styles.place}>{facts.filter(Boolean).join(' · ')}</span>
+}

@@ -1,0 +1,175 @@
+import type { HubSkill } from '@marnu/maker-shared/channels'
+import { Search, Sparkles } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useHostAnswer } from '../../../common/useHostAnswer'
+import { visibleText } from '../../../common/visibleText'
+import { hostBridge } from '../../../host'
+import { describeFailure, useText } from '../../../texts'
+import { Button } from '../../../ui/Button'
+import { EmptyState } from '../../../ui/EmptyState'
+import { TextInput } from '../../../ui/Field'
+import { Select } from '../../../ui/Select'
+import { SettingGroup, SettingRow } from '../../../ui/SettingRow'
+import { Spinner } from '../../../ui/Spinner'
+import { describeRefusal } from '../refusals'
+import styles from '../skills.module.css'
+import { HubDialog, type HubDialogProps } from './HubDialog'
+import { HubFacts } from './HubFacts'
+
+const TYPING_MS = 250
+const ALL = '*'
+
+const listInstalled = async () => {
+  const skills = await hostBridge.skills.list([])
+  return skills.flatMap(({ name, hubVersion }) => (hubVersion ? [name] : []))
+}
+
+/** What others have published, to be looked at and installed. */
+export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] }) {
+  const t = useText()
+  const [query, setQuery] = useState('')
+  const [category, setCategory] = useState(ALL)
+  const [opened, setOpened] = useState<Pick<HubDialogProps, 'name' | 'action'>>()
+  const { answer: categories = [] } = useHostAnswer(hostBridge.skillhub.listCategories)
+  const { answer: installed = [] } = useHostAnswer(listInstalled, hostBridge.skills.onChanged)
+  const { skills, failure, isReading, hasMore, read } = useHubList(query, category)
+
+  const actionFor = (name: string) => {
+    if (updates.some((later) => later.name === name)) return 'update'
+    return installed.includes(name) ? 'open' : 'install'
+  }
+  const row = (skill: HubSkill) => {
+    const { name, displayName, description, icon } = skill
+    const action = actionFor(name)
+    return (
+      <SettingRow
+        key={name}
+        label={
+          <span className={styles.title}>
+            <SkillIcon key={icon} address={icon} />
+            <span className={styles.name}>{visibleText(displayName)}</span>
+          </span>
+        }
+        hint={
+          <>
+            <span className={styles.description}>{visibleText(description)}</span>
+            <HubFacts skill={skill} />
+          </>
+        }
+      >
+        {(label) => (
+          <>
+            {action === 'open' && <span className={styles.installed}>{t('skills.hub.installed')}</span>}
+            <Button aria-describedby={label} onClick={() => setOpened({ name, action })}>
+              {t(`skills.hub.${action}`)}
+            </Button>
+          </>
+        )}
+      </SettingRow>
+    )
+  }
+  return (
+    <>
+      <div className={styles.search}>
+        <TextInput
+          type="search"
+          aria-label={t('skills.hub.search')}
+          placeholder={t('skills.hub.search')}
+          value={query}
+          onValueChange={setQuery}
+        />
+        {categories.length > 0 && (
+          <Select
+            aria-label={t('skills.hub.category')}
+            value={category}
+            onValueChange={setCategory}
+            options={[
+              { value: ALL, label: t('skills.hub.all') },
+              ...categories.map(({ id, name }) => ({ value: id, label: visibleText(name) })),
+            ]}
+          />
+        )}
+      </div>
+      {failure && (
+        <div role="alert">
+          <EmptyState compact title={failure} actions={<Button onClick={read}>{t('skills.again')}</Button>} />
+        </div>
+      )}
+      {!failure && !isReading && !skills.length && (
+        <EmptyState compact icon={<Search size={28} />} title={t('skills.hub.none')} />
+      )}
+      {skills.length > 0 && <SettingGroup>{skills.map(row)}</SettingGroup>}
+      {isReading && (
+        <p role="status" className={styles.reading}>
+          <Spinner />
+          {t('skills.hub.reading')}
+        </p>
+      )}
+      {hasMore && !isReading && (
+        <div>
+          <Button onClick={read}>{t('skills.hub.more')}</Button>
+        </div>
+      )}
+      {opened && <HubDialog {...opened} onClosed={() => setOpened(undefined)} />}
+    </>
+  )
+}
+
+interface HubList {
+  readonly skills: readonly HubSkill[]
+  readonly nextCursor?: string | undefined
+  readonly failure?: string
+  readonly isReading: boolean
+}
+
+/** What fits the question, page by page. */
+function useHubList(query: string, category: string) {
+  const t = useText()
+  const [list, setList] = useState<HubList>({ skills: [], isReading: true })
+  const latest = useRef(0)
+
+  const read = useCallback(
+    async (before: Pick<HubList, 'skills' | 'nextCursor'>) => {
+      const own = ++latest.current
+      const { skills, nextCursor: cursor } = before
+      setList({ ...before, isReading: true })
+      const asked = { query: query.trim(), ...(category !== ALL && { category }), ...(cursor && { cursor }) }
+      const next = await hostBridge.skillhub.list(asked).then(
+        (answer): HubList => {
+          if (!answer.ok) return { ...before, failure: describeRefusal(t, answer), isReading: false }
+          const known = new Set(skills.map(({ name }) => name))
+          const more = answer.skills.filter(({ name }) => !known.has(name))
+          return { skills: [...skills, ...more], nextCursor: answer.nextCursor, isReading: false }
+        },
+        (error): HubList => ({ ...before, failure: describeFailure(error), isReading: false }),
+      )
+      if (own === latest.current) setList(next)
+    },
+    [query, category, t],
+  )
+  useEffect(() => {
+    const timer = setTimeout(() => void read({ skills: [] }), TYPING_MS)
+    return () => {
+      clearTimeout(timer)
+      latest.current++
+    }
+  }, [read])
+  return { ...list, hasMore: list.nextCursor !== undefined, read: () => void read(list) }
+}
+
+/** The picture that its author chose, unless it can't be had. */
+function SkillIcon({ address }: { readonly address: string | undefined }) {
+  const [hasFailed, setFailed] = useState(false)
+  if (!address || hasFailed) return <Sparkles size={16} aria-hidden />
+  return (
+    <img
+      src={address}
+      alt=""
+      width={16}
+      height={16}
+      draggable={false}
+      referrerPolicy="no-referrer"
+      onError={() => setFailed(true)}
+    />
+  )
+}

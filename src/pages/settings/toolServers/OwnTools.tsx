@@ -1,0 +1,64 @@
+import { TOOL_GROUPS, type ToolGroup } from '@marnu/maker-shared/channels'
+import { useCallback, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
+import { useRecentFolders } from '../../common/useRecentFolders'
+import { hostBridge } from '../../host'
+import { describeFailure, useText } from '../../texts'
+import { notices } from '../../ui/notices'
+import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { Switch } from '../../ui/Switch'
+import { FolderChoice } from '../customizations/FolderChoice'
+import styles from './toolServers.module.css'
+
+/** What the app's own tools let agents do, which the user can switch off for a project. */
+export function OwnTools() {
+  const t = useText()
+  const recent = useRecentFolders()
+  const [chosen, setChosen] = useState<string>()
+  const folder = chosen ?? recent?.[0]
+  const list = useCallback(
+    async (): Promise<readonly ToolGroup[]> => (folder ? hostBridge.toolGroups.list(folder) : []),
+    [folder],
+  )
+  const { answer: enabled, failure, read } = useHostAnswer(list)
+  if (!recent) return null
+
+  const switchTo = async (group: ToolGroup, isOn: boolean) => {
+    if (!folder) return
+    await hostBridge.toolGroups
+      .setEnabled(folder, group, isOn)
+      .catch((error) => void notices.error(describeFailure(error)))
+    await read()
+  }
+  return (
+    <SettingGroup
+      title={t('toolServers.own.title')}
+      hint={t('toolServers.own.hint')}
+      action={<FolderChoice folder={folder} recent={recent} onChoose={setChosen} />}
+    >
+      {!folder && <p className={styles.note}>{t('toolServers.own.choose')}</p>}
+      {failure && (
+        <p role="alert" className={styles.error}>
+          {t('toolServers.own.notRead')}: {failure}
+        </p>
+      )}
+      {folder &&
+        enabled &&
+        TOOL_GROUPS.map((group) => (
+          <SettingRow
+            key={group}
+            label={t(`toolServers.own.names.${group}`)}
+            hint={t(`toolServers.own.hints.${group}`)}
+          >
+            {(label) => (
+              <Switch
+                checked={enabled.includes(group)}
+                onCheckedChange={(isOn) => void switchTo(group, isOn)}
+                aria-labelledby={label}
+              />
+            )}
+          </SettingRow>
+        ))}
+    </SettingGroup>
+  )
+}
