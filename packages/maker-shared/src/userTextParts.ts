@@ -24,6 +24,12 @@ type UserText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTex
 export const agentTextOf = ({ text, quotesEncoded }: UserText): string =>
   quotesEncoded ? text.replaceAll(QUOTE_MARK, '> ') : text
 
+/** What the user typed, without what was quoted, pasted or referred to. */
+export function typedTextOf(content: UserText): string {
+  const typed = userTextParts(content).flatMap((part) => (part.type === 'text' ? part.text : []))
+  return typed.join('\n').trim()
+}
+
 /** The text cut into what the composer wrote it from. */
 export function userTextParts(content: UserText): UserTextPart[] {
   const { text, quotesEncoded = false, pastedTextRanges = [], agentReferences = [] } = content

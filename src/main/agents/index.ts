@@ -114,7 +114,7 @@ export function createAgents(options: AgentsOptions): Agents {
   // What an agent can do includes its models.
   const stopWatching = options.catalog.onChanged(() => router.push(sessionChannels.maker.onAgentsChanged, undefined))
   return {
-    adapters: agents.flatMap(({ adapter }) => adapter ?? []),
+    adapters: agents.map(({ adapter }) => adapter),
     processes,
     piPackages: pi.packages,
     reviewPermission,

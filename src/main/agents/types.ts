@@ -17,8 +17,7 @@ import type { FolderTrust } from './shared/folderTrust'
 /** What the folder of an agent gives to the app. */
 export interface Agent {
   readonly kind: AgentKind
-  /** Missing: no conversation can be had with it yet, only its login is used. */
-  readonly adapter?: AgentAdapter
+  readonly adapter: AgentAdapter
   /** Whether the user is logged in with the agent's own program. Asked only when that is there. */
   readLogin(): Promise<AgentStatus['login']>
   /** The logins that its program keeps, by the provider that they open. */

@@ -7,7 +7,7 @@ import type { Core } from './core'
 import type { Data } from './data'
 import type { Sessions } from './sessions'
 
-/** "/export" in a session with pi: the agent writes the conversation down as a page that any browser shows. */
+/** "/export" where the agent can do it: it writes the conversation down as a page that any browser shows. */
 export function exportCommand(
   { texts }: Core,
   { captureOwner }: Data,
@@ -16,7 +16,8 @@ export function exportCommand(
   return {
     name: 'export',
     description: () => texts.t('commands.export.description'),
-    isVisible: ({ agentKind, sessionId }) => agentKind === 'pi' && sessionId !== undefined,
+    isVisible: ({ agentKind, sessionId }) =>
+      sessionId !== undefined && sessionHost.getCapabilities(agentKind).sessionHtmlExport?.supported === true,
     async execute({ sessionId, workingDir, args }) {
       const owner = captureOwner()
       const options = await records.inputRecords.readCreateOptions(sessionId)

@@ -5,7 +5,8 @@ import type { OwnerWork } from '../foundation/ownerWork'
 import { runAsBackgroundDbWork } from '../localDb'
 import { isCleaningDue } from '../media/cleaningMark'
 import { CLEANING_CHECK_MS } from '../media/limits'
-import { type StoredMessageRow, toSessionMessage } from '../sessions/rows/storedMessage'
+import { selectMessages } from '../sessions/rows/messageQueries'
+import { toSessionMessage } from '../sessions/rows/storedMessage'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
@@ -47,13 +48,7 @@ function keepPicturesOfAnswers(core: Core, { captureOwner, media }: Data, { reco
     const { keepAnswerPictures } = await import('../media/answerPictures')
     const changed = await keepAnswerPictures(owner, { files: media.files, workersDir }, sessionId)
     if (!changed.length) return
-    const rows = await owner.db.query<StoredMessageRow>(
-      `SELECT id, client_id AS clientId, role, content, tool_use_id AS toolUseId, agent_meta AS agentMeta,
-         created_at AS createdAt
-       FROM messages WHERE id IN (SELECT value FROM json_each(?))`,
-      [JSON.stringify(changed)],
-    )
-    for (const row of rows) {
+    for (const row of await selectMessages(owner.db, sessionId, changed)) {
       owner.push(sessionChannels.localDb.messages.onCreated, { sessionId, message: toSessionMessage(row) })
     }
   }

@@ -71,6 +71,9 @@ export const damageMarker = (dbPath: string) => `${dbPath}.suspect`
 /** Stands beside a database that is to be made smaller, until everybody knows what has become of it. */
 export const slimmingStatePath = (dbPath: string) => `${dbPath}.slimming.json`
 
+/** Names the backups that slimming has made, which may lie anywhere. */
+export const slimmingBackupIndexPath = (userDataDir: string) => path.join(userDataDir, 'database-slimming-backups.json')
+
 export function isDamageCode(code: string | undefined): boolean {
   return code !== undefined && /^SQLITE_(CORRUPT|NOTADB)/.test(code)
 }

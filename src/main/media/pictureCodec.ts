@@ -57,11 +57,11 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
 
   async function ask(job?: CodecRequest['job']): Promise<CodecReply | undefined> {
     clearTimeout(idle)
-    running ??= start()
-    const helper = running
     const id = ++count
     const stops: (() => void)[] = []
     try {
+      running ??= start()
+      const helper = running
       return await new Promise<CodecReply>((resolve, reject) => {
         const timer = setTimeout(() => reject(new Error('it took too long')), limitMs)
         stops.push(
@@ -85,20 +85,22 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
     }
   }
 
+  /** Several large pictures would fill the memory together, and the process ends when none is left to wait for. */
+  function askInTurn(job?: CodecRequest['job']): Promise<CodecReply | undefined> {
+    const reply = last.then(() => ask(job))
+    last = reply
+    return reply
+  }
+
   const codec: ImageCodec = {
-    /** One at a time: several large ones would fill the memory together. */
-    encode(data, spec) {
-      const result = last.then(async () => {
-        const image = (await ask({ data, spec }))?.image
-        return image && { ...image, data: Buffer.from(image.data) }
-      })
-      last = result
-      return result
+    async encode(data, spec) {
+      const image = (await askInTurn({ data, spec }))?.image
+      return image && { ...image, data: Buffer.from(image.data) }
     },
   }
   let isAvailable: boolean | undefined
   return async () => {
-    isAvailable ??= (await ask())?.isAvailable
+    isAvailable ??= (await askInTurn())?.isAvailable
     return isAvailable === false ? undefined : codec
   }
 }

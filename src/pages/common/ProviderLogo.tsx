@@ -31,11 +31,10 @@ const DOMAINS: readonly (readonly [domain: string, kind: LogoKind])[] = [
   ['ai-gateway.vercel.sh', 'vercel'],
 ]
 
-export const addressesOf = ({ routing }: Pick<ProviderView, 'routing'>) =>
-  Object.values(routing).map(({ upstream }) => upstream)
-
-export const addressesOfPreset = ({ runtimes }: Pick<ProviderPreset, 'runtimes'>) =>
-  Object.values(runtimes).map(({ baseUrl }) => baseUrl)
+export const addressesOf = (service: Pick<ProviderView, 'routing'> | Pick<ProviderPreset, 'runtimes'>) =>
+  'runtimes' in service
+    ? Object.values(service.runtimes).map(({ baseUrl }) => baseUrl)
+    : Object.values(service.routing).map(({ upstream }) => upstream)
 
 /** Whose service answers at these addresses; undefined when nobody knows it, or when they belong to several. */
 export function logoAt(addresses: readonly (string | undefined)[]): LogoKind | undefined {

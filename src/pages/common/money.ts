@@ -37,6 +37,12 @@ export interface SpendingTotal {
   readonly unpricedTokens: number
 }
 
+/** In few letters: what a subscription has covered was not charged, and stands in brackets. */
+export function formatCost({ charged, covered }: Pick<SpendingTotal, 'charged' | 'covered'>): string {
+  const value = formatEstimates(covered)
+  return formatEstimates(charged) || (value && `(${value})`)
+}
+
 export function totalOf(sums: readonly SpendingSum[]): SpendingTotal {
   const add = (entries: readonly SpendingSum[]) => {
     const amounts = new Map<Amount['currency'], number>()

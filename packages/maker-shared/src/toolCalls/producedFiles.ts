@@ -1,37 +1,11 @@
 import { baseName } from '../paths'
+import { splitTopLevel, tokenize } from './shellWords'
 
 // Which files a shell command writes, read from its text alone and for display only.
 
-interface CommandArgument {
-  /** Without its quotes. */
-  readonly value: string
-  /** Its place in the whole command. */
-  readonly start: number
-  readonly end: number
-}
-
-const ARGUMENT = /'([^'\n]*)'|"([^"\n]*)"|\S+/g
-
-/** The arguments of a command. A blank behind a backslash belongs to its argument. */
-function extractCommandArguments(text: string, offset = 0): readonly CommandArgument[] {
-  const found: (CommandArgument & { readonly isQuoted: boolean })[] = []
-  for (const match of text.matchAll(ARGUMENT)) {
-    const quoted = match[1] ?? match[2]
-    const isQuoted = quoted !== undefined
-    const start = match.index + (isQuoted ? 1 : 0)
-    const value = quoted ?? match[0]
-    const last = found.at(-1)
-    const gap = last ? text.slice(last.end - offset, start) : ''
-    if (last && !isQuoted && !last.isQuoted && /^[ \t]+$/.test(gap) && /(?<!\\)(?:\\\\)*\\$/.test(last.value)) {
-      found[found.length - 1] = {
-        ...last,
-        value: last.value.slice(0, -1) + gap.charAt(0) + value,
-        end: offset + start + value.length,
-      }
-    } else found.push({ value, start: offset + start, end: offset + start + value.length, isQuoted })
-  }
-  return found.map(({ value, start, end }) => ({ value, start, end }))
-}
+/** The words of a command without their quotes, as far as it can be read. */
+const wordsOf = (text: string): readonly string[] =>
+  tokenize(text)?.map((word) => word.text) ?? text.trim().split(/\s+/)
 
 /** The files that a command writes, in their order. Relative ones start where the command does. */
 export function extractCommandOutputPathCandidates(command: string): readonly string[] {
@@ -40,7 +14,7 @@ export function extractCommandOutputPathCandidates(command: string): readonly st
   const converted: string[] = []
   let folder = ''
   for (const segment of shellSegments(script)) {
-    const words = extractCommandArguments(segment).map(({ value }) => value)
+    const words = wordsOf(segment)
     const program = programOf(words)
     const args = words.slice(program.place + 1)
     if (program.name === 'cd' && args[0]) {
@@ -83,32 +57,8 @@ function withoutDocuments(command: string): { readonly script: string; readonly 
 
 /** The simple commands between ";", "|", "&&" and ends of lines. */
 function shellSegments(script: string): readonly string[] {
-  const segments: string[] = []
-  let segment = ''
-  let quote = ''
-  for (let i = 0; i < script.length; i++) {
-    const character = script.charAt(i)
-    if (character === '\\' && quote !== "'") {
-      const next = script.charAt(++i)
-      // A line goes on behind it.
-      segment += next === '\n' ? ' ' : character + next
-      continue
-    }
-    if (quote) quote = character === quote ? '' : quote
-    else if (character === '"' || character === "'") quote = character
-    else if (/[;\n|]/.test(character) && !segment.endsWith('>')) {
-      segments.push(segment)
-      segment = ''
-      continue
-    } else if (character === '&' && script[i + 1] === '&') {
-      segments.push(segment)
-      segment = ''
-      i++
-      continue
-    }
-    segment += character
-  }
-  return [...segments, segment].filter((one) => one.trim())
+  const plain = script.replace(/\\\n/g, ' ').replaceAll('>|', '>')
+  return splitTopLevel(plain, ['&&', '||', ';', '|', '\n']) ?? plain.split('\n')
 }
 
 /** Words before the program itself. */
@@ -124,8 +74,8 @@ function redirections(segment: string): readonly string[] {
   const found: string[] = []
   for (const match of segment.matchAll(/'[^']*'|"(?:\\.|[^"\\])*"|\\.|(?<![-=>])>[>|]?(?!&\d|&-|\()&?\s*/g)) {
     if (!match[0].startsWith('>')) continue
-    const [target] = extractCommandArguments(segment.slice(match.index + match[0].length))
-    if (target) found.push(target.value)
+    const [target] = wordsOf(segment.slice(match.index + match[0].length))
+    if (target) found.push(target)
   }
   return found
 }

@@ -4,6 +4,7 @@ import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { parseJson } from '@marnu/maker-shared/records'
 import { z } from 'zod'
 import { removeDatabaseFiles } from '../backups'
+import { slimmingBackupIndexPath } from '../databaseFiles'
 
 const backupIndex = z.object({
   owners: z.record(z.string(), z.object({ currentPath: z.string(), stalePaths: z.array(z.string()) })),
@@ -12,7 +13,7 @@ const backupIndex = z.object({
 /** Of each owner one backup stays, wherever the earlier ones were put. What can't be deleted now goes the next time. */
 export function recordSlimmingBackupRetention(userDataDir: string, ownerId: string, backupPath: string): void {
   if (!ownerId || !path.isAbsolute(backupPath)) throw new Error('invalid database slimming backup index input')
-  const file = path.join(userDataDir, 'database-slimming-backups.json')
+  const file = slimmingBackupIndexPath(userDataDir)
   const owners = new Map(Object.entries(readOwners(file)))
   const known = owners.get(ownerId)
   const current = path.resolve(backupPath)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
-import { ARCHIVE_AGES, SLIMMING_FAILURES } from '@marnu/maker-shared/channels'
+import { ARCHIVE_AGES, SLIMMING_FAILURES, type SlimmingFailure } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
 import { z } from 'zod'
 import { slimmingStatePath } from '../databaseFiles'
@@ -60,6 +60,14 @@ const result = z.discriminatedUnion('status', [
   }),
 ])
 export type DbSlimmingResultRecord = z.infer<typeof result>
+
+export function failedResult(
+  { id, ownerId, archiveAgeMonths }: DbSlimmingRequest,
+  reason: SlimmingFailure,
+  originalDatabaseRestored: boolean,
+): DbSlimmingResultRecord {
+  return { status: 'failed', id, ownerId, archiveAgeMonths, finishedAt: Date.now(), reason, originalDatabaseRestored }
+}
 
 const state = z.object({
   version: z.literal(1),

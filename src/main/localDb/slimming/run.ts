@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { SlimmingFailure, SlimmingPhase, SlimmingProgress } from '@marnu/maker-shared/channels'
+import type { SlimmingPhase, SlimmingProgress } from '@marnu/maker-shared/channels'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { ownProcessStartIdentity } from '../../foundation/processIdentity'
@@ -22,7 +22,13 @@ import { recordSlimmingBackupRetention } from './backupIndex'
 import { assertSlimmingDiskSpace } from './diskSpace'
 import { DbSlimmingMaintenanceError, failingWith } from './errors'
 import { type MaintenancePaths, maintenancePaths, removeRunFiles } from './paths'
-import { type DbSlimmingRequest, type DbSlimmingResultRecord, type SlimmingState, writeSlimmingState } from './records'
+import {
+  type DbSlimmingRequest,
+  type DbSlimmingResultRecord,
+  failedResult,
+  type SlimmingState,
+  writeSlimmingState,
+} from './records'
 import { removeTasks } from './removeTasks'
 import { assertSoundFile, replaceDatabaseWithWorkCopy, rollbackDatabaseReplacement } from './replace'
 
@@ -63,7 +69,7 @@ export async function runSlimming(state: SlimmingState, hooks: SlimmingHooks): P
     } finally {
       releaseSchemaLease(lease.lease)
     }
-  } else result = failed(request, 'database-in-use', true)
+  } else result = failedResult(request, 'database-in-use', true)
   await writeSlimmingState({ phase: 'done', request, result })
   return result
 }
@@ -235,13 +241,5 @@ function undo(
   if (!isRestored && fs.existsSync(rollback)) fs.renameSync(rollback, `${database}.bak.${timeStamp()}`)
   if (!isRestored || isDamageCode(errorCode(cause))) fs.writeFileSync(damageMarker(database), '')
   removeRunFiles(paths)
-  return failed(request, reason, isRestored)
-}
-
-function failed(
-  { id, ownerId, archiveAgeMonths }: DbSlimmingRequest,
-  reason: SlimmingFailure,
-  originalDatabaseRestored: boolean,
-): DbSlimmingResultRecord {
-  return { status: 'failed', id, ownerId, archiveAgeMonths, finishedAt: Date.now(), reason, originalDatabaseRestored }
+  return failedResult(request, reason, isRestored)
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { SlimmingFailure, SlimmingOutcome, SlimmingProgress } from '@marnu/maker-shared/channels'
+import type { SlimmingOutcome, SlimmingProgress } from '@marnu/maker-shared/channels'
 import type { Helper, Shell } from '../../../shell/types'
 import { errorText } from '../../foundation/errorCode'
 import { isProcessAlive } from '../../foundation/processIdentity'
@@ -10,7 +10,7 @@ import { resolveSqliteVecPath } from '../vectorExtensionPath'
 import { forkDbSlimmingHelperProcess } from './helperProcess'
 import { maintenancePaths, removeRunFiles } from './paths'
 import { isProgressMessage, type SlimmingProcessMessage, type SlimmingProcessRequest } from './processMain'
-import { readSlimmingState, type SlimmingState, writeSlimmingState } from './records'
+import { failedResult, readSlimmingState, type SlimmingState, writeSlimmingState } from './records'
 
 export interface ScheduledRunOptions {
   readonly shell: Pick<Shell, 'startHelper'>
@@ -85,10 +85,7 @@ async function endWorker({ worker }: SlimmingState): Promise<void> {
 /** No process could do it. */
 async function giveUp({ request }: SlimmingState): Promise<void> {
   removeRunFiles(maintenancePaths(request))
-  const { id, ownerId, archiveAgeMonths } = request
-  const reason: SlimmingFailure = 'interrupted'
-  const common = { id, ownerId, archiveAgeMonths, finishedAt: Date.now(), originalDatabaseRestored: true }
-  await writeSlimmingState({ phase: 'done', request, result: { status: 'failed', reason, ...common } })
+  await writeSlimmingState({ phase: 'done', request, result: failedResult(request, 'interrupted', true) })
 }
 
 /** What the user should hear of the last run; null when there was none. */

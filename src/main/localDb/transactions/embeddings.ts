@@ -15,22 +15,16 @@ export const EMBEDDING_TRANSACTIONS: NamedTransactions = {
 }
 
 /** One that is known already is skipped. */
-function enqueue(connection: Database, args: unknown): { readonly inserted: number; readonly skipped: number } {
+function enqueue(connection: Database, args: unknown): void {
   const given = asRecord(args, 'embedding.enqueue args')
   const source = expectString(given.source, 'source')
   const now = expectTimestamp(given.now, 'now')
   const items = expectRecords(given.items, 'items')
   const insert = connection.prepare(
-    `INSERT OR IGNORE INTO embedding_jobs (source, source_id, chunk_index, model_id, vec_table, scheduled_at)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+    `INSERT OR IGNORE INTO embedding_jobs (source, source_id, model_id, vec_table, scheduled_at) VALUES (?, ?, ?, ?, ?)`,
   )
-  return atomically(connection, () => {
-    let inserted = 0
-    for (const { sourceId, chunkIndex, modelId, vecTable } of items) {
-      const chunk = typeof chunkIndex === 'number' ? chunkIndex : 0
-      inserted += insert.run(source, sourceId, chunk, modelId, vecTable, now).changes
-    }
-    return { inserted, skipped: items.length - inserted }
+  atomically(connection, () => {
+    for (const { sourceId, modelId, vecTable } of items) insert.run(source, sourceId, modelId, vecTable, now)
   })
 }
 
@@ -61,7 +55,7 @@ function commit(connection: Database, args: unknown): void {
 }
 
 /** Tries again later and later, until it has failed too often. */
-function recordFailures(connection: Database, args: unknown): { readonly failCount: number } {
+function recordFailures(connection: Database, args: unknown): void {
   const given = asRecord(args, 'embedding.recordFailures args')
   const message = expectString(given.errMsg, 'errMsg').slice(0, MAX_ERROR_CHARS)
   const now = expectTimestamp(given.now, 'now')
@@ -72,20 +66,17 @@ function recordFailures(connection: Database, args: unknown): { readonly failCou
   const postpone = connection.prepare(
     'UPDATE embedding_jobs SET attempts = ?, last_error = ?, scheduled_at = ? WHERE id = ?',
   )
-  return atomically(connection, () => {
-    let failCount = 0
+  atomically(connection, () => {
     for (const job of jobs) {
       const rowid = expectNumber(job.rowid, 'rowid')
       const attempts = expectNumber(job.attempts, 'attempts') + 1
       if (given.terminal === true || attempts >= MAX_ATTEMPTS) {
         fail.run(attempts, message, rowid)
-        failCount++
       } else {
         const wait = RETRY_BACKOFF_MS[Math.min(attempts - 1, RETRY_BACKOFF_MS.length - 1)] ?? 0
         postpone.run(attempts, message, now + wait, rowid)
       }
     }
-    return { failCount }
   })
 }
 

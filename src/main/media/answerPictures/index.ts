@@ -11,12 +11,13 @@ import type { PictureReference } from './pictureReferences'
 
 interface Answer {
   readonly id: string
+  readonly clientId: string
   readonly content: string
 }
 
 /**
  * Agents write over their pictures, and clean up after themselves. What the answers to the latest message show is kept,
- * and the answers name the copies from then on. Calls back with the ids of those that have changed.
+ * and the answers name the copies from then on. Answers the client ids of those that have changed.
  */
 export async function keepAnswerPictures(
   { db }: OwnerWork,
@@ -24,7 +25,7 @@ export async function keepAnswerPictures(
   sessionId: string,
 ): Promise<readonly string[]> {
   const answers = await db.query<Answer>(
-    `SELECT id, content FROM messages
+    `SELECT id, client_id AS clientId, content FROM messages
      WHERE session_id = ? AND role = 'assistant' AND rewind_at IS NULL AND instr(content, '![') > 0 AND created_at >=
        (SELECT coalesce(max(created_at), 0) FROM messages WHERE session_id = ? AND role = 'user')`,
     [sessionId, sessionId],
@@ -44,7 +45,7 @@ export async function keepAnswerPictures(
     { limitMs: PARSING_LIMIT_MS },
   )
   const changed: string[] = []
-  for (const [index, { id, content }] of answers.entries()) {
+  for (const [index, { id, clientId, content }] of answers.entries()) {
     const keep = (url: string) => keepNamed(url, session?.workingDir ?? '', roots, files)
     const text = await withKeptPictures(content, references[index] ?? [], keep)
     if (text === content) continue
@@ -54,7 +55,7 @@ export async function keepAnswerPictures(
          (SELECT 1 FROM sessions WHERE id = session_id AND status <> 'deleted' AND working_dir = ?)`,
       [text, id, content, session?.workingDir],
     )
-    if (changes) changed.push(id)
+    if (changes) changed.push(clientId)
   }
   return changed
 }

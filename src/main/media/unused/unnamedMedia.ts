@@ -5,6 +5,7 @@ import { MEDIA_STORE_FOLDERS } from '@marnu/maker-shared/mediaAddress'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { errorCode } from '../../foundation/errorCode'
+import { slimmingBackupIndexPath } from '../../localDb/databaseFiles'
 
 export interface UnnamedMediaRequest {
   readonly userDataDir: string
@@ -65,7 +66,7 @@ function databases(userDataDir: string): string[] {
 
 /** Those that the user has put into a folder of their own. Whether one is gone can't be told while its disk is away. */
 function backupsElsewhere(userDataDir: string): string[] {
-  const index = parseJsonRecord(readText(path.join(userDataDir, 'database-slimming-backups.json')))
+  const index = parseJsonRecord(readText(slimmingBackupIndexPath(userDataDir)))
   const owners = isRecord(index?.owners) ? Object.values(index.owners) : []
   const backups = owners.flatMap((owner) => (isRecord(owner) ? String(owner.currentPath) : []))
   return backups.filter((file) => {

@@ -169,8 +169,9 @@ export function createGoals(options: GoalsOptions): Goals {
     const owner = captureOwner()
     const before = await readGoal(owner.db, sessionId)
     if (before?.status === 'active') throwIpcError('GOAL_ALREADY_ACTIVE', 'this session works towards a goal already')
-    const limits = { maxTurns: USUAL_MAX_TURNS, noProgressLimit: USUAL_NO_PROGRESS }
-    await insertGoal(owner.db, sessionId, { ...limits, ...goal }, Date.now())
+    const { maxTurns, noProgressLimit } = goal
+    const limits = { maxTurns: maxTurns ?? USUAL_MAX_TURNS, noProgressLimit: noProgressLimit ?? USUAL_NO_PROGRESS }
+    await insertGoal(owner.db, sessionId, { ...goal, ...limits }, Date.now())
     await tell(owner, sessionId)
     const [stored, createOpts] = await Promise.all([
       readGoal(owner.db, sessionId),
@@ -273,9 +274,6 @@ function parsePatch(value: unknown): GoalPatch {
 }
 
 function parseGoal(value: unknown) {
-  const given = requireObject(value, 'goal')
-  const objective = parseObjective(given.objective)
-  const limit = (name: 'maxTurns' | 'budgetTokens' | 'noProgressLimit') =>
-    given[name] == null ? {} : { [name]: requireInteger(given[name], name, { min: 1 }) }
-  return { objective, ...limit('maxTurns'), ...limit('budgetTokens'), ...limit('noProgressLimit') }
+  const { objective } = requireObject(value, 'goal')
+  return { ...parsePatch(value), objective: parseObjective(objective) }
 }

@@ -1,7 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
-import { userTextParts } from '@marnu/maker-shared/userTextParts'
+import { typedTextOf } from '@marnu/maker-shared/userTextParts'
 
 const MAX_CHARS = 2000
 const CUT = '\n[…]\n'
@@ -19,8 +19,7 @@ export function typedWords(input: QueuedAgentInput): string | undefined {
   if (!content) return undefined
   const { pastedTextRanges = [], sessionReferences = [], agentReferences = [] } = content
   if (pastedTextRanges.length || sessionReferences.length || agentReferences.length) return undefined
-  const typed = userTextParts(content).flatMap((part) => (part.type === 'text' ? part.text : []))
-  const text = typed.join('\n').trim()
+  const text = typedTextOf(content)
   if (text.length <= MAX_CHARS) return text
   const half = Math.floor((MAX_CHARS - CUT.length) / 2)
   return `${text.slice(0, half)}${CUT}${text.slice(-half).replace(PART_OF_SENTENCE, '')}`

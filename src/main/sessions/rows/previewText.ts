@@ -1,7 +1,7 @@
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
 import { describeAgentInputReference, projectLiteralUserText } from '@marnu/maker-shared/references/agentReferences'
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
-import { userTextParts } from '@marnu/maker-shared/userTextParts'
+import { typedTextOf } from '@marnu/maker-shared/userTextParts'
 import { MAX_AUTO_TITLE_CHARS, MAX_PREVIEW_CHARS } from '../limits'
 
 /** So much of a message is looked at for one line. */
@@ -22,7 +22,9 @@ const LINE_MARKS = /^\s*(?:(?:#{1,6}|>+|[-*+])\s+|(?:```|~~~).*$)+/
 export function titleFromMessage(content: string): string {
   const written = readPersistedUserContent(content)
   if (!written) return ''
-  const lines = (wordsBesidePasted(written) || projectLiteralUserText(written)).slice(0, SCANNED_CHARS).split('\n')
+  // Who pastes a long text says beside it what it is for.
+  const besidePasted = written.pastedTextRanges?.length ? typedTextOf(written) : ''
+  const lines = (besidePasted || projectLiteralUserText(written)).slice(0, SCANNED_CHARS).split('\n')
   const line = lines.map((text) => oneLine(text.replace(LINE_MARKS, ''))).find(Boolean) ?? describeAttached(written)
   const words = line.replace(/^["'「『]+|["'」』]+$/g, '').trim()
   if (words.length <= MAX_AUTO_TITLE_CHARS) return words
@@ -32,13 +34,6 @@ export function titleFromMessage(content: string): string {
   // Languages without blanks, and very long words, are cut where they are.
   const whole = isInsideWord && lastBlank > cut.length / 2 ? cut.slice(0, lastBlank) : cut
   return `${whole.replace(/[\s,;:，、；：]+$/u, '')}…`
-}
-
-/** Who pastes a long text says beside it what it is for. */
-function wordsBesidePasted(written: PersistedUserContent): string {
-  if (!written.pastedTextRanges?.length) return ''
-  const typed = userTextParts(written).flatMap((part) => (part.type === 'text' ? part.text : []))
-  return typed.join('\n').trim()
 }
 
 const oneLine = (text: string) => text.slice(0, SCANNED_CHARS).replace(/\s+/g, ' ').trim()

@@ -19,9 +19,10 @@ export async function prepareHandOff(manager: WorktreeManager, typed: string): P
   if (!found) return refuse(`working_dir 不存在或不可访问:${folder}`)
   if (!found.isDirectory()) return refuse(`working_dir 不是目录:${folder}`)
 
-  const { gitInstalled, repoRoot, isInsideWorktree } = await detectCwd(folder)
+  const detected = await detectCwd(folder)
+  const { gitInstalled, repoRoot, isInsideWorktree } = detected
   if (!gitInstalled) return refuse('git 未安装,无法创建 worktree')
-  const place = repoRoot ? await findBaseRepo(folder) : undefined
+  const place = await findBaseRepo(folder, detected)
   if (!repoRoot || !place) return refuse(`workingDir 不是 git 仓库,无法创建 worktree: ${folder}`)
   if (isInsideWorktree && !managedWorktreePlace(repoRoot)) {
     return refuse(`workingDir 位于一个未登记的 git worktree 内,无法定位 base repo: ${folder}`)
@@ -41,11 +42,11 @@ export async function makeWorktreeFor(
   folder: string,
   { sessionId, name }: { readonly sessionId: string; readonly name: string },
 ): Promise<{ readonly workingDir: string; readonly branch: string }> {
-  const place = await findBaseRepo(folder)
-  if (!place)
-    throw new Error((await detectCwd(folder)).gitInstalled ? 'workingDir not a git repo' : 'git not installed')
+  const detected = await detectCwd(folder)
+  const { gitInstalled, currentBranch } = detected
+  const place = await findBaseRepo(folder, detected)
+  if (!place) throw new Error(gitInstalled ? 'workingDir not a git repo' : 'git not installed')
   // Without a branch the commit counts, and it must be that of this folder.
-  const { currentBranch } = await detectCwd(folder)
   const sourceBranch = currentBranch ?? (await resolveCommit(folder, 'HEAD')) ?? 'HEAD'
   const made = await manager.create({ sessionId, baseRepo: place.baseRepo, name, sourceBranch }, undefined)
   return { workingDir: await manager.folderIn(made, place.subfolder), branch: made.branch }

@@ -43,8 +43,11 @@ export async function detectCwd(folder: string): Promise<DetectedFolder> {
 }
 
 /** The repository in which a worktree for this folder is made, and where the folder lies in it. */
-export async function findBaseRepo(folder: string): Promise<{ baseRepo: string; subfolder: string } | undefined> {
-  const { repoRoot } = await detectCwd(folder)
+export async function findBaseRepo(
+  folder: string,
+  detected?: DetectedFolder,
+): Promise<{ baseRepo: string; subfolder: string } | undefined> {
+  const { repoRoot } = detected ?? (await detectCwd(folder))
   if (!repoRoot) return undefined
   const subfolder = (await askGit(folder, ['rev-parse', '--show-prefix'])) ?? ''
   return { baseRepo: managedWorktreePlace(repoRoot)?.baseRepo ?? repoRoot, subfolder: path.normalize(subfolder || '.') }

@@ -19,8 +19,8 @@ import { AttachmentList } from './AttachmentList'
 import { addAttachments, attachFiles, discardStagedFile, keepStagedFiles } from './attachments'
 import styles from './ComposerBox.module.css'
 import { ComposerEditor } from './editor/ComposerEditor'
-import chips from './editor/chips.module.css'
 import type { MentionTrigger } from './editor/commands'
+import { textAttributes } from './editor/textAttributes'
 import { MentionMenu } from './MentionMenu'
 import { nameSession, useOpenMention } from './mentions/openMention'
 import { findPastedPath, mentionFolder } from './mentions/pastedPath'
@@ -198,7 +198,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     if (!place.current) return
     const created = new ComposerEditor(place.current, {
       document: composerDrafts.get(draftId).text,
-      attributes: attributesOf(placeholder),
+      attributes: textAttributes(placeholder, styles.text),
       events: () => latest.current,
     })
     editor.current = created
@@ -214,12 +214,7 @@ export function ComposerBox(props: ComposerBoxProps) {
     }
   }, [draftId])
   useEffect(() => {
-    editor.current?.setAttributes({
-      ...attributesOf(placeholder),
-      ...(markedFile
-        ? { 'aria-autocomplete': 'list', 'aria-controls': menuId, 'aria-activedescendant': markedFile }
-        : {}),
-    })
+    editor.current?.setAttributes(textAttributes(placeholder, styles.text, { menuId, optionId: markedFile }))
   }, [placeholder, menuId, markedFile])
 
   useEffect(() => editor.current?.setKnownCommands(commands.map(({ name }) => name)), [commands])
@@ -344,13 +339,6 @@ export function ComposerBox(props: ComposerBoxProps) {
 const plainDocument = (text: string): ComposerDocument => ({
   type: 'doc',
   content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
-})
-
-const attributesOf = (label: string) => ({
-  role: 'textbox',
-  'aria-multiline': 'true',
-  'aria-label': label,
-  class: classNames(styles.text, chips.chips),
 })
 
 function useDraft(draftId: string): ComposerDraft {

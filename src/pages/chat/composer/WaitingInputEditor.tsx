@@ -5,12 +5,11 @@ import { createPortal } from 'react-dom'
 import { type ComposerDocument, type ComposerDraft, composerDrafts, joinDrafts } from '../../stores/composerDrafts'
 import { sessionStore } from '../../stores/sessions'
 import { describeFailure, useText } from '../../texts'
-import { classNames } from '../../ui/classNames'
 import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { ComposerEditor } from './editor/ComposerEditor'
-import chips from './editor/chips.module.css'
 import type { MentionTrigger } from './editor/commands'
+import { textAttributes } from './editor/textAttributes'
 import { MentionMenu } from './MentionMenu'
 import { nameSession, useOpenMention } from './mentions/openMention'
 import { findPastedPath } from './mentions/pastedPath'
@@ -72,7 +71,7 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
     if (!place.current) return
     const created = new ComposerEditor(place.current, {
       document: draft.current.text,
-      attributes: attributesOf(label),
+      attributes: textAttributes(label, styles.editorText),
       events: () => ({
         onChange: (text: ComposerDocument | undefined) => {
           isUnsaved.current = true
@@ -131,14 +130,7 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
             sessionId={sessionId}
             agentKind={input.createOpts.agentKind}
             onMarked={(optionId) =>
-              editor.current?.setAttributes({
-                ...attributesOf(label),
-                ...(optionId && {
-                  'aria-autocomplete': 'list',
-                  'aria-controls': menuId,
-                  'aria-activedescendant': optionId,
-                }),
-              })
+              editor.current?.setAttributes(textAttributes(label, styles.editorText, { menuId, optionId }))
             }
             onChoose={(mention) => editor.current?.insertMention(mention)}
             onDismiss={() => setTrigger(undefined)}
@@ -164,13 +156,6 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
     </>
   )
 }
-
-const attributesOf = (label: string) => ({
-  role: 'textbox',
-  'aria-multiline': 'true',
-  'aria-label': label,
-  class: classNames(styles.editorText, chips.chips),
-})
 
 function giveBack(sessionId: string, draft: ComposerDraft): void {
   composerDrafts.setComposerDraft(sessionId, joinDrafts([composerDrafts.get(sessionId), draft]))

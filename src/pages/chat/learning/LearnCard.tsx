@@ -15,6 +15,7 @@ import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import unseen from '../../ui/unseen.module.css'
 import cards from '../reviewRuns/reviewRuns.module.css'
 import { RecordContext } from '../taskFocus/recordContext'
 import styles from './learning.module.css'
@@ -120,7 +121,7 @@ function End({ run }: { readonly run: LearnRun }) {
   if (isWorking) wasWorking.current = true
   const { status, failure, skillName } = run
   return (
-    <span role="status" className={cards.said}>
+    <span role="status" className={unseen.unseen}>
       {wasWorking.current &&
         !isWorking &&
         (failure ? describeEnd(t, status, failure) : t(TITLES[status], { name: skillName ?? '' }))}

@@ -1,15 +1,15 @@
 import type { ReactNode } from 'react'
-import { useOpenMention } from '../composer/mentions/openMention'
+import { useOpenSessionLink } from '../../frame'
 
 /** Leads to another session, or to one of its messages. */
 export function SessionLink({ href, children }: { readonly href: string; readonly children: ReactNode }) {
-  const open = useOpenMention('')
+  const open = useOpenSessionLink()
   return (
     <a
       href={href}
       onClick={(event) => {
         event.preventDefault()
-        open({ kind: 'session', path: href })
+        open(href)
       }}
     >
       {children}

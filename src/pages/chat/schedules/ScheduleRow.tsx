@@ -3,7 +3,7 @@ import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/sche
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { formatEstimates, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
+import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -170,7 +170,5 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
 }
 
 /** Without a price at least how much it was. */
-const costText = (t: ReturnType<typeof useText>, { tokens, charged, covered }: SpendingTotal) =>
-  formatEstimates(charged) ||
-  formatEstimates(covered) ||
-  (tokens ? t('spending.tokens', { tokens: formatTokens(tokens) }) : '')
+const costText = (t: ReturnType<typeof useText>, total: SpendingTotal) =>
+  formatCost(total) || (total.tokens ? t('spending.tokens', { tokens: formatTokens(total.tokens) }) : '')

@@ -2,7 +2,7 @@ import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Ellipsis } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
-import { formatEstimates } from '../../common/money'
+import { formatCost } from '../../common/money'
 import { hostBridge } from '../../host'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
@@ -36,7 +36,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
     ? t('sessionList.phases.needs-interaction')
     : t(`teams.status.${idleSince ? 'asleep' : status}`)
   const isUnseen = phase === 'completed' || phase === 'error'
-  const cost = formatEstimates(charged) || formatEstimates(covered)
+  const cost = formatCost({ charged, covered })
   const about = [role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost].filter(Boolean).join(' · ')
   return (
     <li className={styles.worker}>

@@ -1,18 +1,19 @@
 import { hostBridge } from '../../host'
-import { describeFailure, translate } from '../../texts'
+import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
+import { tellFailure } from '../tellFailure'
 import { toBlob } from './renderNodeToPng'
 
 /** Puts a picture on the clipboard and says so. */
 export const copyPicture = (read: () => Promise<Blob>): Promise<void> =>
-  telling(async () => {
+  tellFailure(async () => {
     await hostBridge.pictures.copy(await bytesOf(await toPng(await read())))
     notices.success(translate('media.picture.copied'))
   })
 
 /** Asks where the picture is to be saved. */
 export const savePicture = (read: () => Promise<Blob>, name: string): Promise<void> =>
-  telling(async () => {
+  tellFailure(async () => {
     const picture = await read()
     const isSaved = await hostBridge.pictures.save({
       name: fileNameOf(name, picture.type),
@@ -20,14 +21,6 @@ export const savePicture = (read: () => Promise<Blob>, name: string): Promise<vo
     })
     if (isSaved) notices.success(translate('media.picture.saved'))
   })
-
-async function telling(work: () => Promise<void>): Promise<void> {
-  try {
-    await work()
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
-}
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer())
 

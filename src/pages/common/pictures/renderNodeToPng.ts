@@ -1,10 +1,7 @@
-export interface PngOptions {
-  /** Pixels for each one of the page. */
-  readonly scale?: number
-  readonly maxEdge?: number
-  readonly maxOutputPixels?: number
-  readonly background: string
-}
+/** Pixels for each one of the page, as far as the picture doesn't become larger than a canvas can be. */
+const SCALE = 2
+const MAX_EDGE = 16_000
+const MAX_PIXELS = 120_000_000
 
 const XHTML = 'http://www.w3.org/1999/xhtml'
 
@@ -13,11 +10,11 @@ const XHTML = 'http://www.w3.org/1999/xhtml'
  */
 export async function renderNodeToPng(
   element: HTMLElement,
-  { scale = 2, maxEdge = 16_000, maxOutputPixels = 120_000_000, background }: PngOptions,
+  { background }: { readonly background: string },
 ): Promise<Blob> {
   const { scrollWidth: width, scrollHeight: height } = element
   if (!width || !height) throw new Error('there is nothing to draw')
-  const fitting = Math.min(scale, maxEdge / Math.max(width, height), Math.sqrt(maxOutputPixels / (width * height)))
+  const fitting = Math.min(SCALE, MAX_EDGE / Math.max(width, height), Math.sqrt(MAX_PIXELS / (width * height)))
   const image = new Image()
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(await toSvg(element, width, height))}`
   await image.decode()

@@ -5,6 +5,7 @@ import {
   type UsageWindow,
 } from '@marnu/maker-shared/subscriptionUsage'
 import { currentLocale, type Translate } from '../../texts'
+import { narrowUnit } from '../narrowUnit'
 import { resetTime } from '../usageWords'
 import { timeUntilUsedUp } from './pace'
 
@@ -24,11 +25,7 @@ function formatSpan(ms: number, isRough = false): string {
     [days ? 0 : total % HOUR, 'minute'],
   ] as const
   const locale = currentLocale()
-  // The narrow form of Japanese has Latin letters.
-  const unitDisplay = locale === 'ja' ? 'short' : 'narrow'
-  const texts = parts.flatMap(([count, name]) =>
-    count ? [new Intl.NumberFormat(locale, { style: 'unit', unit: name, unitDisplay }).format(count)] : [],
-  )
+  const texts = parts.flatMap(([count, unit]) => (count ? [narrowUnit(locale, unit).format(count)] : []))
   return new Intl.ListFormat(locale, { type: 'unit', style: 'narrow' }).format(texts)
 }
 

@@ -1,4 +1,4 @@
-import { formatEstimates, formatTokens, type SpendingTotal } from '../../common/money'
+import { formatCost, formatEstimates, formatTokens } from '../../common/money'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { useText } from '../../texts'
 import details from './SessionDetails.module.css'
@@ -18,14 +18,8 @@ export function SessionUse({
   const total = useSessionSpending(sessionId)
   if (!total.tokens) return null
   const tokens = fields.includes('tokens') && formatTokens(total.tokens)
-  const cost = fields.includes('cost') && shortCost(total)
+  const cost = fields.includes('cost') && formatCost(total)
   return <span className={styles.use}>{[tokens, cost].filter(Boolean).join(' ')}</span>
-}
-
-/** What a subscription has covered was not charged, and stands in brackets. */
-function shortCost({ charged, covered }: SpendingTotal): string {
-  const value = formatEstimates(covered)
-  return formatEstimates(charged) || (value && `(${value})`)
 }
 
 /** The same in words. */

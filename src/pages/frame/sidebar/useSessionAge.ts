@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { narrowUnit } from '../../common/narrowUnit'
 import { currentLocale } from '../../texts'
 import { Store } from '../../ui/Store'
 import { useStore } from '../../ui/useStore'
@@ -49,11 +50,7 @@ const units = [
 const week = 7 * 24 * 60 * minute
 
 function createAgeFormat(locale: string): (time: number, now: number) => string {
-  // The narrow form of Japanese has Latin letters.
-  const unitDisplay = locale === 'ja' ? 'short' : 'narrow'
-  const formats = units.map(
-    ([unit]) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay, maximumFractionDigits: 0 }),
-  )
+  const formats = units.map(([unit]) => narrowUnit(locale, unit))
   const justNow = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'narrow' }).format(0, 'second')
   const date = new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' })
   const dateWithYear = new Intl.DateTimeFormat(locale, { month: 'short', year: 'numeric' })

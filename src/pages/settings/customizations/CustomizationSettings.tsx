@@ -1,15 +1,14 @@
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { FolderSearch } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { AGENT_NAMES } from '../../common/agentNames'
-import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
-import { notices } from '../../ui/notices'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { Spinner } from '../../ui/Spinner'
 import unseen from '../../ui/unseen.module.css'
+import { useChosenFolder } from '../useChosenFolder'
 import { CarryOver } from './CarryOver'
 import { CustomizationGroups } from './CustomizationGroups'
 import styles from './customizations.module.css'
@@ -19,20 +18,12 @@ import { useCustomizations } from './useCustomizations'
 /** What each agent finds for a folder, and what of it another agent can have as well. */
 export function CustomizationSettings() {
   const t = useText()
-  const [recent, setRecent] = useState<readonly string[]>()
-  const [chosen, setChosen] = useState<string>()
+  const { recent, folder, choose } = useChosenFolder()
   const [agent, setAgent] = useState<AgentKind>('claude-code')
-  useEffect(() => {
-    hostBridge.localDb.recentWorkdirs.list().then(setRecent, (failure: unknown) => {
-      setRecent([])
-      notices.error(describeFailure(failure))
-    })
-  }, [])
-  const folder = chosen ?? recent?.[0]
   const { list, isReading, failure, read } = useCustomizations(folder)
   if (!recent) return null
 
-  const choice = <FolderChoice folder={folder} recent={recent} onChoose={setChosen} />
+  const choice = <FolderChoice folder={folder} recent={recent} onChoose={choose} />
   const items = list?.items.filter(({ engine }) => engine === agent) ?? []
   const errors = list?.errors.filter(({ engine }) => engine === agent) ?? []
   const name = AGENT_NAMES[agent]

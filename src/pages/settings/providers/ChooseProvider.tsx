@@ -1,7 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { type ReactNode, useId, useState } from 'react'
 import { LOCAL_LOGINS, useLocalLogins } from '../../common/localLogins'
-import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
+import { addressesOf } from '../../common/ProviderLogo'
 import { currentLocale, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { ANY_ADDRESS, serviceChoices } from './choices'
@@ -35,9 +35,8 @@ export function ChooseProvider({ providers, onBack, lastChoice, onChoose, onImpo
   const [isExpanded, setExpanded] = useState(false)
   const areAllShown = isExpanded || services.findIndex(({ id }) => id === lastChoice) >= firstServices
   const addressesAt = (id: string) => {
-    const preset = presets?.find((one) => one.id === id)
-    const provider = providers.find((one) => one.id === id)
-    return preset ? addressesOfPreset(preset) : provider && addressesOf(provider)
+    const service = presets?.find((one) => one.id === id) ?? providers.find((one) => one.id === id)
+    return service && addressesOf(service)
   }
   const choiceOf = (id: string) => ({
     id,

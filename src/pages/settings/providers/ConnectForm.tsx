@@ -1,6 +1,6 @@
 import { ExternalLink } from 'lucide-react'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
+import { addressesOf } from '../../common/ProviderLogo'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -25,7 +25,7 @@ import { useDraft } from './useDraft'
 
 function addressesAt(target: ConnectTarget) {
   if (target.kind === 'address') return []
-  return target.kind === 'preset' ? addressesOfPreset(target.preset) : addressesOf(target.provider)
+  return addressesOf(target.kind === 'preset' ? target.preset : target.provider)
 }
 
 interface ConnectFormProps extends ConnectProviderProps {

@@ -3,7 +3,7 @@ import { LOCAL_RUNTIMES } from '@marnu/maker-shared/channels/localModels'
 import { serviceFacts } from '@marnu/model-providers/presets'
 import { useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
-import { addressesOf, addressesOfPreset } from '../../common/ProviderLogo'
+import { addressesOf } from '../../common/ProviderLogo'
 import { currentLocale, useText } from '../../texts'
 import { Spinner } from '../../ui/Spinner'
 import { ConnectForm } from './ConnectForm'
@@ -58,7 +58,7 @@ export function ConnectProvider(props: ConnectProviderProps) {
     return (
       <ServiceLogin
         name={preset ? presetName(preset, currentLocale()) : service.name}
-        addresses={'runtimes' in service ? addressesOfPreset(service) : addressesOf(service)}
+        addresses={addressesOf(service)}
         onUseKey={preset && preset.auth?.method !== 'oauth' ? () => setWantsKey(true) : undefined}
         {...props}
       />

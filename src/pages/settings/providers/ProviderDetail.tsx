@@ -4,6 +4,7 @@ import { Ellipsis, LogOut, RotateCw, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { LOCAL_LOGINS } from '../../common/localLogins'
 import { addressesOf } from '../../common/ProviderLogo'
+import { planName } from '../../common/quota/subscriptions'
 import { hostBridge } from '../../host'
 import { useAgent } from '../../stores/agents'
 import { describeFailure, type Translate, useText } from '../../texts'
@@ -96,11 +97,11 @@ function loginText(t: Translate, provider: ProviderView, program: string): React
   const { subscriptionAccount, connected, loginRefused } = provider
   if (!connected) return t('settings.providers.state.signedOut')
   if (loginRefused) return <span className={styles.warning}>{t('settings.providers.state.refused')}</span>
-  const { email, plan } = subscriptionAccount ?? {}
+  const { email } = subscriptionAccount ?? {}
   const signedIn = email
     ? t('settings.providers.login.account', { email })
     : t('settings.providers.choose.found', { program })
-  return plan ? `${signedIn} · ${plan[0]?.toUpperCase()}${plan.slice(1)}` : signedIn
+  return [signedIn, planName(provider)].filter(Boolean).join(' · ')
 }
 
 async function signOutOf(t: Translate, { id, name }: ProviderView, onDone: () => void): Promise<void> {

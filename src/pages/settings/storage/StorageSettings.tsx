@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { settingsPath } from '../../common/settingsPath'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { sizeLabel } from '../../sizeLabels'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { notices } from '../../ui/notices'
@@ -105,7 +106,7 @@ function useOneAtATime() {
   const [isBusy, setBusy] = useState(false)
   const run = async (work: () => Promise<void>) => {
     setBusy(true)
-    await work().catch((failure: unknown) => notices.error(describeFailure(failure)))
+    await tellFailure(work)
     setBusy(false)
   }
   return { isBusy, run }

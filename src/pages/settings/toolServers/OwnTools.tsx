@@ -1,21 +1,19 @@
 import { TOOL_GROUPS, type ToolGroup } from '@marnu/maker-shared/channels'
-import { useCallback, useState } from 'react'
+import { useCallback } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
-import { useRecentFolders } from '../../common/useRecentFolders'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { notices } from '../../ui/notices'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
 import { FolderChoice } from '../customizations/FolderChoice'
+import { useChosenFolder } from '../useChosenFolder'
 import styles from './toolServers.module.css'
 
 /** What the app's own tools let agents do, which the user can switch off for a project. */
 export function OwnTools() {
   const t = useText()
-  const recent = useRecentFolders()
-  const [chosen, setChosen] = useState<string>()
-  const folder = chosen ?? recent?.[0]
+  const { recent, folder, choose } = useChosenFolder()
   const list = useCallback(
     async (): Promise<readonly ToolGroup[]> => (folder ? hostBridge.toolGroups.list(folder) : []),
     [folder],
@@ -34,7 +32,7 @@ export function OwnTools() {
     <SettingGroup
       title={t('toolServers.own.title')}
       hint={t('toolServers.own.hint')}
-      action={<FolderChoice folder={folder} recent={recent} onChoose={setChosen} />}
+      action={<FolderChoice folder={folder} recent={recent} onChoose={choose} />}
     >
       {!folder && <p className={styles.note}>{t('toolServers.own.choose')}</p>}
       {failure && (

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { formatAmount } from '../../common/money'
 import { addressesOf, logoAt, ProviderLogo } from '../../common/ProviderLogo'
 import { QuotaList } from '../../common/quota/QuotaList'
-import { hasQuota } from '../../common/quota/subscriptions'
+import { hasQuota, planName } from '../../common/quota/subscriptions'
 import { useQuota } from '../../common/quota/useQuota'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { useNow } from '../../common/useNow'
@@ -55,9 +55,8 @@ function Subscription({ provider }: { readonly provider: ProviderView }) {
   const quota = useQuota(provider.id)
   // Only Claude Code itself knows which plan its login has.
   useAgent(provider.id === 'anthropic' ? 'claude-code' : undefined)
-  const { plan = '' } = provider.subscriptionAccount ?? {}
   return (
-    <Card provider={provider} note={plan && `${plan[0]?.toUpperCase()}${plan.slice(1)}`}>
+    <Card provider={provider} note={planName(provider)}>
       {quota.usage?.windows.length ? <QuotaList {...quota} /> : <p>{t('accountUsage.untold')}</p>}
     </Card>
   )

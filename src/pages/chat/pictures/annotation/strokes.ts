@@ -1,12 +1,7 @@
-/** Fractions of the picture's width and height. */
-export interface StrokePoint {
-  readonly x: number
-  readonly y: number
-}
+import type { ComposerAttachment } from '../../../stores/composerDrafts'
 
-export interface Stroke {
-  readonly points: readonly StrokePoint[]
-}
+/** Its points are fractions of the picture's width and height. */
+export type Stroke = NonNullable<ComposerAttachment['annotation']>['strokes'][number]
 
 /** They stand out from any picture, whatever the theme of the page is. */
 const STROKE_COLOR = '#e5322d'
@@ -14,14 +9,9 @@ const OUTLINE_COLOR = '#ffffff'
 
 const lineWidthFor = (width: number, height: number) => Math.max(2, Math.min(width, height) * 0.008)
 
-type DrawingContext = Pick<
-  CanvasRenderingContext2D,
-  'beginPath' | 'moveTo' | 'lineTo' | 'stroke' | 'lineCap' | 'lineJoin' | 'lineWidth' | 'strokeStyle'
->
-
 /** All lines twice, so that each has an edge on any ground. */
 export function drawAnnotationStrokes(
-  context: DrawingContext,
+  context: CanvasRenderingContext2D,
   strokes: readonly Stroke[],
   width: number,
   height: number,

@@ -5,6 +5,7 @@ import { groupWorkRuns, isDeliveryProseText, maxTimestamp, type WorkRunConfig } 
 import { TASK_PROMPT_ROLE } from '../../../stores/sessions/subagents'
 import {
   type AgentTaskItem,
+  isTurnStart,
   itemId,
   type TimelineItem,
   timelineItemEndMs,
@@ -20,7 +21,7 @@ export function groupTimelineWorkRuns(items: readonly TimelineItem[], streaming:
 
 const config: WorkRunConfig<TimelineItem> = {
   isUserBoundary: (item) =>
-    (isRole(item, 'user') && item.message.agentMeta?.delivery !== 'steer') ||
+    (item.type === 'message' && isTurnStart(item.message)) ||
     // What a subagent was told once more.
     isRole(item, TASK_PROMPT_ROLE),
   isContinuationBoundary: (item) => isRole(item, 'user') && isContinuationMessage(item.message),

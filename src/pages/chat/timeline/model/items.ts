@@ -34,6 +34,10 @@ export interface WorkGroupItem {
   readonly startedAtMs?: number
 }
 
+/** What the agent reads while it works belongs to the turn that it joins. */
+export const isTurnStart = ({ role, agentMeta }: SessionMessage): boolean =>
+  role === 'user' && agentMeta?.delivery !== 'steer'
+
 export function timelineItemStartMs(item: TimelineItem): number | null {
   switch (item.type) {
     case 'message':

@@ -1,7 +1,7 @@
 import { isUsersOwn } from '@marnu/maker-shared/references/messageSource'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { type ToolActivity, toolCallActivities } from './activities'
-import { type MessageItem, type TimelineItem, timelineItemStartMs } from './items'
+import { isTurnStart, type MessageItem, type TimelineItem, timelineItemStartMs } from './items'
 import { isAskingTool, readToolCall, toolCallOf } from './toolCalls'
 
 /** What the list shows: the items and, at the end, what the turn does or why it stopped. */
@@ -58,9 +58,8 @@ export function timelineRows(
   return rows
 }
 
-/** What the agent reads while it works belongs to the turn that it joins. */
 const beginsTurn = (item: TimelineItem | undefined): item is MessageItem =>
-  item?.type === 'message' && item.message.role === 'user' && item.message.agentMeta?.delivery !== 'steer'
+  item?.type === 'message' && isTurnStart(item.message)
 
 /** Marks where a session has left the one that it began as a copy of. */
 export function withForkOrigin(rows: readonly TimelineRow[], forkedAt: string | undefined): readonly TimelineRow[] {

@@ -1,5 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { buildTurnUsageDetails, normalizeTurnUsageDetails, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
+import { isTurnStart } from './items'
 
 /**
  * What the answer to a message of the user took. An interrupted turn that went on by itself is several for the agent, and one
@@ -12,10 +13,11 @@ export function userTurnUsage(
   const parts: TurnUsageDetails[] = []
   const end = messages.findLastIndex(({ clientId }) => clientId === answer.clientId)
   for (let index = end; index >= 0; index--) {
-    const { role, agentMeta = {} } = messages[index] ?? answer
+    const message = messages[index] ?? answer
+    const { agentMeta = {} } = message
     const usage = normalizeTurnUsageDetails(agentMeta.turnUsageDetails)
     if (usage) parts.unshift(usage)
-    if (role === 'user' && agentMeta.autoResume !== true && agentMeta.delivery !== 'steer') break
+    if (isTurnStart(message) && agentMeta.autoResume !== true) break
   }
   const last = parts.at(-1)
   if (!last || parts.length === 1) return last

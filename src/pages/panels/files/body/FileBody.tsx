@@ -1,5 +1,6 @@
 import { ArrowLeft, AtSign, Copy, Ellipsis, FolderOpen, Globe, Save, X } from 'lucide-react'
 import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef } from 'react'
+import { showInFolder } from '../../../common/showInFolder'
 import { hostBridge } from '../../../host'
 import { translate, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -107,7 +108,7 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
             {
               label: t('chat.file.showInFolder'),
               icon: <FolderOpen size={14} />,
-              onSelect: () => attempt(hostBridge.showItemInFolder({ filePath: path })),
+              onSelect: () => void showInFolder(path),
             },
           ]}
         >

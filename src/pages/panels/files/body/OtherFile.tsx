@@ -5,6 +5,7 @@ import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
 import { Picture } from '../../../chat/markdown'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
+import { showInFolder } from '../../../common/showInFolder'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -68,7 +69,7 @@ export function BinaryFile({ workdir, info }: OtherFileProps) {
               {t('ccAgent.workdirBrowse.fileBody.openInBrowser')}
             </Button>
           )}
-          <Button icon={<FolderOpen size={14} />} onClick={() => attempt(hostBridge.showItemInFolder({ filePath }))}>
+          <Button icon={<FolderOpen size={14} />} onClick={() => void showInFolder(filePath)}>
             {t('chat.file.showInFolder')}
           </Button>
         </>

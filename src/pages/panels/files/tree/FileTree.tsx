@@ -13,6 +13,7 @@ import {
 } from 'lucide-react'
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { CursorList, type CursorListHandle } from '../../../common/list/CursorList'
+import { showInFolder } from '../../../common/showInFolder'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { copyText } from '../../../ui/copyText'
@@ -110,10 +111,6 @@ export function FileTree(props: FileTreeProps) {
     await store.refresh()
   }
   const copy = (text: string) => void copyText(text).catch((failure: unknown) => reportFailure(failure, text))
-  const showInFolder = (relPath: string) =>
-    void hostBridge
-      .showItemInFolder({ filePath: absolutePathOf(workdir, relPath) })
-      .catch((failure: unknown) => reportFailure(failure, nameOf(relPath)))
 
   const newEntries = (folder: string): readonly MenuEntry[] => [
     {
@@ -164,7 +161,11 @@ export function FileTree(props: FileTreeProps) {
         onSelect: () => copy(absolutePathOf(workdir, relPath)),
       },
       { label: t('ccAgent.workdirBrowse.treeAction.copyRelativePath'), onSelect: () => copy(relPath) },
-      { label: t('chat.file.showInFolder'), icon: <FolderOpen size={14} />, onSelect: () => showInFolder(relPath) },
+      {
+        label: t('chat.file.showInFolder'),
+        icon: <FolderOpen size={14} />,
+        onSelect: () => void showInFolder(absolutePathOf(workdir, relPath)),
+      },
       { kind: 'separator' },
       {
         label: t('ccAgent.workdirBrowse.treeAction.rename'),

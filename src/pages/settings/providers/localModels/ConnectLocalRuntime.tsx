@@ -1,6 +1,7 @@
 import { type LocalRuntimeKind, MANAGED_PROVIDER_IDS } from '@marnu/maker-shared/channels/localModels'
 import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import { useMemo } from 'react'
+import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -11,7 +12,6 @@ import { SubpageHeader } from '../SubpageHeader'
 import { useRunningServers } from '../useRunningServers'
 import { LocalRuntimeView } from './LocalRuntimeView'
 import styles from './localModels.module.css'
-import { run } from './run'
 import { useLocalModels } from './useLocalModels'
 
 interface ConnectLocalRuntimeProps extends Pick<ConnectProviderProps, 'onBack' | 'onConnected'> {
@@ -31,7 +31,7 @@ export function ConnectLocalRuntime(props: ConnectLocalRuntimeProps) {
   // Ollama is the same for everybody; the app's llama.cpp has an address of its own.
   const hasOwnServer = useRunningServers(presets).has(preset.id) && kind === 'llama-cpp'
   const connect = () =>
-    run(async () => {
+    tellFailure(async () => {
       await hostBridge.maker.localRuntimeConnect(kind)
       onConnected({ id: MANAGED_PROVIDER_IDS[kind], name })
     })

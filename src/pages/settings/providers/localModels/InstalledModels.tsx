@@ -1,5 +1,6 @@
 import type { LocalModel, LocalModelState, LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
 import { Ellipsis, MemoryStick, Trash2 } from 'lucide-react'
+import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
 import { useText } from '../../../texts'
@@ -9,7 +10,6 @@ import { Menu } from '../../../ui/Menu'
 import { SettingGroup } from '../../../ui/SettingRow'
 import styles from './localModels.module.css'
 import { PullRow } from './PullRow'
-import { run } from './run'
 
 interface InstalledModelsProps {
   readonly kind: LocalRuntimeKind
@@ -47,7 +47,7 @@ function InstalledModel({ kind, model }: { readonly kind: LocalRuntimeKind; read
       confirmText: t('settings.providers.local.remove'),
       destructive: true,
     })
-    if (confirmed) await run(() => hostBridge.maker.localModelRemove(kind, id))
+    if (confirmed) await tellFailure(() => hostBridge.maker.localModelRemove(kind, id))
   }
   return (
     <li className={styles.row}>
@@ -64,7 +64,7 @@ function InstalledModel({ kind, model }: { readonly kind: LocalRuntimeKind; read
           {
             label: t(`settings.providers.local.${isLoaded ? 'unload' : 'load'}`),
             icon: <MemoryStick size={14} />,
-            onSelect: () => void run(() => hostBridge.maker.localModelLoad(kind, id, !isLoaded)),
+            onSelect: () => void tellFailure(() => hostBridge.maker.localModelLoad(kind, id, !isLoaded)),
           },
           { kind: 'separator' },
           { label: t('settings.providers.local.remove'), icon: <Trash2 size={14} />, danger: true, onSelect: remove },

@@ -1,6 +1,7 @@
 import type { LocalModelState, LocalRuntimeKind, LocalRuntimeStatus } from '@marnu/maker-shared/channels/localModels'
 import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
 import { type Translate, useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
@@ -10,7 +11,6 @@ import { GetModels } from './GetModels'
 import { InstalledModels } from './InstalledModels'
 import styles from './localModels.module.css'
 import { RuntimeInstall } from './RuntimeInstall'
-import { run } from './run'
 
 const WEBSITES: Readonly<Record<LocalRuntimeKind, string>> = {
   ollama: 'https://ollama.com/download',
@@ -95,13 +95,16 @@ function RuntimeActions({ kind, runtime }: { readonly kind: LocalRuntimeKind; re
   if (runtime.kind === 'ready') {
     if (!runtime.isOurs) return null
     return (
-      <Button onClick={() => void run(() => hostBridge.maker.localRuntimeStop(kind))}>
+      <Button onClick={() => void tellFailure(() => hostBridge.maker.localRuntimeStop(kind))}>
         {t('settings.providers.local.stop')}
       </Button>
     )
   }
   return (
-    <Button busy={runtime.kind === 'starting'} onClick={() => void run(() => hostBridge.maker.localRuntimeStart(kind))}>
+    <Button
+      busy={runtime.kind === 'starting'}
+      onClick={() => void tellFailure(() => hostBridge.maker.localRuntimeStart(kind))}
+    >
       {t('settings.providers.local.start')}
     </Button>
   )

@@ -1,9 +1,9 @@
 import type { LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import styles from './localModels.module.css'
-import { run } from './run'
 
 interface RuntimeInstallProps {
   readonly kind: LocalRuntimeKind
@@ -15,7 +15,7 @@ export function RuntimeInstall({ kind, percent }: RuntimeInstallProps) {
   const t = useText()
   if (percent === undefined) {
     return (
-      <Button variant="primary" onClick={() => void run(() => hostBridge.maker.localRuntimeInstall(kind))}>
+      <Button variant="primary" onClick={() => void tellFailure(() => hostBridge.maker.localRuntimeInstall(kind))}>
         {t('settings.providers.local.installInMarnu')}
       </Button>
     )
@@ -28,7 +28,7 @@ export function RuntimeInstall({ kind, percent }: RuntimeInstallProps) {
         value={percent}
         className={styles.installProgress}
       />
-      <Button onClick={() => void run(() => hostBridge.maker.localRuntimeCancelInstall(kind))}>
+      <Button onClick={() => void tellFailure(() => hostBridge.maker.localRuntimeCancelInstall(kind))}>
         {t('settings.providers.local.installCancel')}
       </Button>
     </>

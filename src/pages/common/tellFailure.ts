@@ -1,0 +1,11 @@
+import { describeFailure } from '../texts'
+import { notices } from '../ui/notices'
+
+/** Does the work, and tells the user when it fails. */
+export async function tellFailure(work: () => Promise<void>): Promise<void> {
+  try {
+    await work()
+  } catch (failure) {
+    notices.error(describeFailure(failure))
+  }
+}
