@@ -15,6 +15,7 @@ import type { DbClient, DbClientSnapshot, StartupNotice, StartupResult } from '.
 
 export { runAsBackgroundDbWork } from './background'
 export { repeatAfterLoss } from './client'
+export { slimmingBackupIndexPath } from './databaseFiles'
 export { createFatalStartupDialog } from './fatalStartupDialog'
 export { IS_SPOKEN, type MessageSearchRequest, messageSearchStatement, sessionConditions } from './search'
 export { registerDatabaseSizeWarning } from './sizeWarning'

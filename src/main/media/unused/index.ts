@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type MediaSum, mediaChannels } from '@marnu/maker-shared/channels'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
+import { slimmingBackupIndexPath } from '../../localDb'
 import { askThread } from '../askThread'
 import { SEARCH_LIMIT_MS, SETTLING_MS, UNFINISHED_AGE_MS, UNUSED_AGE_MS } from '../limits'
 import type { MediaFiles, StoredFile } from '../store'
@@ -26,7 +27,7 @@ export function createMediaUpkeep(options: MediaUpkeepOptions) {
     const old = (await files.list()).files.filter(({ mtimeMs }) => mtimeMs < storedBefore)
     if (!old.length) return []
     const hashes = old.map(({ hash }) => hash)
-    const request: UnnamedMediaRequest = { userDataDir, hashes }
+    const request: UnnamedMediaRequest = { userDataDir, backupIndex: slimmingBackupIndexPath(userDataDir), hashes }
     // It reads every database to its end.
     const thread = path.join(workersDir, 'unnamedMedia.js')
     const answer = await askThread<string[]>(thread, request, { limitMs: SEARCH_LIMIT_MS, signal: ended.signal })

@@ -5,10 +5,11 @@ import { MEDIA_STORE_FOLDERS } from '@marnu/maker-shared/mediaAddress'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { errorCode } from '../../foundation/errorCode'
-import { slimmingBackupIndexPath } from '../../localDb/databaseFiles'
 
 export interface UnnamedMediaRequest {
   readonly userDataDir: string
+  /** The file that names the backups in other folders. */
+  readonly backupIndex: string
   readonly hashes: readonly string[]
 }
 
@@ -21,7 +22,7 @@ const SIDECARS = ['-wal', '-shm']
  * database or in one of its backups, no draft. Only what belongs to a deleted session doesn't count. Fails when
  * something can't be read, since it may name any of them.
  */
-export function findUnnamedMedia({ userDataDir, hashes }: UnnamedMediaRequest): string[] {
+export function findUnnamedMedia({ userDataDir, backupIndex, hashes }: UnnamedMediaRequest): string[] {
   const left = new Set(hashes)
   const note = (text: string) => {
     // What stands before the hash can look like a part of it.
@@ -31,7 +32,7 @@ export function findUnnamedMedia({ userDataDir, hashes }: UnnamedMediaRequest): 
     const text = readText(file)
     if (text.includes(STORE)) note(text)
   }
-  for (const file of databases(userDataDir)) {
+  for (const file of databases(userDataDir, backupIndex)) {
     if (left.size) readDatabase(file, note)
   }
   return [...left]
@@ -56,17 +57,17 @@ function readText(file: string): string {
 }
 
 /** The databases of all owners with their backups, the live ones first. */
-function databases(userDataDir: string): string[] {
+function databases(userDataDir: string, backupIndex: string): string[] {
   const kinds = String.raw`\.(?:bak\.[^.]+|recovered|slimming-backup)`
   const name = new RegExp(`^${BRAND_IDENTITY.dbFilePrefix}-.+\\.db(?:${kinds})?$`)
   const beside = fs.readdirSync(userDataDir).filter((file) => name.test(file))
   const all = beside.sort((a, b) => a.length - b.length).map((file) => path.join(userDataDir, file))
-  return [...new Set([...all, ...backupsElsewhere(userDataDir)])]
+  return [...new Set([...all, ...backupsElsewhere(backupIndex)])]
 }
 
 /** Those that the user has put into a folder of their own. Whether one is gone can't be told while its disk is away. */
-function backupsElsewhere(userDataDir: string): string[] {
-  const index = parseJsonRecord(readText(slimmingBackupIndexPath(userDataDir)))
+function backupsElsewhere(backupIndex: string): string[] {
+  const index = parseJsonRecord(readText(backupIndex))
   const owners = isRecord(index?.owners) ? Object.values(index.owners) : []
   const backups = owners.flatMap((owner) => (isRecord(owner) ? String(owner.currentPath) : []))
   return backups.filter((file) => {
