@@ -104,9 +104,10 @@ test('a turn that a crash cut off is marked in the list until the session is loo
   await app.page.getByText(/word5 /).waitFor()
   await app.page.getByRole('link', { name: /New session/ }).click()
   await session(app.page, /talk long.*Working/).waitFor()
+  // The next start opens the place that the host has written down last.
+  const place = path.join(app.dataDir, 'main-window.json')
+  await until('the place to be written down', async () => fs.readFileSync(place, 'utf8').includes('/cc-agent/new'))
   await app.kill()
-  // The browser writes down only now and then where the user was last, and then the session itself may open again.
-  fs.rmSync(path.join(app.dataDir, 'browser/Default/Local Storage'), { recursive: true })
 
   const mark = (page: Page) => session(page, /talk long.*Stopped with an error/)
   const again = await startApp({ home })

@@ -158,6 +158,7 @@ it('sees pictures; a request that waits is settled by a stop and by a freer mode
   await until('the request', async () => asked.length === 1)
   expect(server.requests.at(-1)?.imageCount).toBe(1)
   await session.abort()
+  await conversation.ended(0)
   expect(fs.readdirSync(folder)).toEqual(['a.png'])
 
   const from = conversation.events.length
