@@ -20,6 +20,9 @@ async function findObstacles(page: Page, screen: string, part?: string): Promise
     await page.locator(`html${colorScheme === 'dark' ? '.dark' : ':not(.dark)'}`).waitFor({ state: 'attached' })
     await page.evaluate(axe.source)
     const violations = await page.evaluate(async (only) => {
+      // Colours fade from one theme to the other.
+      const passing = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
+      await Promise.allSettled(passing.map(({ finished }) => finished))
       const { axe: checker } = globalThis as unknown as { axe: typeof axe }
       // An experimental rule: what is seen on a control is a part of its name, so that it can be said to it.
       const rules = { 'label-content-name-mismatch': { enabled: true }, region: { enabled: !only } }

@@ -34,10 +34,14 @@ async function step(name, work) {
   results.push({ name, ok: code === 0, passed, failures, repeated, seconds: Math.round((Date.now() - started) / 1000) })
 }
 
-async function runVitest(name, args, env) {
+async function runVitest(name, args, workers, env) {
   const report = path.join(reports, `${name}.json`)
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const { code } = await run(tool('vitest'), ['run', ...args, ...reporters], { show: true, env })
+  const { code } = await run(
+    tool('vitest'),
+    ['run', ...args, ...(workers ? [`--maxWorkers=${workers}`] : []), ...reporters],
+    { show: true, env },
+  )
   return { code, ...readTestReport(report, root) }
 }
 
@@ -45,12 +49,12 @@ async function runVitest(name, args, env) {
  * Files with a failure run a second time, by themselves and afresh: what only a starved machine breaks must not hold
  * up a change. The summary names them.
  */
-async function vitest(name, args, env) {
-  const first = await runVitest(name, args, env)
+async function vitest(name, args, workers, env) {
+  const first = await runVitest(name, args, workers, env)
   const files = [...new Set(first.failures.map((failure) => failure.file))]
   if (first.code === 0 || !files.length || files.length > MOST_FILES_TO_REPEAT) return first
   process.stdout.write(`\n== ${name} once more: ${files.join(', ')}\n`)
-  const second = await runVitest(`${name}-again`, [...args, '--maxWorkers=1', ...files], env)
+  const second = await runVitest(`${name}-again`, [...args, ...files], 1, env)
   const passed = first.passed - first.passedIn(files) + second.passed
   return { code: second.code, passed, failures: second.failures, repeated: first.failures }
 }
@@ -65,10 +69,8 @@ await build()
 await requireBrowser()
 await withDisplay(
   async (env) => {
-    await step('unit tests', () => vitest('unit', [], env))
-    await step('end-to-end tests', () =>
-      vitest('e2e', ['--config', 'e2e/vitest.config.ts', `--maxWorkers=${E2E_WORKERS}`], env),
-    )
+    await step('unit tests', () => vitest('unit', [], undefined, env))
+    await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts'], E2E_WORKERS, env))
   },
   { fail, installDebianPackages, count: E2E_WORKERS },
 )

@@ -19,6 +19,9 @@ export const rangesOf =
   (said) =>
     said.flatMap((element) => findVisibleTextRanges(query, element))
 
+/** The passage that the reader wants to see by now: an earlier one must not move the conversation any more. */
+let wanted: object | undefined
+
 /**
  * Brings a passage of a message before the reader, however far away or folded up it is. Answers false when the message
  * can't be reached.
@@ -29,6 +32,8 @@ export async function showPassage(
   find: FindRanges,
   place: number,
 ): Promise<boolean> {
+  const own = {}
+  wanted = own
   const passage = () => {
     const ranges = find(saidIn(document, clientId))
     return ranges[Math.min(place, ranges.length - 1)]
@@ -42,7 +47,7 @@ export async function showPassage(
   const end = performance.now() + DRAWN_WITHIN_MS
   while (!saidIn(document, clientId).length && performance.now() < end) await nextFrame()
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
-  const shown = passage()
+  const shown = wanted === own && passage()
   if (shown) bringIntoSight(shown)
   return true
 }
