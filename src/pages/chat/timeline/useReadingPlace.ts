@@ -29,6 +29,7 @@ export function useReadingPlace(sessionId: string, { anchor, openStates }: Readi
   const latest = useRef(view)
   latest.current = view
   const target = useRef(anchor)
+  const wasThere = useRef(false)
 
   // Holds the place through every commit, since rows get their heights one after the other.
   useLayoutEffect(() => {
@@ -36,12 +37,16 @@ export function useReadingPlace(sessionId: string, { anchor, openStates }: Readi
     const { clientId, offset } = target.current
     const index = rows.findIndex((row) => row.type === 'item' && containsMessage(row.item, clientId))
     if (index < 0) {
-      const { messages } = shownPart(sessionStore.getSnapshot(sessionId))
-      if (!messages.some((message) => message.clientId === clientId)) void returnTo(sessionId, target.current)
+      // What was there and is gone has given way to another place, to which the reader is being led.
+      if (!wasThere.current) {
+        const { messages } = shownPart(sessionStore.getSnapshot(sessionId))
+        if (!messages.some((message) => message.clientId === clientId)) void returnTo(sessionId, target.current)
+        following.follow()
+      }
       target.current = null
-      following.follow()
       return
     }
+    wasThere.current = true
     const [start = 0] = virtualizer.getOffsetForIndex(index, 'start') ?? []
     viewport.current.scrollTop = start + offset
   })
