@@ -1,4 +1,4 @@
-import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { LruMap } from '@marnu/maker-shared/boundedMap'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
@@ -18,7 +18,7 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
   const logger = createLogger('embeddings')
   const client = new EmbeddingClient(gateway)
   const worker = new EmbeddingWorker({ getDb: () => owner.db, client, logger })
-  const queries = new BoundedMap<string, Promise<Float32Array | undefined>>(KEPT_QUERIES)
+  const queries = new LruMap<string, Promise<Float32Array | undefined>>(KEPT_QUERIES)
   let isEnded = false
   const begun = runAsBackgroundDbWork(begin).catch((error) => {
     logger.warn('messages are not embedded', { error: errorText(error) })
@@ -39,7 +39,8 @@ export function createChatHistoryEmbedder(owner: OwnerWork, gateway: EmbeddingCl
   /** While somebody types, the same beginnings come again. */
   function embedQuery(query: string): Promise<Float32Array | undefined> {
     const known = queries.get(query)
-    const vector = known ?? client.embed([query], { isQuery: true, timeoutMs: QUERY_TIMEOUT_MS }).then(([one]) => one)
+    if (known) return known
+    const vector = client.embed([query], { isQuery: true, timeoutMs: QUERY_TIMEOUT_MS }).then(([one]) => one)
     queries.set(query, vector)
     vector.catch(() => queries.delete(query))
     return vector

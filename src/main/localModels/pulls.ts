@@ -37,8 +37,6 @@ interface Pull {
   work?: { readonly abort: AbortController; readonly done: Promise<void> }
 }
 
-export type Pulls = ReturnType<typeof createPulls>
-
 /** The downloads of models, each at most once. */
 export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = Date.now }: PullsOptions) {
   const pulls = new Map<string, Pull>(readPulls(file).map((pull) => [keyOf(pull), pull]))

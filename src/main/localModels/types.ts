@@ -1,5 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import type { LocalRuntimeKind, LocalRuntimeStatus, PullPhase } from '@marnu/maker-shared/channels/localModels'
+import type { LocalRuntimeStatus, PullPhase } from '@marnu/maker-shared/channels/localModels'
 import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 
 export type Environment = Readonly<Record<string, string | undefined>>
@@ -30,7 +30,6 @@ export interface LocalOffer {
 
 /** A program that runs models on this computer. */
 export interface LocalRuntime {
-  readonly kind: LocalRuntimeKind
   /** As it was found by the last `refresh`. */
   status(): LocalRuntimeStatus
   refresh(): Promise<void>

@@ -213,3 +213,12 @@ test('what Claude Code keeps for good in a project is taken out of its file, whi
   if (make) await removeClaudeRule(make)
   expect(fs.readFileSync(file, 'utf8')).toBe('{\n  // mine\n  "permissions": { "allow": ["WebSearch"] }\n}\n')
 })
+
+test('a search over more than the rules can look through is not called harmless', async () => {
+  const folder = path.join(workingDir, 'large')
+  fs.mkdirSync(path.join(folder, 'below'), { recursive: true })
+  for (let file = 0; file <= 10_000; file++) fs.writeFileSync(path.join(folder, `${file}`), '')
+  const { review } = start()
+  expect((await review('Grep', { pattern: 'x', path: folder, output_mode: 'content' })).ground).not.toBe('harmless')
+  fs.rmSync(folder, { recursive: true })
+})

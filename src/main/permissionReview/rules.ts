@@ -75,8 +75,10 @@ function judgeReading(
   if (!real) return askAbout('elsewhere')
   if (isSensitivePlace(path, scene) || isSensitivePlace(real, scene)) return askAbout('secrets')
   const isSearch = pattern !== undefined && isFolder(real)
-  if (isSearch && findsCredentials(real, searchFor(pattern), scene)) return askAbout('secrets')
-  return judgePlace(path, real, scene, HARMLESS)
+  const findsSecrets = isSearch && findsCredentials(real, searchFor(pattern), scene)
+  if (findsSecrets) return askAbout('secrets')
+  // Where there is too much to look through, nobody knows what it shows.
+  return judgePlace(path, real, scene, findsSecrets === undefined ? undefined : HARMLESS)
 }
 
 function judgeWriting(given: string, { workingDir, writableDirs }: Workspace): RuleVerdict {

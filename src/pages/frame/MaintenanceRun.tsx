@@ -1,6 +1,7 @@
 import type { SlimmingOutcome, SlimmingProgress } from '@marnu/maker-shared/channels'
 import { AlertDialog } from 'radix-ui'
 import { useEffect, useState } from 'react'
+import { showInFolder } from '../common/showInFolder'
 import { hostBridge } from '../host'
 import { sizeLabel } from '../sizeLabels'
 import { translate, useText } from '../texts'
@@ -70,6 +71,6 @@ function tell(outcome: SlimmingOutcome): void {
   }
   notices.success(translate('storage.slimming.doneWithCopy', { size }), {
     label: translate('storage.slimming.showCopy'),
-    onSelect: () => void hostBridge.showItemInFolder({ filePath: backupPath }).catch(() => {}),
+    onSelect: () => void showInFolder(backupPath),
   })
 }

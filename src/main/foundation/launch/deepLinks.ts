@@ -3,8 +3,6 @@ import type { DeepLinkAction } from '@marnu/maker-shared/channels'
 import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 
 const MAX_LINK_CHARS = 16_384
-/** A link names a provider, but not so that one could be found by it. */
-export const INVALID_CONNECT = Symbol('invalid connect id')
 
 /** Whether a text is an address of the app's own, whatever it names. */
 export const matchDeepLinkPrefix = (text: string): boolean =>
@@ -25,17 +23,16 @@ export function actionOfDeepLink(text: string): DeepLinkAction | null {
   if (view === 'session') return parseSessionHref(link) ? { type: 'session', href: link } : refused
   if (view !== 'settings') return refused
   const connect = parseSettingsConnectParam(link)
-  if (connect === null) return { type: 'settings' }
-  return { type: 'settings', connect: connect === INVALID_CONNECT ? '' : connect }
+  return connect === null ? { type: 'settings' } : { type: 'settings', connect }
 }
 
-/** The id of the provider that a link to the settings wants to connect, or null when it wants none. */
-export function parseSettingsConnectParam(link: string): string | typeof INVALID_CONNECT | null {
+/** The id of the provider that a link to the settings wants to connect: null for none, empty for what is no id. */
+function parseSettingsConnectParam(link: string): string | null {
   const [address = ''] = link.split('#')
   const query = address.includes('?') ? address.slice(address.indexOf('?') + 1) : ''
   const pair = query.split('&').find((entry) => entry.startsWith('connect='))
   if (pair === undefined) return null
   // What would have to be decoded is no id in any case.
   const id = pair.slice('connect='.length)
-  return /^[\w-]{1,128}$/.test(id) ? id : INVALID_CONNECT
+  return /^[\w-]{1,128}$/.test(id) ? id : ''
 }

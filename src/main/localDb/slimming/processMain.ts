@@ -36,11 +36,10 @@ export function runSlimmingProcessMain(post: (message: SlimmingProcessMessage) =
       const outcome = await runSlimming(state, {
         log,
         loadVectorExtension(connection) {
-          if (!sqliteVecExtensionPath) return false
+          if (!sqliteVecExtensionPath) return
           const status = loadSqliteVec(connection, sqliteVecExtensionPath)
-          if (status.loaded) return true
+          if (status.loaded) return
           log('warn', { event: 'database cleanup process could not load sqlite-vec', error: status.error })
-          return false
         },
         onProgress: (progress) => post({ type: 'progress', progress }),
         beforeReplacement: () =>

@@ -35,8 +35,8 @@ import { assertSoundFile, replaceDatabaseWithWorkCopy, rollbackDatabaseReplaceme
 const PAGES_AT_ONCE = 4096
 
 export interface SlimmingHooks {
-  /** Whether vector search is loaded on the connection now. */
-  readonly loadVectorExtension: (connection: Database) => boolean
+  /** Loads vector search on the connection, where there is one. */
+  readonly loadVectorExtension: (connection: Database) => void
   readonly onProgress: (progress: SlimmingProgress) => void
   /** Resolves with the host's go-ahead. From then on nothing can be cancelled. */
   readonly beforeReplacement: () => Promise<void>

@@ -140,7 +140,6 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRun
   }
 
   return {
-    kind: 'llama-cpp',
     status() {
       const problem = found.kind === 'ready' ? undefined : startProblem()
       const installPercent = program.installPercent()

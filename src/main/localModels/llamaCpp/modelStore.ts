@@ -26,8 +26,6 @@ export interface StoredModel {
   readonly maxContext: number | undefined
 }
 
-export type ModelStore = ReturnType<typeof createModelStore>
-
 const LOOK_AGAIN_MS = 200
 const FOLDER = /^model-[\da-f]{24}$/
 const baseName = (file: string) => path.posix.basename(file)

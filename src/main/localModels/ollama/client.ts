@@ -24,8 +24,6 @@ export interface ModelDetails {
   readonly requires?: string
 }
 
-export type OllamaClient = ReturnType<typeof createOllamaClient>
-
 /** What the app says to an Ollama server. */
 export function createOllamaClient(origin: string, fetch: typeof globalThis.fetch) {
   async function send(path: string, init: RequestInit, timeoutMs: number): Promise<Response> {

@@ -113,7 +113,6 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
   const { start, isStarting, problem: startProblem, forgetProblem } = createStarter(launch)
 
   return {
-    kind: 'ollama',
     status() {
       const problem = found.problem ?? (found.kind === 'ready' ? undefined : startProblem())
       const installPercent = program.installPercent()

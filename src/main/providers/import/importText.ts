@@ -1,4 +1,4 @@
-import { type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { findJsonRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { invalid } from './fields'
 import { MAX_JSON_LENGTH } from './limits'
 import { readVariables } from './variables'
@@ -12,8 +12,7 @@ const LINK = /\bmarnu:\/\/import\/provider\/?\?data=([^\s&#"'<>)]*)/i
 export function readImportText(text: string): JsonRecord {
   if (text.length > 2 * MAX_JSON_LENGTH) return invalid('the text exceeds the size limit')
   const data = LINK.exec(text)?.[1]
-  const json = data === undefined ? text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1) : decodeLinkData(data)
-  const value = parseJsonRecord(json)
+  const value = data === undefined ? findJsonRecord(text) : parseJsonRecord(decodeLinkData(data))
   const found = value && 'kind' in value ? value : readVariables(value ?? text)
   return found ?? invalid('the text holds no provider configuration')
 }

@@ -67,11 +67,11 @@ const RUNS =
   /\p{Script=Han}{2,}|\p{Script=Hangul}{2,}|[\p{Script=Hiragana}\p{Script=Katakana}ー]{2,}|(?:(?!\p{Script=Han})[\p{L}\p{N}]){3,}/gu
 
 /** The words of a text, each once. Where writing has no blanks, every two characters may be one. */
-export function extractKeywords(text: string, max = MAX_KEYWORDS): readonly string[] {
+export function extractKeywords(text: string): readonly string[] {
   const kept = new Map<string, string>()
   const words = [...text.matchAll(RUNS)].flatMap(([run]) => (/^\p{Script=Han}{4}/u.test(run) ? pairsIn(run) : [run]))
   for (const word of words) if (!kept.has(word.toLowerCase())) kept.set(word.toLowerCase(), word)
-  return [...kept.values()].slice(0, max)
+  return [...kept.values()].slice(0, MAX_KEYWORDS)
 }
 
 function pairsIn(run: string): readonly string[] {

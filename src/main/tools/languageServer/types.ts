@@ -34,7 +34,6 @@ export const documentSymbolSchema: z.ZodType<DocumentSymbol> = z.object({
 export const workspaceSymbolSchema = z.object({
   name: z.string(),
   kind: z.number(),
-  containerName: z.string().optional(),
   location: locationSchema,
 })
 export type WorkspaceSymbol = z.infer<typeof workspaceSymbolSchema>

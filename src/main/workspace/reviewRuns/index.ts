@@ -15,6 +15,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { extractReviewPdfTextInChild } from '../../foundation/pdf'
+import { untilAborted } from '../../foundation/untilAborted'
 import { findCard, type ReviewCard, storeCard } from './cards'
 import { readableFolders, readEvidence, targetKindOf } from './evidence'
 import { readPersistedReviewSourceLease, releaseReviewSourceLease, tryAcquireReviewSourceLease } from './leases'
@@ -117,7 +118,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
     const folder = folderOf(reviewerSessionId)
     let card: ReviewCard
     try {
-      const content = await untilAborted(signal, working)
+      const content = await untilAborted(working, signal)
       card = { run: { ...run, status: 'completed', completedAt: Date.now() }, content }
     } catch (error) {
       log.info('a review ended without a result', { sessionId, error })
@@ -264,16 +265,6 @@ function failedCard(run: ReviewRunMeta, error: unknown): ReviewCard {
 function failureOf(error: unknown): ReviewFailure {
   if (error instanceof ReviewFailedError) return error.failure
   return error instanceof DOMException && error.name === 'TimeoutError' ? 'timed-out' : 'failed'
-}
-
-/** The work itself ends when its session is closed. */
-function untilAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason)
-    if (signal.aborted) stop()
-    signal.addEventListener('abort', stop, { once: true })
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
-  })
 }
 
 const toDialogLine = (file: string) => file.replace(/[\p{Cc}\p{Cf}]/gu, '�').slice(0, 1200)

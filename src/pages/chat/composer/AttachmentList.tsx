@@ -1,4 +1,3 @@
-import { baseName } from '@marnu/maker-shared/paths'
 import { File, Film, Music, X } from 'lucide-react'
 import { useState } from 'react'
 import { mediaKindOf } from '../../common/pictures/mediaKinds'
@@ -66,8 +65,7 @@ export function AttachmentList({ attachments, onRemove, onChange }: AttachmentLi
   )
 }
 
-const kindOf = ({ category, path }: ComposerAttachment) =>
-  category === 'image' ? 'image' : mediaKindOf(baseName(path))
+const kindOf = ({ category, path }: ComposerAttachment) => (category === 'image' ? 'image' : mediaKindOf(path))
 
 function Mark({ attachment }: { readonly attachment: ComposerAttachment }) {
   const kind = kindOf(attachment)

@@ -1,4 +1,3 @@
-import { baseName } from '@marnu/maker-shared/paths'
 import { MediaPlayer } from '../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../common/pictures/mediaKinds'
 import type { ComposerAttachment } from '../../stores/composerDrafts'
@@ -15,7 +14,7 @@ interface PlayerDialogProps {
 export function PlayerDialog({ attachment, onClosed }: PlayerDialogProps) {
   const exit = useDialogExit()
   const { name, path } = attachment
-  const kind = mediaKindOf(baseName(path))
+  const kind = mediaKindOf(path)
   const src = attachmentAddress(attachment)
   return (
     <Dialog exit={exit} title={name} width={720} onDismissed={onClosed}>

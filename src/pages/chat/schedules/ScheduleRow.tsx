@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { classNames } from '../../ui/classNames'
 import { confirm } from '../../ui/confirm'
@@ -170,5 +170,5 @@ function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undef
 }
 
 /** Without a price at least how much it was. */
-const costText = (t: ReturnType<typeof useText>, total: SpendingTotal) =>
+const costText = (t: Translate, total: SpendingTotal) =>
   formatCost(total) || (total.tokens ? t('spending.tokens', { tokens: formatTokens(total.tokens) }) : '')

@@ -1,10 +1,8 @@
 import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
-import type { useText } from '../../texts'
+import type { Translate } from '../../texts'
 import type { SessionSettings } from '../modelSelector'
 import { applyTemplateParams, type ScheduleTemplate } from './templates'
-
-type Text = ReturnType<typeof useText>
 
 export const SESSION_MODES = ['fresh', 'persistent', 'bound'] as const
 export const TELL_MODES = ['all', 'needed', 'never'] as const
@@ -35,7 +33,7 @@ export type FormProblems = Partial<
 
 const USUAL_TIMING = { cronExpr: '0 9 * * *', intervalMs: null, manual: false }
 
-export function newForm(t: Text, template: ScheduleTemplate | undefined): ScheduleForm {
+export function newForm(t: Translate, template: ScheduleTemplate | undefined): ScheduleForm {
   const usual = {
     name: '',
     mode: 'agent',
@@ -89,7 +87,7 @@ export function copyOf(schedule: ScheduleRecord): ScheduleForm {
   return { ...form, target: undefined, session: form.session === 'bound' ? 'fresh' : form.session }
 }
 
-export function findProblems(t: Text, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
+export function findProblems(t: Translate, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
   const { name, mode, prompt, command, cycle, folder, session, target, parameter } = form
   const isScript = mode === 'script'
   return {

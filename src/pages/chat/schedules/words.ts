@@ -1,8 +1,6 @@
 import { cycleOf } from '@marnu/maker-shared/scheduleCycles'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { currentLocale, type useText } from '../../texts'
-
-type Text = ReturnType<typeof useText>
+import { currentLocale, type Translate } from '../../texts'
 
 /** A Sunday. */
 const FIRST_WEEKDAY = Date.UTC(2023, 0, 1)
@@ -14,7 +12,7 @@ export const weekdayName = (weekday: number) =>
 export const clockTime = ({ hour, minute }: { readonly hour: number; readonly minute: number }) =>
   `${String(hour).padStart(2, '0')}:${String(minute).padStart(2, '0')}`
 
-export function scheduleLabel(t: Text, schedule: ScheduleRecord): string {
+export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
   const cycle = cycleOf(schedule)
   return t(`schedules.cycle.${cycle.mode}`, {
     time: clockTime(cycle),
@@ -36,7 +34,7 @@ export function timeText(time: number): string {
   })
 }
 
-export function stateText(t: Text, { status, nextFireAt, manual }: ScheduleRecord, isRunning: boolean): string {
+export function stateText(t: Translate, { status, nextFireAt, manual }: ScheduleRecord, isRunning: boolean): string {
   if (isRunning) return t('schedules.running')
   if (status === 'paused') return t('schedules.paused')
   if (status === 'expired') return t('schedules.over')

@@ -18,7 +18,7 @@ export function useBackgroundTasks(recordId: string): readonly ObservedTask[] {
 }
 
 /** Those whose calls the running turn has not heard of yet. */
-export function idsOfAwaited(
+function idsOfAwaited(
   tasks: readonly ObservedTask[],
   { status, messages }: Pick<SessionState, 'messages'> & { readonly status: Pick<SessionState['status'], 'isRunning'> },
 ): readonly string[] {

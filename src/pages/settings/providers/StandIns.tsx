@@ -1,10 +1,10 @@
 import { PROVIDER_GROUP_STRATEGIES, type ProviderGroup, type ProviderView } from '@marnu/maker-shared/channels'
 import { sharedModels } from '@marnu/model-providers/standIns'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { useProviderCatalog } from '../../stores/providerCatalog'
-import { currentLocale, describeFailure, useText } from '../../texts'
-import { notices } from '../../ui/notices'
+import { currentLocale, useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
@@ -70,10 +70,7 @@ export function StandIns({ provider }: { readonly provider: ProviderView }) {
 
 const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
 
-async function setGroup(providerId: string, group: ProviderGroup): Promise<void> {
-  try {
+const setGroup = (providerId: string, group: ProviderGroup) =>
+  tellFailure(async () => {
     await hostBridge.providerGroup.command({ action: 'set', providerId, group })
-  } catch (failure) {
-    notices.error(describeFailure(failure))
-  }
-}
+  })

@@ -1,8 +1,8 @@
 import { useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
-import { notices } from '../../ui/notices'
+import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
 
@@ -15,12 +15,10 @@ export function SemanticSearchSettings() {
   if (!setting) return null
   const change = async (enabled: boolean) => {
     setWanted(enabled)
-    try {
+    await tellFailure(async () => {
       await set(enabled)
       await readAgain()
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-    }
+    })
     setWanted(undefined)
   }
   return (

@@ -1,9 +1,9 @@
 import { TOOL_GROUPS, type ToolGroup } from '@marnu/maker-shared/channels'
 import { useCallback } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
-import { notices } from '../../ui/notices'
+import { useText } from '../../texts'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
 import { FolderChoice } from '../customizations/FolderChoice'
@@ -23,9 +23,7 @@ export function OwnTools() {
 
   const switchTo = async (group: ToolGroup, isOn: boolean) => {
     if (!folder) return
-    await hostBridge.toolGroups
-      .setEnabled(folder, group, isOn)
-      .catch((error) => void notices.error(describeFailure(error)))
+    await tellFailure(() => hostBridge.toolGroups.setEnabled(folder, group, isOn))
     await read()
   }
   return (

@@ -55,7 +55,7 @@ function Suggestion({ suggestion, isThere }: { readonly suggestion: SuggestedMod
         <Button
           size="small"
           aria-label={t('settings.providers.local.downloadName', { name })}
-          onClick={() => void startPull(t, runtime, reference)}
+          onClick={() => void startPull(runtime, reference)}
         >
           {t('settings.providers.local.downloadAdd')}
         </Button>
@@ -74,7 +74,7 @@ function ManualDownload({ kind }: { readonly kind: LocalRuntimeKind }) {
     const fits = reference !== undefined && (kind === 'ollama' || reference.startsWith(HUGGING_FACE_PREFIX))
     setWrong(!fits)
     if (!fits) return
-    await startPull(t, kind, reference)
+    await startPull(kind, reference)
     setTyped('')
   }
   return (

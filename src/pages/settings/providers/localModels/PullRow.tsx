@@ -1,8 +1,8 @@
-import type { LocalModelPull } from '@marnu/maker-shared/channels/localModels'
+import type { LocalModelPull, LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
 import { Pause, Play, RotateCw, X } from 'lucide-react'
 import { hostBridge } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
-import { type Translate, translate, useText } from '../../../texts'
+import { translate, useText } from '../../../texts'
 import { IconButton } from '../../../ui/IconButton'
 import { notices } from '../../../ui/notices'
 import { classifyPullError } from './classifyPullError'
@@ -63,7 +63,7 @@ function PullControls({ pull }: { readonly pull: LocalModelPull }) {
         <IconButton
           label={resumeLabel}
           icon={phase === 'error' ? <RotateCw size={15} /> : <Play size={15} />}
-          onClick={() => void startPull(t, runtime, name)}
+          onClick={() => void startPull(runtime, name)}
         />
       ) : (
         <IconButton
@@ -81,11 +81,11 @@ function PullControls({ pull }: { readonly pull: LocalModelPull }) {
   )
 }
 
-export async function startPull(t: Translate, ...[runtime, name]: Parameters<typeof hostBridge.maker.localModelPull>) {
+export async function startPull(runtime: LocalRuntimeKind, name: string): Promise<void> {
   try {
     await hostBridge.maker.localModelPull(runtime, name)
   } catch {
-    notices.error(t('settings.providers.local.pullFailed'))
+    notices.error(translate('settings.providers.local.pullFailed'))
   }
 }
 

@@ -1,5 +1,5 @@
-/** Waits for the start of a conversation no longer than its caller. The start itself goes on until it is closed. */
-export function untilAborted(work: Promise<void>, signal: AbortSignal | undefined): Promise<void> {
+/** Waits for work no longer than its caller. The work itself goes on until somebody ends it. */
+export function untilAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return work
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason)
