@@ -3,7 +3,7 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { openSession, say } from '../e2e/support/conversation'
 import { attachToApp, launchHost, makeHome, type RunningApp, until } from '../e2e/support/host'
-import { writeConversation } from '../e2e/support/longConversation'
+import { RESULT_END, writeConversation } from '../e2e/support/longConversation'
 import { modelServer } from '../e2e/support/modelServer'
 import { median, printFigure } from './support/figure'
 
@@ -24,6 +24,7 @@ try {
   for (const [index, count] of [10, 2_000, 10_000].entries()) writeConversation(home, sessions[index] ?? '', count)
   app = await start()
   await measureOpening(app.page, sessions)
+  await measureHistoryPage(app.page, sessions[2] ?? '')
   await measureJump(app.page, sessions[2] ?? '')
   await measureFlood(app.page, sessions[1] ?? '')
   await app.quit()
@@ -56,6 +57,17 @@ async function measureOpening(page: Page, [short = '', , long = '']: readonly st
     times[1].push(await open(short))
   }
   printFigure('opening 10,000 messages instead of 10, ms', median(times[0]), median(times[1]), { times: 2 })
+}
+
+/** What tools have answered is long, and most of it nobody ever opens. */
+async function measureHistoryPage(page: Page, sessionId: string) {
+  const contents = await page.evaluate(async (id) => {
+    const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    const { messages } = await localDb.messages.list(id, { limit: 100, cutsResults: true })
+    return messages.map(({ content }) => content)
+  }, sessionId)
+  const whole = contents.filter((content) => content.includes(RESULT_END)).length
+  printFigure('whole tool results in a page of history that nobody has opened', whole, undefined, { atMost: 0 })
 }
 
 /** Opens the conversation at its end and far up, each time as if for the first time. */

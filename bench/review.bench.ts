@@ -76,11 +76,15 @@ async function measure(): Promise<void> {
     const started = performance.now()
     await git('status', '--porcelain=2', '-z', '--branch', '--untracked-files=all')
     await Promise.all([git('diff', '--numstat', '-z'), git('diff', '--cached', '--numstat', '-z')])
-    // The first round brings the files into memory.
-    if (round === 0) continue
+    // The first round brings the files into memory, and the start has pauses of its own.
+    if (round === 0) {
+      app.host.kill('SIGUSR2')
+      continue
+    }
     times[0].push(ours[0])
     times[1].push(performance.now() - started)
   }
+  app.host.kill('SIGUSR2')
   await app.browser.close().catch(() => {}) // it may have ended by itself
   await app.quit()
   printFigure('review of 2,000 changes among 50,000 files, ms, against git', median(times[0]), median(times[1]), {

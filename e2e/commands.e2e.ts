@@ -5,11 +5,13 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
-import { freshHome, startApp, until } from './support/app'
+import { until } from './support/app'
 import { idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const openApp = sharedApp({ env, prepare: installPi })
 const SKILL = '---\nname: tidy\ndescription: Tidies the shelves\n---\nPut every book back.'
 
 const commands = (page: Page) => page.getByRole('listbox', { name: 'Commands' })
@@ -20,12 +22,10 @@ test.each([
   { agent: 'codex', skill: '.agents/skills/tidy/SKILL.md' },
   { agent: 'pi', skill: '.agents/skills/tidy/SKILL.md' },
 ] as const)('$agent runs a command of the project, and the app its own', async ({ agent, skill }) => {
-  const home = freshHome()
-  installPi(home)
   const model = await modelServer([{ user: /summar/i, answer: { text: 'A summary.' } }])
-  const app = await startApp({ home, env })
+  const app = await openApp()
   const { page } = app
-  const folder = await openSessionWith(agent, app, model)
+  const folder = await openSessionWith(agent, app, model, {}, ownFolder(app))
   fs.mkdirSync(path.dirname(path.join(folder, skill)), { recursive: true })
   fs.writeFileSync(path.join(folder, skill), SKILL)
   const lastAsked = () => model.requests.at(-1)?.userText ?? ''
@@ -77,9 +77,9 @@ test.each([
 test("a command waits for its turn, and the project's own goes before the app's", async () => {
   const slow = { text: Array.from({ length: 40 }, () => 'hm '), delayMs: 100 }
   const model = await modelServer([{ user: 'take your time', answer: slow }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  const folder = path.join(app.home, 'project')
+  const folder = ownFolder(app)
   fs.mkdirSync(path.join(folder, '.claude/commands'), { recursive: true })
   fs.writeFileSync(path.join(folder, '.claude/commands/review.md'), 'Look at the spelling of $ARGUMENTS')
   await openSession(app, model, folder)
@@ -103,11 +103,9 @@ test('a plan is kept as a file', async () => {
   const model = await modelServer([
     { user: 'plan it', answer: { toolCalls: [{ name: 'ExitPlanMode', input: { plan } }] } },
   ])
-  const home = freshHome()
-  installPi(home)
-  const app = await startApp({ home })
+  const app = await openApp()
   const { page } = app
-  const folder = await openSessionWith('pi', app, model)
+  const folder = await openSessionWith('pi', app, model, {}, ownFolder(app))
   await page.evaluate(async () => {
     const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
     await maker.setSessionSettings(location.hash.split('/').at(-1) ?? '', { planMode: true })

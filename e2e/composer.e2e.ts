@@ -4,12 +4,15 @@ import { expect, test } from 'vitest'
 import { type RunningApp, startApp, until } from './support/app'
 import { holdRequests, idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
+
+const openApp = sharedApp()
 
 test('a session writes in one more folder that the user has picked, and reads in another one', async () => {
   const model = await modelServer()
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   const [notes, site] = ['notes', 'site'].map((name) => path.join(app.home, name)) as [string, string]
   for (const folder of [notes, site]) fs.mkdirSync(folder)
   fs.writeFileSync(path.join(notes, 'wish.txt'), 'a blue page')
@@ -44,9 +47,9 @@ test('quotes and long pasted texts go to the agent in full, and stay short in th
     { user: 'why?', answer: { text: 'Because of the list.' } },
     { user: 'explain', answer: { text: 'Only commas count.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'explain')
   await page.getByText('Only commas count.').click({ clickCount: 3 })
   await page.getByRole('button', { name: 'Quote' }).waitFor()
@@ -72,9 +75,9 @@ test('quotes and long pasted texts go to the agent in full, and stay short in th
 
 test('an input method writes what is mentioned and what is searched', async () => {
   const model = await modelServer()
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  const folder = await openSession(app, model)
+  const folder = await openSession(app, model, ownFolder(app))
   fs.writeFileSync(path.join(folder, '笔记.txt'), '')
   const keyboard = await page.context().newCDPSession(page)
   const compose = async (letters: string, word: string) => {
@@ -114,7 +117,7 @@ test('a page that reloads before the first message of a session has left leaves 
   const model = await modelServer([{ user: 'hello there', answer: { text: 'I am here.' } }])
   const app = await startApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'an older one')
   await idle(page)
   await page.keyboard.press('Control+n')
@@ -144,7 +147,7 @@ test('what is sent while the page still loads goes as soon as it can, without wh
   const model = await modelServer([{ user: 'early', answer: { text: 'Good morning.' } }])
   const app = await startApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await page.addInitScript(holdRequests, 1500)
   const text = page.getByRole('main').getByRole('textbox')
   await page.reload()
@@ -160,9 +163,9 @@ test('what is sent while the page still loads goes as soon as it can, without wh
 
 test('who types on while the session is made takes every letter along', async () => {
   const model = await modelServer([{ user: 'a wish', answer: { text: 'Granted.' } }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'an older one')
   await idle(page)
   await page.keyboard.press('Control+n')

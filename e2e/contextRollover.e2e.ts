@@ -8,8 +8,10 @@ import { addProviderForAll, installPi, openSessionWith } from './support/allAgen
 import { freshHome, startApp, until } from './support/app'
 import { idle, say, transcript } from './support/conversation'
 import { type Answer, modelServer, type Rule } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const openApp = sharedApp({ env, prepare: installPi })
 const LINE = 'The context was full, so the agent continues with a summary'
 
 /** As the providers say it. */
@@ -56,17 +58,15 @@ test.each([
   ['codex', 'anthropic-messages'],
   ['pi', 'openai-chat'],
 ] as const)('%s goes on in a new conversation when %s refuses the old one', async (agent, protocol) => {
-  const home = freshHome()
-  installPi(home)
   const model = await modelServer([
     { user: /number 42/, times: 1, answer: { text: 'Noted.' } },
     refuseWhole(TOO_LONG[protocol]),
     { user: /which number was it/, answer: { text: 'It was 42.' } },
     { user: /and what else/, answer: { text: 'Nothing else.' } },
   ])
-  const app = await startApp({ home, env })
+  const app = await openApp()
   const { page } = app
-  await openSessionWith(agent, app, model, { wireProtocol: protocol })
+  await openSessionWith(agent, app, model, { wireProtocol: protocol }, ownFolder(app))
   await say(page, 'remember the number 42')
   await page.getByText('Noted.').waitFor({ timeout: 40_000 })
   await idle(page)
@@ -89,7 +89,6 @@ test.each([
 })
 
 test('work that outgrew its conversation is not done again: it goes on when the user says so', async () => {
-  const home = freshHome()
   const command = 'echo done >> once.txt'
   const call = { name: 'Bash', input: { command, description: 'Write it down' } }
   const model = await modelServer([
@@ -97,9 +96,9 @@ test('work that outgrew its conversation is not done again: it goes on when the 
     refuseWhole(TOO_LONG['anthropic-messages']),
     { user: /Go on where you left off/, answer: { text: 'It is written down.' } },
   ])
-  const app = await startApp({ home })
+  const app = await openApp()
   const { page } = app
-  const folder = await openSessionWith('claude-code', app, model)
+  const folder = await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   await say(page, 'write it down')
   const goOn = page.getByRole('button', { name: 'Continue with a summary' })
   await goOn.waitFor()
@@ -121,9 +120,9 @@ test('a message that no conversation can hold is tried once more, and the sessio
     { user: /a smaller one/, answer: { text: 'That fits.' } },
     { answer: TOO_LONG['anthropic-messages'] },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSessionWith('claude-code', app, model)
+  await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   await say(page, 'remember the number 42')
   await page.getByText('Noted.').waitFor()
   await idle(page)
@@ -145,9 +144,9 @@ test('a message that no conversation can hold is tried once more, and the sessio
 test('a conversation that has outgrown a smaller model goes on there with a summary', async () => {
   const model = await modelServer([{ answer: { text: 'Read.', inputTokens: 95_000 } }])
   const small = await modelServer([{ answer: { text: 'Small, but informed.' } }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSessionWith('claude-code', app, model)
+  await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   const other = await addProviderForAll(page, small, { name: 'Small', contextWindow: 100_000 })
   await say(page, 'read it all')
   await page.getByText('Read.').waitFor()
@@ -197,7 +196,6 @@ test('an app that is killed while the message goes out once more finishes that a
 test.each(['claude-code', 'codex'] as const)(
   'a model with another login is chosen while %s works, and only the next turn goes there',
   async (agent) => {
-    const home = freshHome()
     const mine = await modelServer([
       { toolResult: /./, answer: { text: 'Finished here.' } },
       {
@@ -212,9 +210,9 @@ test.each(['claude-code', 'codex'] as const)(
       },
     ])
     const theirs = await modelServer([{ answer: { text: 'Answered elsewhere.' } }])
-    const app = await startApp({ home, env })
+    const app = await openApp()
     const { page } = app
-    await openSessionWith(agent, app, mine)
+    await openSessionWith(agent, app, mine, {}, ownFolder(app))
     const other = await addProviderForAll(page, theirs, { name: 'Elsewhere' })
     await say(page, 'work a while')
     await until('the agent to work', async () => mine.requests.length > 0)

@@ -16,6 +16,7 @@ test('the user sees what the agents find in a project, and carries it over with 
     '.mcp.json': '{"mcpServers": {"notes": {"command": "notes", "env": {"KEY": "top-secret"}}}}',
     '.claude/skills/tidy/SKILL.md': '---\nname: tidy\ndescription: Tidies up after you\n---\nTidy.',
     '.claude/agents/critic.md': '---\nname: critic\ndescription: Finds faults\nmodel: opus\n---\nFind faults.',
+    '.claude/agents/scout.md': '---\nname: scout\ndescription: Looks ahead\nmodel: kimi-k9\n---\nLook ahead.',
   }
   for (const [name, text] of Object.entries(files)) {
     fs.mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
@@ -29,6 +30,9 @@ test('the user sees what the agents find in a project, and carries it over with 
   const skills = page.getByRole('region', { name: 'Skills' })
   await skills.getByText('Tidies up after you').waitFor()
   await skills.getByText('.claude/skills/tidy').waitFor()
+  const subagents = page.getByRole('region', { name: 'Subagents' })
+  await subagents.getByText('No provider of yours has the model kimi-k9. You could use: scripted-model').waitFor()
+  expect(await subagents.getByText('No provider of yours').count()).toBe(1)
   expect(await page.getByRole('region', { name: 'MCP servers' }).innerText()).not.toContain('secret')
 
   await page.getByRole('radio', { name: 'Claude Code' }).focus()
@@ -44,7 +48,7 @@ test('the user sees what the agents find in a project, and carries it over with 
   await dialog.getByRole('button', { name: 'Carry over' }).press('Enter')
   await dialog.getByRole('button', { name: 'Done' }).press('Enter')
 
-  await page.getByRole('region', { name: 'Subagents' }).getByText('.codex/agents/critic.toml').waitFor()
+  await subagents.getByText('.codex/agents/critic.toml').waitFor()
   expect(fs.readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('Codex, be brief.')
   expect(fs.readdirSync(path.join(folder, '.codex'))).toEqual(['agents'])
   await model.close()

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 // The files of a session beside its conversation: the real window, the real disk.
 
@@ -14,18 +15,17 @@ async function openPanel(page: Page): Promise<void> {
   await page.getByRole('tab', { name: 'Files' }).click()
 }
 
-async function startWithFiles(
-  files: Readonly<Record<string, string>>,
-  home = freshHome(),
-  rules: readonly Rule[] = [],
-) {
-  const project = path.join(home, 'project')
+const openApp = sharedApp()
+
+/** Who ends the app names a home, and gets an app there. */
+async function startWithFiles(files: Readonly<Record<string, string>>, home?: string, rules: readonly Rule[] = []) {
+  const app = home === undefined ? await openApp() : await startApp({ home })
+  const project = ownFolder(app)
   for (const [name, text] of Object.entries(files)) {
     fs.mkdirSync(path.dirname(path.join(project, name)), { recursive: true })
     fs.writeFileSync(path.join(project, name), text)
   }
   const model = await modelServer([...rules])
-  const app = await startApp({ home })
   await openSession(app, model, project)
   await openPanel(app.page)
   const row = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
@@ -174,6 +174,26 @@ test('finds files by name and by text, and leads to the line', async () => {
   await model.close()
 })
 
+test('a diagram of draw.io is drawn, follows the disk, and is shown as text where it is none', async () => {
+  const diagram = (label: string) => {
+    const cells = `<mxCell id="0"/><mxCell id="1" parent="0"/><mxCell id="2" value="${label}" vertex="1" parent="1">`
+    const size = '<mxGeometry x="10" y="10" width="120" height="60" as="geometry"/>'
+    const graph = `<mxGraphModel><root>${cells}${size}</mxCell></root></mxGraphModel>`
+    return `<mxfile><diagram name="One">${graph}</diagram></mxfile>`
+  }
+  const { page, model, row, write } = await startWithFiles({ 'plan.drawio': diagram('Greenhouse') })
+  await row('plan.drawio').click()
+  const frame = page.frameLocator('iframe[title="plan.drawio"]')
+  await frame.getByText('Greenhouse').waitFor()
+  write('plan.drawio', diagram('Shed'))
+  await frame.getByText('Shed').waitFor()
+  write('plan.drawio', 'half a diagr')
+  await page.getByText('This diagram can’t be drawn').waitFor()
+  await page.getByRole('button', { name: 'Show text' }).last().click()
+  await editor(page, 'plan.drawio').getByText('half a diagr').waitFor()
+  await model.close()
+})
+
 test('a file that is dragged into the conversation goes with the next message', async () => {
   const { page, model, row } = await startWithFiles({ 'a.txt': 'a' })
   await row('a.txt').dragTo(page.getByRole('main').getByRole('textbox'))
@@ -269,7 +289,10 @@ test('a session keeps its tabs as the user has put them, and closes none with un
 
 test('two windows of a session have the same tabs and the same unsaved text', async () => {
   const { app, page, model, read } = await startWithFiles({ 'a.txt': 'one' })
-  await page.getByRole('tree', { name: 'Sessions' }).getByText('Untitled session').click({ button: 'right' })
+  await page
+    .getByRole('tree', { name: 'Sessions' })
+    .getByRole('treeitem', { selected: true })
+    .click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in new window' }).click()
   const second = await until('the second window', async () =>
     app.pages().find((one) => one.url().includes('secondaryWindow=1') && !one.url().includes('/boot')),

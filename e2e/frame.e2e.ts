@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startApp, until } from './support/app'
 import { bash, openSession, say } from './support/conversation'
+import { writeSessions } from './support/manySessions'
 import { modelServer } from './support/modelServer'
 
 // What holds around every conversation.
@@ -71,6 +72,46 @@ test('in a small window the sidebar comes when it is called and leaves when it h
   await sidebar.waitFor({ state: 'detached' })
   await page.getByRole('main').getByRole('textbox').and(page.locator(':focus')).waitFor()
   await model.close()
+})
+
+test('a narrow sidebar leads to every session from its panels, by pointer and by keyboard', async () => {
+  const app = await startApp()
+  const { page } = app
+  writeSessions(app.home, 60, 2)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'project-1' }).first().waitFor()
+  await page.getByRole('button', { name: 'Make the sidebar narrow' }).click()
+  await page.getByRole('tree').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Make the sidebar wide' }).and(page.locator(':focus')).waitFor()
+
+  const sessions = page.getByRole('button', { name: 'Sessions', exact: true })
+  await sessions.hover()
+  await page.getByRole('option', { name: 'project-7', exact: true }).hover()
+  await page.getByRole('option', { name: /^Task 7 / }).click()
+  await page.getByRole('log').waitFor()
+  await until('the session', async () => page.url().endsWith('/s7'))
+  await page.getByRole('option').first().waitFor({ state: 'detached' })
+
+  await sessions.press('Enter')
+  const groups = page.getByRole('listbox', { name: 'Sessions' })
+  await groups.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  await page.getByRole('listbox', { name: 'project-0' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+  await groups.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Escape')
+  await sessions.and(page.locator(':focus')).waitFor()
+
+  // What needs more room comes over the content, and leaves again.
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('Task 12 ')
+  await page.getByRole('listbox', { name: 'Search results' }).getByRole('option').first().click()
+  await until('the found session', async () => page.url().endsWith('/s12'))
+  await page.getByRole('searchbox').waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByRole('button', { name: 'Make the sidebar wide' }).click()
+  await page.getByRole('tree').waitFor()
 })
 
 /** As the browser tells them to a screen reader, which is not how Playwright works them out. */

@@ -72,15 +72,32 @@ test('the user connects GitHub and sees how the pull requests of a session stand
   expect(texts.some((text) => text.includes('own-token'))).toBe(false)
   await app.quit()
 
-  // Later the user has logged in with GitHub's own program.
-  program(home, 'gh', `[ "$*" = "auth token --hostname ${new URL(github.url).host}" ] && echo program-token`)
-  const again = await startApp({ home, env })
-  await again.page
+  // Later the user signs in with GitHub's own program, which waits for him to type its code into the browser.
+  const host = new URL(github.url).host
+  program(
+    home,
+    'gh',
+    `case "$*" in
+      "auth token --hostname ${host}") test -e ${home}/confirmed && echo program-token;;
+      "auth login --hostname ${host} --git-protocol https --web")
+        echo "! First copy your one-time code: 0A1B-2C3D" >&2
+        echo "Open this URL to continue in your web browser: https://${host}/login/device" >&2
+        until test -e ${home}/confirmed; do sleep 0.1; done;;
+    esac`,
+  )
+  const { page: later } = await startApp({ home, env })
+  await openSettings(later)
+  await later.getByRole('button', { name: 'Remove token' }).click()
+  await later.getByText('Not connected').waitFor()
+  await later.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await later.getByText('0A1B-2C3D').waitFor()
+  fs.writeFileSync(path.join(home, 'confirmed'), '')
+  await later.getByText('Connected as ada-at-work').waitFor()
+  await later.getByRole('button', { name: 'Back' }).click()
+  await later
     .getByRole('banner')
     .getByRole('button', { name: /garden #7 · Water the plants · Merged/ })
     .waitFor()
-  await openSettings(again.page)
-  await again.page.getByText('Connected as ada-at-work').waitFor()
   expect(github.requests.at(-1)?.token).toBe('program-token')
   await Promise.all([model.close(), github.close()])
 })

@@ -29,3 +29,33 @@ test('a session works on by itself until its goal is reached', async () => {
   await goal.waitFor({ state: 'detached' })
   await model.close()
 })
+
+test('the user sets the limits of a goal, and a turn that a crash cuts off goes on with the next start', async () => {
+  const model = await modelServer([
+    {
+      user: /The app was closed while you were working/,
+      answer: { text: 'All tests pass now. <!-- goal reached -->' },
+    },
+    {
+      user: /The user has set a goal/,
+      answer: { text: Array.from({ length: 400 }, (_, at) => `step ${at}. `), delayMs: 100 },
+    },
+  ])
+  const app = await startApp()
+  await openSession(app, model)
+  await say(app.page, '/goal All tests pass')
+  await app.page.getByText('step 3.').waitFor({ timeout: 60_000 })
+  const notice = app.page.getByRole('region', { name: 'Goal' })
+  await notice.getByRole('button', { name: 'Change…' }).click()
+  const dialog = app.page.getByRole('dialog')
+  await dialog.getByLabel('Turns', { exact: true }).fill('7')
+  if (SHOTS) await app.page.screenshot({ path: `${SHOTS}/goalLimits.png` })
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await notice.getByText('turn 1 of 7').waitFor()
+  await app.kill()
+
+  const { page } = await startApp({ home: app.home })
+  await page.getByRole('region', { name: 'Goal' }).getByText('Goal reached').waitFor({ timeout: 60_000 })
+  await page.getByRole('log').getByText('All tests pass now.').waitFor()
+  await model.close()
+})

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
@@ -83,6 +84,30 @@ test.each(['claude-code', 'codex', 'pi'] as const)('%s goes on from where the us
   await again.page.getByRole('main').getByRole('textbox').fill('')
   await talk(again.page, 'third')
   expect(known()).toEqual(['the first one', 'the third one', 'Answer to the first.'])
+  await model.close()
+})
+
+test.each([
+  ['codex', (cmd: string) => ({ name: 'exec_command', input: { cmd } })],
+  ['pi', (command: string) => ({ name: 'bash', input: { command } })],
+] as const)('what %s has done to the files goes back with the message', async (agentKind, run) => {
+  const home = freshHome()
+  if (agentKind === 'pi') installPi(home)
+  const model = await modelServer([
+    { toolResult: /^/, answer: { text: 'Answer to the second.' } },
+    { user: 'the second one', answer: { toolCalls: [run('sed -i s/old/changed/ file.txt; echo new > more.txt')] } },
+    ...answers,
+  ])
+  const app = await startApp({ home, env })
+  const folder = await openSessionWith(agentKind, app, model)
+  execFileSync('git', ['init', '-q'], { cwd: folder })
+  const file = path.join(folder, 'file.txt')
+  fs.writeFileSync(file, 'old\n')
+  await talk(app.page, 'first')
+  await talk(app.page, 'second')
+  expect(fs.readFileSync(file, 'utf8')).toBe('changed\n')
+  await goBackTo(app.page, 'second')
+  expect([fs.readFileSync(file, 'utf8'), fs.readdirSync(folder)]).toEqual(['old\n', ['.git', 'file.txt']])
   await model.close()
 })
 

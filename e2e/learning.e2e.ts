@@ -1,9 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
+import { startHub } from '../src/main/skills/hub/testing'
 import { addProviderForAll, beginSession, installPi } from './support/allAgents'
 import { freshHome, type RunningApp, startApp } from './support/app'
 import { idle, openSession, say } from './support/conversation'
@@ -91,11 +93,14 @@ test('a skill is learned from a session, changed as the user wishes, installed w
   // Four starts of an agent.
 }, 240_000)
 
-test('every agent can learn a skill', async () => {
+test('every agent can learn a skill, also from one that others have published', async () => {
   const home = freshHome()
   installPi(home)
   const model = await modelServer([
-    { user: LEARNER, answer: ({ userText }) => ({ text: skill(/from-\S+/.exec(userText)?.[0] ?? '', 'Do it.') }) },
+    {
+      user: LEARNER,
+      answer: ({ userText }) => ({ text: skill(/from-\S+|tidy-up/.exec(userText)?.[0] ?? '', 'Do it.') }),
+    },
     { user: 'say hello', answer: { text: 'Hello!' } },
   ])
   const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
@@ -113,6 +118,15 @@ test('every agent can learn a skill', async () => {
     await cardOf(page, `Skill “from-${agentKind}” learned`).waitFor()
   }
   expect(keptSkills(app).toSorted()).toEqual(AGENT_KINDS.map((kind) => `from-${kind}`).toSorted())
+  const content = '---\nname: tidy-up\ndescription: Tidies up\n---\nSweep with the broom.'
+  const hub = await startHub([{ name: 'tidy-up', latestVersion: '1.0.0', files: [{ name: 'SKILL.md', content }] }])
+  await page.evaluate(async (address) => {
+    await (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.skillhub.setAddress(address)
+  }, hub.url)
+  await say(page, '/learn hub:tidy-up')
+  await cardOf(page, 'Proposed skill: tidy-up').waitFor({ timeout: 60_000 })
+  expect(model.requests.at(-1)?.userText).toContain('Sweep with the broom.')
+  hub.close()
   await model.close()
   // Three agents start.
 }, 240_000)

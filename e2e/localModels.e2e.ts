@@ -95,6 +95,34 @@ async function openSettingsElsewhere({ page }: RunningApp): Promise<void> {
   await page.getByRole('progressbar').waitFor({ state: 'detached' })
 }
 
+test('LM Studio is found where the user has installed it, and serves agents with enough context', async () => {
+  const home = freshHome()
+  const bin = path.join(home, '.lmstudio/bin')
+  fs.mkdirSync(bin, { recursive: true })
+  const launcher = `#!/bin/sh\nexec "${process.execPath}" "${path.resolve('e2e/support/lmStudio.mjs')}" "$@"\n`
+  fs.writeFileSync(path.join(bin, 'lms'), launcher, { mode: 0o755 })
+  const PATH = [path.dirname(codexProgram), path.dirname(process.execPath), '/usr/bin', '/bin'].join(':')
+  const app = await startApp({ home, env: { TOVRA_LMSTUDIO_PORT: String(await freePort()), PATH } })
+  const { page } = app
+  await openProviders(app)
+  await page.getByRole('button', { name: 'LM Studio' }).click()
+  await page.getByText('Starts when a session needs it').waitFor()
+  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await page.getByText('Qwen3 8B').waitFor()
+  await page.getByText('Get more models in LM Studio itself.').waitFor()
+  await page.getByRole('button', { name: 'Use with agents' }).click()
+  await page.getByRole('heading', { name: 'New session' }).waitFor()
+  await openProviders(app)
+  await page.getByRole('button', { name: /^LM Studio/ }).click()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.getByText('Starts when a session needs it').waitFor()
+
+  await openSessionOn(app, 'marnu-lmstudio', 'codex')
+  await say(page, 'hello')
+  await page.getByText('Hello with 65536 tokens.').waitFor()
+  await app.quit()
+})
+
 test('llama.cpp starts with the first message of a session, serves every agent, and ends with the app', async () => {
   const home = freshHome()
   const LLAMA_ARG_PORT = String(await freePort())

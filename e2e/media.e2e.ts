@@ -78,6 +78,21 @@ test('an answer is copied as a picture, without the keys in it', async () => {
   await model.close()
 })
 
+test('a diagram is copied as a picture', async () => {
+  const text = '```mermaid\ngraph TD\n  Seed --> Plant\n```'
+  const model = await modelServer([{ user: 'draw it', answer: { text } }])
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, ownFolder(app))
+  await say(page, 'draw it')
+  await page.getByRole('img', { name: 'Diagram' }).hover()
+  // The notice of an earlier picture may still stand there.
+  await page.getByText('Image copied').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Copy image' }).click()
+  await page.getByText('Image copied').waitFor()
+  await model.close()
+})
+
 test('an answer keeps the picture that it had, whatever becomes of the file', async () => {
   const model = await modelServer([{ user: 'show it', answer: { text: 'Here: ![The shot](shot.png)' } }])
   const app = await openApp()

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dictionary } from '../src/shell/desktop/busValues'
 import { startTestBus, type TestBus } from '../src/shell/desktop/desktop.testing'
 import { startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
@@ -62,3 +63,24 @@ test.runIf(isReliable)(
     await model.close()
   },
 )
+
+test('the icon of the app in the dock tells how many sessions want the user', async () => {
+  const counts: number[] = []
+  const dock = await bus.play('com.example.Dock', '/', () => null)
+  dock.listen({ interface: 'com.canonical.Unity.LauncherEntry', member: 'Update' }, ([, values]) =>
+    counts.push(Number(dictionary(values).get('count'))),
+  )
+  const model = await modelServer([
+    bash('Make a note', 'echo noted > note.txt'),
+    { toolResult: /./, answer: { text: 'The turn is over.' } },
+  ])
+  const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address } })
+  const { page } = app
+  await openSession(app, model)
+  await say(page, 'Make a note')
+  await until('the question to count', async () => counts.at(-1) === 1)
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.getByText('The turn is over.').waitFor()
+  await until('the icon to be as before', async () => counts.at(-1) === 0)
+  await model.close()
+})

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { type PublishedSkill, startHub } from '../src/main/skills/hub/testing'
 import { startApp } from './support/app'
@@ -69,5 +70,71 @@ test('a skill is found in the hub, looked at, installed and updated', async () =
   expect(await yours.getByRole('button', { name: /^Update to/ }).count()).toBe(0)
   expect(fs.readFileSync(path.join(dataDir, 'skills/kept/tidy-up/SKILL.md'), 'utf8')).toContain('Tidy well.')
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/hubUpdated.png` })
+  hub.close()
+})
+
+test('a skill of the user is published, waits for its review, and stands beside those of the organisation', async () => {
+  const members = {
+    'the-token': { name: 'Ann', membershipKind: 'org', departments: [{ id: 'sales', name: 'Sales' }] },
+  }
+  const ours = skill('greet-customers', '1.0.0', 'Say hello.', { catalogScope: 'team', ownerType: 'org' })
+  const hub = await startHub([skill('tidy-up', '1.0.0', 'Tidy up.', { category: 'order' }), ours], members)
+  const { page, dataDir } = await startApp()
+  await page.evaluate(async (address) => {
+    const { skills, skillhub } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await skillhub.setAddress(address)
+    await skills.create({ name: 'write-offers', description: 'Writes offers', instructions: 'Be brief.' })
+    location.hash = '#/settings?tab=skills'
+  }, hub.url)
+  fs.writeFileSync(path.join(dataDir, 'skills/kept/write-offers/.env'), 'KEY=secret')
+  const connection = page.getByRole('region', { name: 'Skill hub' })
+  const token = connection.getByRole('textbox', { name: 'Token' })
+  await token.fill('a-wrong-one')
+  await page.keyboard.press('Enter')
+  await connection.getByText('does not know this token').waitFor()
+  await token.fill('the-token')
+  await page.keyboard.press('Enter')
+  await connection.getByText('You are Ann there.').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/hubToken.png` })
+
+  const yours = page.getByRole('region', { name: 'Your skills' })
+  const openPublishing = async () => {
+    await yours.getByRole('button', { name: 'More about “write-offers”' }).click()
+    await page.getByRole('menuitem', { name: 'Publish…' }).click()
+  }
+  await openPublishing()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('stay here: .env').waitFor()
+  await dialog.getByLabel('Name in the skill hub').fill('Write offers')
+  await dialog.getByRole('checkbox', { name: 'Sales' }).click()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/publish.png` })
+  await dialog.getByRole('button', { name: 'Publish', exact: true }).click()
+  await page.getByText('“write-offers” is published').waitFor()
+  expect(hub.published).toMatchObject([
+    { name: 'write-offers', version: '1.0.0', visibility: 'DEPARTMENT_SCOPED', visibleSlugs: ['sales'] },
+  ])
+  await yours.getByText('Version 1.0.0').waitFor()
+  await openPublishing()
+  await dialog.getByText('is the same as yours').waitFor()
+  if (SHOTS) {
+    await page.emulateMedia({ colorScheme: 'dark' })
+    await page.screenshot({ path: `${SHOTS}/publishDark.png` })
+  }
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+
+  hub.skills[2] = { ...ours, ...hub.skills[2], moderationStatus: 'rejected', findings: ['It promises too much.'] }
+  await page.getByRole('radio', { name: 'Skill hub' }).click()
+  const catalogue = page.getByRole('combobox', { name: 'Catalogue' })
+  await catalogue.click()
+  await page.getByRole('option', { name: 'My organization' }).click()
+  await page.getByText('Greet customers', { exact: true }).waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/hubTeam.png` })
+  await catalogue.click()
+  await page.getByRole('option', { name: 'Published by me' }).click()
+  await page.getByText('Greet customers', { exact: true }).waitFor({ state: 'detached' })
+  await page.getByText(/Rejected$/).waitFor()
+  await page.getByRole('button', { name: 'View' }).click()
+  await dialog.getByText('It promises too much.').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/hubRejected.png` })
   hub.close()
 })

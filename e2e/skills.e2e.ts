@@ -65,6 +65,11 @@ test('one skill of the app serves all three agents, and none gets what is switch
   }
 
   await openSettings(page)
+  await yours.getByRole('button', { name: 'More about “wave-hello”' }).click()
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  await dialog.getByText('Used 3 times in the last 30 days').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/skillUse.png` })
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
   for (const name of ['wave-hello', 'tidy-up', 'peek-in', 'office-documents']) {
     await page.getByRole('switch', { name }).click()
     await page.getByRole('switch', { name, checked: false }).waitFor()

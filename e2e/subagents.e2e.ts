@@ -2,11 +2,12 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram, withToolGroups } from '../src/main/agents/codex/testing'
-import { openSessionWith } from './support/allAgents'
+import { addProviderForAll, openSessionWith } from './support/allAgents'
 import { startApp } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
+const { SHOTS } = process.env
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
 /** What the user has more to ask, for the subagent that is shown. */
@@ -71,6 +72,12 @@ test('each subagent has its own work, which is followed, stopped and found again
   const docs = page.getByRole('region', { name: 'Read the docs' })
   await docs.getByText('There are three of them.').waitFor()
   await docs.getByText('Read all of them').waitFor()
+  await docs.getByRole('button', { name: 'What it did' }).click()
+  await page.getByRole('dialog', { name: 'What it did' }).getByText('Done', { exact: true }).first().waitFor()
+  await page.keyboard.press('Escape')
+  await docs.getByRole('button', { name: /^\d+s/ }).click()
+  await page.getByRole('dialog').getByText('Input tokens').waitFor()
+  await page.keyboard.press('Escape')
   await goOn(page, 'who wrote them?')
   await docs.getByText('Nobody knows.').waitFor()
   await idle(page)
@@ -98,6 +105,36 @@ test('each subagent has its own work, which is followed, stopped and found again
   await again.page.getByRole('button', { name: /^Subagent: Read the docs/ }).click()
   await again.page.getByRole('region', { name: 'Read the docs' }).getByText('There are three of them.').waitFor()
   await model.close()
+})
+
+test('Codex gives a subagent the model of another provider, once the user wants that', async () => {
+  const input = { message: 'look around', agent_type: 'default', model: 'other-model' }
+  const model = await withToolGroups(
+    await modelServer([
+      { toolResult: /^/, answer: { text: 'It works for me.' } },
+      { user: 'send one', answer: { toolCalls: [{ name: 'multi_agent_v1:spawn_agent', input }] } },
+    ]),
+  )
+  const other = await modelServer([{ user: 'look around', answer: { text: 'I have looked elsewhere.' } }])
+  const app = await startApp({ env })
+  const { page } = app
+  const wireProtocol = 'openai-responses'
+  await openSessionWith('codex', app, model, { wireProtocol })
+  await addProviderForAll(page, other, { wireProtocol, name: 'Other', modelId: 'other-model' })
+  const session = page.url()
+  await page.evaluate(() => {
+    location.hash = '#/settings?tab=agents'
+  })
+  await page.getByRole('switch', { name: 'Codex chooses the models of its subagents' }).click()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/codex-settings.png` })
+  await page.evaluate((address) => {
+    location.href = address
+  }, session)
+  await say(page, 'send one')
+  await page.getByText('It works for me.').waitFor()
+  await page.getByRole('button', { name: /^Subagent: / }).click()
+  await page.getByRole('log').getByText('I have looked elsewhere.').waitFor()
+  await Promise.all([model.close(), other.close()])
 })
 
 test('a subagent of Codex has its own work, too, and its commands tell what they write', async () => {

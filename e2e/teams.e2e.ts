@@ -1,10 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { test } from 'vitest'
-import { startApp } from './support/app'
+import type { HostBridge } from '@marnu/maker-shared/channels'
+import { expect, test } from 'vitest'
+import { codexProgram } from '../src/main/agents/codex/testing'
+import { installPi, openSessionWith } from './support/allAgents'
+import { freshHome, startApp, until } from './support/app'
 import { openSession, say } from './support/conversation'
-import { modelServer } from './support/modelServer'
+import { modelServer, type Rule } from './support/modelServer'
+
+const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 
 const SHOTS = process.env.SHOTS
 
@@ -60,6 +65,12 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
   await dialog.getByRole('button', { name: 'Add worker' }).click()
   await dialog.getByText('Say what it should do.').waitFor()
   await dialog.getByLabel('Task').fill('Write the notes')
+  // What was written outlives the dialog.
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await panel.getByText('A task for a new worker is not sent yet.').waitFor()
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamUnsent.png` })
+  await panel.getByRole('button', { name: 'Go on writing' }).click()
+  expect(await dialog.getByLabel('Task').inputValue()).toBe('Write the notes')
   await dialog.getByLabel('Name').fill('')
   await dialog.getByRole('checkbox', { name: 'Fresh worktree' }).click()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamForm.png` })
@@ -71,5 +82,61 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
   await page.getByRole('alertdialog').getByRole('button', { name: 'End team' }).click()
   await panel.getByText('No team yet').waitFor()
   await page.getByRole('treeitem', { name: 'tester' }).waitFor({ state: 'detached' })
+  await model.close()
+})
+
+test('a team of Codex and pi does the work that Claude Code shares out', async () => {
+  const home = freshHome()
+  installPi(home)
+  const call = (name: string, args: object) => ({
+    toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: { name, args } }],
+  })
+  const shell = (toolNames: readonly string[], cmd: string) =>
+    toolNames.includes('exec_command')
+      ? { name: 'exec_command', input: { cmd } }
+      : { name: 'bash', input: { command: cmd } }
+  const workers = [
+    { label: 'writer', agent: 'codex', model: 'scripted-model', task: 'Write the list of birds' },
+    { label: 'counter', agent: 'pi', model: 'scripted-model', task: 'Write the list of fish' },
+  ]
+  const work = (user: string, what: string, answer: string): Rule[] => [
+    { user, times: 1, answer: ({ toolNames }) => ({ toolCalls: [shell(toolNames, `echo ${what} > ${what}.txt`)] }) },
+    { toolResult: /^/, when: ({ body }) => JSON.stringify(body).includes(user), answer: { text: answer } },
+  ]
+  const model = await modelServer([
+    { toolResult: /user_report/, answer: { text: 'Both are at it.' } },
+    ...work('Write the list of birds', 'birds', 'The birds are listed.'),
+    ...work('Write the list of fish', 'fish', 'The fish are listed.'),
+    // The second report finds the first one said already.
+    {
+      user: /has finished/,
+      answer: ({ body }) => {
+        const said = JSON.stringify(body)
+        const isDone = ['birds', 'fish'].every((what) => said.includes(`The ${what} are listed.`))
+        return { text: isDone ? 'All lists are written.' : 'One more to come.' }
+      },
+    },
+    // Last: what the workers hear names the session that it comes from.
+    { user: 'share the work', answer: call('create_workers', { workers }) },
+  ])
+  const app = await startApp({ home, env })
+  const { page } = app
+  const folder = await openSessionWith('claude-code', app, model)
+  await page.evaluate(async () => {
+    const { teams } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await teams.start(location.hash.split('/').at(-1) ?? '')
+  })
+  await say(page, 'share the work')
+  await page.getByRole('log').getByText('All lists are written.').waitFor({ timeout: 90_000 })
+  expect(['birds', 'fish'].map((name) => fs.readFileSync(path.join(folder, `${name}.txt`), 'utf8').trim())).toEqual([
+    'birds',
+    'fish',
+  ])
+  await page.getByRole('button', { name: 'Show right sidebar' }).click()
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Team' }).click()
+  const panel = page.getByRole('tabpanel')
+  await until('both to be done', async () => (await panel.getByText('Done', { exact: true }).count()) === 2)
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamOfTwo.png` })
   await model.close()
 })

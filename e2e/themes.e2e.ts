@@ -4,6 +4,8 @@ import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
+import { openSession } from './support/conversation'
+import { modelServer } from './support/modelServer'
 
 const NIGHT = {
   name: 'Night Sky',
@@ -49,4 +51,35 @@ test('a theme of another editor is imported, shown in all windows at once, and t
   await again.page.getByRole('combobox', { name: 'Dark theme' }).click()
   await again.page.getByRole('option', { name: 'Marnu' }).click()
   await shows(again.page, 'rgb(28, 28, 31)')
+})
+
+test('the logo of a theme stands where a session begins, without its empty edges', async () => {
+  const home = freshHome()
+  const themes = path.join(home, '.marnu/themes')
+  fs.mkdirSync(themes, { recursive: true })
+  const picture =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200"><rect x="100" y="50" width="200" height="100"/></svg>'
+  fs.writeFileSync(path.join(themes, 'own.svg'), picture)
+  const theme = { id: 'own', name: 'Own', type: 'light', colors: {}, brand: { logo: 'own.svg', icon: 'own.svg' } }
+  fs.writeFileSync(path.join(themes, 'own.json'), JSON.stringify(theme))
+  const model = await modelServer([])
+  const app = await startApp({ home })
+  const { page } = app
+  await openSession(app, model)
+  await page.getByRole('link', { name: /^Settings/ }).click()
+  await page.getByRole('combobox', { name: 'Light theme' }).click()
+  await page.getByRole('option', { name: 'Own' }).click()
+  await until('the icon', () =>
+    page.evaluate(() => document.querySelector<HTMLLinkElement>('link[rel=icon]')?.href.includes('own.svg')),
+  )
+  await page.keyboard.press('Control+n')
+  const logo = page.getByRole('main').locator('img[src*="own.svg"]')
+  await until('the part that can be seen', async () => {
+    const { width = 0, height = 1 } = (await logo.boundingBox()) ?? {}
+    return (
+      width / height === 2 &&
+      (await logo.evaluate((image) => getComputedStyle(image).getPropertyValue('object-view-box') === 'inset(25%)'))
+    )
+  })
+  await model.close()
 })

@@ -1,10 +1,19 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
-import { expect, test } from 'vitest'
-import { startApp } from './support/app'
-import { openSession, say } from './support/conversation'
+import { expect, onTestFinished, test } from 'vitest'
+import { codexProgram } from '../src/main/agents/codex/testing'
+import { addProviderForAll, beginSession, installPi } from './support/allAgents'
+import { freshHome, startApp } from './support/app'
+import { idle, openSession, say } from './support/conversation'
+import { freePort, until } from './support/host'
 import { modelServer } from './support/modelServer'
 
 const SHOTS = process.env.SHOTS
@@ -67,3 +76,85 @@ test('an agent uses a server of tools that the user has added, after asking', as
   foreign.close()
   await model.close()
 })
+
+/** One that others have written. It runs until the test ends. */
+async function startForeignServer(): Promise<string> {
+  const port = await freePort()
+  const program = 'agents/node_modules/@modelcontextprotocol/server-everything/dist/index.js'
+  const server = spawn(process.execPath, [path.join(import.meta.dirname, program), 'streamableHttp'], {
+    env: { PORT: String(port) },
+    stdio: 'ignore',
+  })
+  onTestFinished(() => void server.kill())
+  const url = `http://127.0.0.1:${port}/mcp`
+  await until('the foreign server to answer', () =>
+    fetch(url).then(
+      () => true,
+      () => false,
+    ),
+  )
+  return url
+}
+
+test('all three agents use a foreign server, beside others that hang, are gone or never stop talking', async () => {
+  const foreign = await startForeignServer()
+  const broken = http.createServer((req, res) => {
+    if (req.url !== '/endless') return
+    res.writeHead(200, { 'content-type': 'application/json' })
+    const talk = () => {
+      while (!res.destroyed && res.write('x'.repeat(1024 * 1024)));
+    }
+    res.on('drain', talk)
+    talk()
+  })
+  broken.listen(0, '127.0.0.1')
+  await once(broken, 'listening')
+  const { port } = broken.address() as AddressInfo
+  const home = freshHome()
+  installPi(home)
+  const workingDir = path.join(home, 'project')
+  fs.mkdirSync(workingDir)
+  // The project brings broken ones along, too, and the user has agreed to them.
+  const programs = { missing: { command: 'no-such-program' }, quits: { command: 'false' } }
+  fs.writeFileSync(path.join(workingDir, '.mcp.json'), JSON.stringify({ mcpServers: programs }))
+  const trust = { [workingDir]: { hasTrustDialogAccepted: true } }
+  fs.writeFileSync(path.join(home, '.claude.json'), JSON.stringify({ projects: trust }))
+  const model = await modelServer([
+    { toolResult: /Echo: .*three/, answer: { text: 'It came back.' } },
+    {
+      user: 'say it back',
+      answer: ({ toolNames }) => {
+        // Claude Code tells of tools only when they are looked for.
+        const name = toolNames.find((one) => /echo$/.test(one)) ?? 'mcp__everything__echo'
+        return { toolCalls: [{ name, input: { message: 'one two three' } }] }
+      },
+    },
+  ])
+  const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+  const { page } = await startApp({ home, env })
+  const providerId = await addProviderForAll(page, model)
+  await page.evaluate(
+    async (addresses) => {
+      const { toolServers } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      for (const [name, url] of Object.entries(addresses)) {
+        await toolServers.create({ name, url, transport: 'http', headers: [] })
+      }
+    },
+    {
+      hangs: `http://127.0.0.1:${port}/silent`,
+      gone: `http://127.0.0.1:${await freePort()}/`,
+      endless: `http://127.0.0.1:${port}/endless`,
+      everything: foreign,
+    },
+  )
+  for (const agentKind of AGENT_KINDS) {
+    await beginSession(page, agentKind, workingDir, providerId)
+    await say(page, 'say it back')
+    await page.getByText('It came back.').waitFor({ timeout: 60_000 })
+    await idle(page)
+  }
+  broken.closeAllConnections()
+  broken.close()
+  await model.close()
+  // Three agents start.
+}, 240_000)

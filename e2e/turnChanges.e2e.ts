@@ -2,17 +2,21 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp } from './support/app'
+import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 
 test('what a turn changed is shown under it, taken back and put back, and savepoints hold it', async () => {
   const command = "sed -i s/old/changed/ old.txt && mkdir -p src && printf 'a\\nb\\n' > src/new.txt"
   const model = await modelServer([
+    { user: '描述这次改动', answer: { text: 'Changes “old” and adds a file.' } },
     bash('change the files', command),
     { toolResult: /./, answer: { text: 'The files are changed.' } },
   ])
-  const app = await startApp()
+  const home = freshHome()
+  // The tests' own setting is that no small model says anything.
+  fs.rmSync(path.join(home, 'data/auxiliary-model-settings.json'))
+  const app = await startApp({ home })
   const { page } = app
   const folder = await openSession(app, model)
   const environment = { PATH: process.env.PATH, HOME: app.home, GIT_CONFIG_NOSYSTEM: '1' }
@@ -39,5 +43,13 @@ test('what a turn changed is shown under it, taken back and put back, and savepo
   const ref = git('for-each-ref', '--format=%(refname)', 'refs/marnu/savepoints/').trim()
   expect(git('show', `${ref}:old.txt`)).toBe('changed\n')
   expect(git('show', `${ref}~:old.txt`)).toBe('old\n')
+
+  await until('the savepoint to say what was changed', async () =>
+    git('log', '-1', '--format=%s', ref).startsWith('Ch'),
+  )
+  const message = page.getByRole('article').filter({ hasText: 'change the files' }).first()
+  await message.getByRole('button', { name: 'More actions' }).press('Enter')
+  await page.getByRole('menuitem', { name: /Restore files from before this turn/ }).click()
+  await page.getByRole('alertdialog').getByText('Changes “old” and adds a file').waitFor()
   await model.close()
 })

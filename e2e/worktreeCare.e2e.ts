@@ -1,59 +1,19 @@
-import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { type RunningApp, until } from './support/app'
+import { until } from './support/app'
 import { bash, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
 import { ownFolder, sharedApp } from './support/sharedApp'
+import { git, makeRepository, openInWorktree } from './support/worktrees'
 
 const openApp = sharedApp()
-
-const git = (cwd: string, ...args: string[]) =>
-  execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@localhost', ...args], { cwd, encoding: 'utf8' })
-
-function makeProject(app: RunningApp, name: string): string {
-  const folder = ownFolder(app, name)
-  git(folder, 'init', '-q', '-b', 'main')
-  git(folder, 'config', 'user.name', 'T')
-  git(folder, 'config', 'user.email', 't@localhost')
-  fs.writeFileSync(path.join(folder, 'plants.txt'), 'fern\n')
-  git(folder, 'add', '.')
-  git(folder, 'commit', '-qm', 'first')
-  return folder
-}
-
-/** A session that works in a worktree of its own, opened in the window. */
-async function openInWorktree({ page }: RunningApp, project: string, name: string): Promise<string> {
-  return page.evaluate(
-    async ({ project, name }) => {
-      const { maker, worktrees } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const sessionId = crypto.randomUUID()
-      const made = await worktrees.create({ sessionId, baseRepo: project, name, sourceBranch: 'main' })
-      if (!made.ok) throw new Error(made.error.message)
-      await maker.createSession({
-        id: sessionId,
-        agentKind: 'claude-code',
-        workingDir: made.meta.workingDir,
-        workspaceKind: 'project',
-        model: 'scripted-model',
-        providerId: 'scripted',
-        effort: null,
-        permissionMode: 'ask',
-      })
-      location.hash = `#/cc-agent/${sessionId}`
-      return made.meta.path
-    },
-    { project, name },
-  )
-}
 
 test('worktrees are put away, brought back and deleted in the settings', async () => {
   const model = await modelServer()
   const app = await openApp()
   const { page } = app
-  const project = makeProject(app, 'garden')
+  const project = makeRepository(ownFolder(app, 'garden'))
   await openSession(app, model, project)
   const worktree = await openInWorktree(app, project, 'roses')
   await say(page, 'plant roses')
@@ -95,7 +55,7 @@ test('the branch of a worktree is merged from the review, or nothing happens', a
   const model = await modelServer()
   const app = await openApp()
   const { page } = app
-  const project = makeProject(app, 'orchard')
+  const project = makeRepository(ownFolder(app, 'orchard'))
   await openSession(app, model, project)
   const worktree = await openInWorktree(app, project, 'apples')
   await say(page, 'plant apples')
@@ -140,6 +100,62 @@ test('the branch of a worktree is merged from the review, or nothing happens', a
   await model.close()
 })
 
+test('two agents work side by side on one repository, and the user reviews, commits and merges what both did', async () => {
+  // Each ends only when the other one has begun.
+  const paint = (thing: string, colour: string, other: string) =>
+    bash(
+      `paint the ${thing}`,
+      `touch ../${thing}; until test -e ../${other}; do sleep 0.1; done; echo ${colour} > ${thing}.txt`,
+    )
+  const model = await modelServer([
+    paint('door', 'red', 'wall'),
+    paint('wall', 'blue', 'door'),
+    { toolResult: /./, answer: { text: 'It is painted.' } },
+  ])
+  const app = await openApp()
+  const { page } = app
+  const project = makeRepository(ownFolder(app, 'house'))
+  await openSession(app, model, project)
+  for (const thing of ['door', 'wall']) {
+    await openInWorktree(app, project, thing)
+    await until('the empty session', async () => (await page.getByRole('log').getByRole('article').count()) === 0)
+    await say(page, `paint the ${thing}`)
+    await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  }
+  await idle(page)
+
+  await page.getByRole('button', { name: 'Show right sidebar' }).click()
+  for (const [thing, colour] of [
+    ['wall', 'blue'],
+    ['door', 'red'],
+  ] as const) {
+    await page.getByRole('treeitem', { name: `paint the ${thing}` }).click()
+    const review = page.getByRole('region', { name: 'Review' })
+    await review.getByText(colour, { exact: true }).waitFor()
+    await review.getByRole('textbox', { name: 'Commit message' }).fill(`The ${thing} is ${colour}`)
+    await review.getByRole('button', { name: 'Commit all' }).click()
+    await review.getByText('Everything is committed').waitFor()
+    await review.getByRole('button', { name: 'More options' }).click()
+    await page.getByRole('menuitem', { name: 'Merge or rebase…' }).click()
+    const dialog = page.getByRole('dialog', { name: 'Merge or rebase' })
+    await dialog.getByRole('radio', { name: 'Merge this there' }).click()
+    await dialog.getByRole('button', { name: 'Merge', exact: true }).click()
+    await page.getByText(`marnu/${thing} is merged into main.`).waitFor()
+  }
+  expect(git(project, 'log', '--format=%s', '--no-merges').split('\n').sort()).toEqual([
+    '',
+    'The door is red',
+    'The wall is blue',
+    'first',
+  ])
+  expect([fs.readdirSync(project).sort(), git(project, 'status', '--porcelain')]).toEqual([
+    ['.git', '.marnu-worktrees', 'door.txt', 'plants.txt', 'wall.txt'],
+    '',
+  ])
+  await page.getByRole('button', { name: 'Hide right sidebar' }).click()
+  await model.close()
+})
+
 test('the files go back to before a turn, whatever has changed them', async () => {
   const model = await modelServer([
     bash('prune', 'sh prune.sh'),
@@ -147,7 +163,7 @@ test('the files go back to before a turn, whatever has changed them', async () =
   ])
   const app = await openApp()
   const { page } = app
-  const project = makeProject(app, 'hedge')
+  const project = makeRepository(ownFolder(app, 'hedge'))
   const file = (name: string) => path.join(project, name)
   // No list of changed files tells what a script does.
   fs.writeFileSync(file('prune.sh'), 'rm plants.txt; echo cut > mine.txt; mkdir heap; echo leaves > heap/leaves.txt\n')

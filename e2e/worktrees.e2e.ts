@@ -1,19 +1,15 @@
-import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { git, makeRepository, openInWorktree } from './support/worktrees'
 
 // A session works on a branch of its own beside the project's folder, is put away, comes back and moves over.
-
-const git = (cwd: string, ...args: string[]) => {
-  const identity = ['-c', 'user.name=T', '-c', 'user.email=t@localhost']
-  return execFileSync('git', [...identity, ...args], { cwd, encoding: 'utf8' })
-}
 
 /** Doesn't wait until the app thinks that nobody will bring the session back. */
 const putAwayNow = (page: Page) =>
@@ -86,5 +82,57 @@ test('a session in a fresh worktree is put away with all it holds, comes back an
   // The agent still knows what was said in the other folder.
   const asked = model.requests.map((request) => JSON.stringify(request)).filter((text) => text.includes('and here?'))
   expect(asked.some((text) => text.includes('are they still there?'))).toBe(true)
+  await model.close()
+})
+
+test('an app that is killed while it puts a worktree away, or brings it back, loses nothing of it', async () => {
+  const model = await modelServer()
+  let app = await startApp()
+  const { home } = app
+  const project = makeRepository(path.join(home, 'project'))
+  await openSession(app, model, project)
+  const worktree = await openInWorktree(app, project, 'roses')
+  const address = await app.page.evaluate(() => location.hash)
+  const sessionId = address.split('/').at(-1) ?? ''
+  const isAsked = (text: string) => async () => model.requests.some(({ userText }) => userText.includes(text))
+  await say(app.page, 'plant roses')
+  await until('the agent to be asked', isAsked('plant roses'))
+  await idle(app.page)
+  fs.writeFileSync(path.join(worktree, 'plants.txt'), 'fern and roses\n')
+  fs.writeFileSync(path.join(worktree, 'roses.txt'), 'red')
+
+  const setStatus = (status: 'active' | 'archived') =>
+    app.page.evaluate(
+      ([id, status]) => {
+        const { localDb } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+        return localDb.sessions.setStatus(id, status)
+      },
+      [sessionId, status] as const,
+    )
+  const killAfter = async (ms: number, work: Promise<unknown>) => {
+    work.catch(() => {}) // its host is gone
+    await wait(ms)
+    await app.kill()
+    app = await startApp({ home })
+  }
+  for (const ms of [20, 120, 400]) {
+    await setStatus('archived')
+    await killAfter(ms, putAwayNow(app.page))
+    await until('the worktree to be put away', async () => (await putAwayNow(app.page))[0] === 'saved null')
+    expect(fs.existsSync(worktree)).toBe(false)
+    await setStatus('active')
+    const open = async (text: string) => {
+      await app.page.evaluate((hash) => location.replace(hash), address)
+      await app.page.getByRole('log').waitFor()
+      await say(app.page, text)
+    }
+    await killAfter(ms, open('are they there?'))
+    await open(`and after ${ms} ms?`)
+    await until('the agent to be asked', isAsked(`and after ${ms} ms?`))
+    await idle(app.page)
+    expect([git(worktree, 'status', '--porcelain'), fs.readFileSync(path.join(worktree, 'roses.txt'), 'utf8')]).toEqual(
+      [' M plants.txt\n?? roses.txt\n', 'red'],
+    )
+  }
   await model.close()
 })

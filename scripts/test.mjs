@@ -69,11 +69,19 @@ await build()
 await requireBrowser()
 await withDisplay(
   async (env) => {
+    const office = installOffice()
     await step('unit tests', () => vitest('unit', [], undefined, env))
+    await office
     await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts'], E2E_WORKERS, env))
   },
   { fail, installDebianPackages, count: E2E_WORKERS },
 )
+
+/** It opens what agents write. Where it can't be had, that test is left out. */
+async function installOffice() {
+  if (fs.existsSync('/usr/bin/soffice')) return
+  await installDebianPackages(['writer', 'calc', 'impress'].map((part) => `libreoffice-${part}-nogui`))
+}
 
 const list = (failures) =>
   failures.map(({ file, test, reason }) => `       ${file}: ${test}\n         ${reason}\n`).join('')

@@ -22,15 +22,18 @@ export function installPi(home: string, { isBroken = false } = {}): void {
 export interface ProviderOptions {
   readonly wireProtocol?: WireProtocol
   readonly name?: string
+  readonly modelId?: string
   readonly contextWindow?: number
+  readonly key?: string
 }
 
-/** Adds the scripted server as a provider whose model every agent can use. Answers its id. */
+/** Adds the scripted server as a provider whose model every agent can use, or changes it. Answers its id. */
 export function addProviderForAll(page: Page, { url }: ModelServer, options: ProviderOptions = {}): Promise<string> {
   return page.evaluate(
-    async ({ baseUrl, wireProtocol = 'anthropic-messages', name = 'Scripted', contextWindow = 200_000 }) => {
+    async ({ baseUrl, modelId: id = 'scripted-model', name = 'Scripted', contextWindow = 200_000, ...options }) => {
       const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      const models = [{ id: 'scripted-model', name: 'Scripted model', contextWindow }]
+      const { wireProtocol = 'anthropic-messages', key = 'dummy-key' } = options
+      const models = [{ id, name: 'Scripted model', contextWindow }]
       const runtime = { baseUrl, wireProtocol, models }
       const saved = await maker.saveCustomProvider({
         provider: {
@@ -39,7 +42,7 @@ export function addProviderForAll(page: Page, { url }: ModelServer, options: Pro
           auth: { method: 'apiKey' },
           runtimes: { 'claude-code': runtime, codex: runtime, pi: runtime },
         },
-        apiKeys: { 'claude-code': 'dummy-key', codex: 'dummy-key', pi: 'dummy-key' },
+        apiKeys: { 'claude-code': key, codex: key, pi: key },
       })
       if (!saved.ok) throw new Error('the provider was not saved')
       return saved.id
@@ -54,10 +57,10 @@ export async function openSessionWith(
   app: RunningApp,
   model: ModelServer,
   options?: ProviderOptions,
+  workingDir = path.join(app.home, 'project'),
 ): Promise<string> {
-  const { page, home } = app
-  const workingDir = path.join(home, 'project')
-  fs.mkdirSync(workingDir)
+  const { page } = app
+  fs.mkdirSync(workingDir, { recursive: true })
   await beginSession(page, agentKind, workingDir, await addProviderForAll(page, model, options))
   return workingDir
 }

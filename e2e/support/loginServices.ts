@@ -22,6 +22,18 @@ export interface LoginServices {
   close(): Promise<void>
 }
 
+/** What xAI tells of a plan. */
+export const XAI_CREDITS = {
+  config: {
+    creditUsagePercent: 37.5,
+    currentPeriod: {
+      type: 'USAGE_PERIOD_TYPE_WEEKLY',
+      start: new Date(Date.now() - 86_400_000).toISOString(),
+      end: new Date(Date.now() + 6 * 86_400_000).toISOString(),
+    },
+  },
+}
+
 type Fields = Readonly<Record<string, string>>
 
 /**
@@ -74,7 +86,8 @@ export async function loginServices(models: ModelServer, { lifeS = 3600 } = {}):
       return isOver || given !== `refresh-${generation}` ? [400, { error: 'invalid_grant' }] : [200, issue()]
     }
     const shown = headers.authorization ?? headers['x-api-key'] ?? ''
-    return String(shown).includes(token()) ? null : [401, { error: { message: `no token of this moment` } }]
+    if (!String(shown).includes(token())) return [401, { error: { message: `no token of this moment` } }]
+    return asked.startsWith('cli-chat-proxy.grok.com/v1/billing') ? [200, XAI_CREDITS] : null
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

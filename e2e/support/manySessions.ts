@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { openWithPragmas } from '../../src/main/localDb/connection'
+import { rebuildFts } from '../../src/main/localDb/search'
 
 const WORDS =
   'the a to of and in is it for that on with this as be test file fix error when run code build function value change branch commit server request data table column index page button window parser token cache queue worker signal timer folder'.split(
@@ -22,6 +23,8 @@ export function writeSessions(home: string, count: number, messagesEach: number)
      VALUES (?, ?, ?, ?, ?, 'cc', ?)`,
   )
   const text = sentences(1)
+  // To index a million messages at the end takes a fraction of the time.
+  connection.exec('DROP TRIGGER temp.messages_fts_insert_cjk')
   connection.transaction(() => {
     for (let session = count - 1; session >= 0; session--) {
       const id = `s${session}`
@@ -51,6 +54,7 @@ export function writeSessions(home: string, count: number, messagesEach: number)
         )
       }
     }
+    rebuildFts(connection)
   })()
   connection.close()
 }

@@ -2,15 +2,21 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { afterAll, afterEach } from 'vitest'
-import { attachToApp, type HostProcess, launchHost, makeHome, type RunningApp } from './host'
+import { type AppOptions, attachToApp, type HostProcess, launchHost, makeHome, type RunningApp } from './host'
 import { endLeftovers } from './leftovers'
+
+interface SharedAppOptions extends Pick<AppOptions, 'env'> {
+  /** What its user has in the home folder. */
+  readonly prepare?: (home: string) => void
+}
 
 /**
  * One app for all tests of a file that restart nothing: a start takes longer than most tests. Each test opens sessions
  * of its own; what still works afterwards is stopped.
  */
-export function sharedApp(): () => Promise<RunningApp> {
+export function sharedApp({ prepare, ...options }: SharedAppOptions = {}): () => Promise<RunningApp> {
   const home = makeHome()
+  prepare?.(home)
   let host: HostProcess | undefined
   let app: Promise<RunningApp> | undefined
 
@@ -29,7 +35,7 @@ export function sharedApp(): () => Promise<RunningApp> {
   })
 
   return () => {
-    app ??= launchHost(home).then((started) => {
+    app ??= launchHost(home, options).then((started) => {
       host = started
       return attachToApp(started)
     })

@@ -72,6 +72,7 @@ async function toPiece(name, text) {
     target: forNode.target,
     sourcemap: 'external',
     sourcesContent: false,
+    minifyWhitespace: true,
     sourcefile: name,
     define: { 'import.meta.dirname': '__dirname', 'import.meta.url': '__filename' },
   })

@@ -42,7 +42,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
   connectSpending(core, data, models, sessions, noteUse)
   connectPermissionReview(core, data, sessions, requestText)
   connectTurns(core, data, models, sessions, requestText)
-  serveOnDemand(core, data, sessions, models)
+  serveOnDemand(core, data, sessions, models, requestText)
 
   const mainWindow = createMainWindow({ shell, router, texts, settings: settings.windowBehavior, quit })
   mainWindow.onReady((window) => {
@@ -50,7 +50,7 @@ export async function bootstrapHost(shell: Shell, status: DesktopStartupStatus):
     void readySteps.run()
   })
   registerSessionWindows({ shell, router, backgroundColor: mainWindow.backgroundColor })
-  serveSidebar(core, mainWindow)
+  serveSidebar(core, data, mainWindow)
   connectNotifications(core, data, sessions, mainWindow)
   shell.lifecycle.onWillQuit(closeLogging)
 

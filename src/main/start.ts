@@ -21,6 +21,8 @@ const PIECES = [
   () => import('./agents'),
   () => import('./engine'),
   () => import('./sessions'),
+  () => import('./sessions/turnChanges/records'),
+  () => import('./sessions/turnChanges/fileSwap'),
   () => import('./sessions/turnChanges'),
   () => import('./sessions/agentSwitch'),
   () => import('./workspace'),
@@ -77,7 +79,8 @@ async function endWith(shell: Shell, error: unknown): Promise<void> {
   process.stderr.write(`Marnu could not start: ${detail}\n`)
   // Whoever started the app from the desktop sees no terminal.
   const { createHostTexts } = await import('./foundation/hostTexts')
-  const { t } = createHostTexts({ locale: shell.facts.locale })
+  const { t, setLocale } = createHostTexts()
+  await setLocale(shell.facts.locale)
   const message = t('databaseStartup.appNotStarted', { detail })
   await shell.dialogs.showMessageBox({ type: 'error', message, buttons: [t('databaseStartup.ok')] }).catch(() => {})
   await closeLogging()

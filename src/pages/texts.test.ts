@@ -1,4 +1,7 @@
-import { LOCALES, type Locale, readText, TEXT_CATALOGS } from '@marnu/maker-shared/texts'
+import { LOCALES, readText } from '@marnu/maker-shared/texts'
+import { loadCatalog } from '@marnu/maker-shared/texts/catalogs'
+import english from '@marnu/maker-shared/texts/en'
+import type { TextTree } from '@marnu/maker-shared/texts/merge'
 import { beforeAll, expect, test, vi } from 'vitest'
 
 vi.stubGlobal('document', { documentElement: {} })
@@ -13,9 +16,7 @@ vi.stubGlobal('BroadcastChannel', class extends EventTarget {})
 const { describeFailure, initTexts, translate } = await import('./texts')
 beforeAll(initTexts)
 
-type Tree = (typeof TEXT_CATALOGS)[Locale]
-
-function textsByKey(tree: Tree, prefix = ''): Map<string, string> {
+function textsByKey(tree: TextTree, prefix = ''): Map<string, string> {
   return new Map(
     Object.entries(tree).flatMap(([key, node]) =>
       typeof node === 'string' ? [[prefix + key, node] as const] : [...textsByKey(node, `${prefix}${key}.`)],
@@ -23,11 +24,11 @@ function textsByKey(tree: Tree, prefix = ''): Map<string, string> {
   )
 }
 
-test.each(LOCALES)('%s has every text of the English catalog, for the same values', (locale) => {
+test.each(LOCALES)('%s has every text of the English catalog, for the same values', async (locale) => {
   // The name of the app is always there; a language may do without it.
   const placeholders = (text: string) => [...new Set(text.match(/\{\{(?!appName)\w+\}\}/g))].sort().join()
-  const describe = (tree: Tree) => [...textsByKey(tree)].map(([key, text]) => `${key} ${placeholders(text)}`).sort()
-  expect(describe(TEXT_CATALOGS[locale])).toEqual(describe(TEXT_CATALOGS.en))
+  const describe = (tree: TextTree) => [...textsByKey(tree)].map(([key, text]) => `${key} ${placeholders(text)}`).sort()
+  expect(describe(locale === 'en' ? english : await loadCatalog(locale))).toEqual(describe(english))
 })
 
 test('texts come in the language of the system and know the name of the app', () => {
@@ -35,9 +36,10 @@ test('texts come in the language of the system and know the name of the app', ()
   expect(translate('titleBar.closing.title')).toBe('Marnu を終了しています…')
 })
 
-test('a failure without a text of its own shows the general one', () => {
-  const general = readText(TEXT_CATALOGS.ja, 'ipcError.INTERNAL')?.replace('{{appName}}', 'Marnu')
+test('a failure without a text of its own shows the general one', async () => {
+  const japanese = await loadCatalog('ja')
+  const general = readText(japanese, 'ipcError.INTERNAL')?.replace('{{appName}}', 'Marnu')
   expect(describeFailure(new Error('[SSH_EXEC_FAILED] exit 1'))).toBe(general)
   expect(describeFailure(new Error('boom'))).toBe(general)
-  expect(describeFailure(new Error('[NOT_FOUND] gone'))).toBe(readText(TEXT_CATALOGS.ja, 'ipcError.NOT_FOUND'))
+  expect(describeFailure(new Error('[NOT_FOUND] gone'))).toBe(readText(japanese, 'ipcError.NOT_FOUND'))
 })

@@ -1,9 +1,9 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { matchSystemLocale } from '@marnu/maker-shared/locales'
 import type { TextKey } from '@marnu/maker-shared/texts'
+import { loadCatalog } from '@marnu/maker-shared/texts/catalogs'
 import english from '@marnu/maker-shared/texts/en'
 import { DEFAULT_LOCALE, LOCALES, type Locale } from '@marnu/maker-shared/texts/languages'
-import { mergeTexts } from '@marnu/maker-shared/texts/merge'
 import i18next from 'i18next'
 import { initReactI18next, useTranslation } from 'react-i18next'
 import { hostBridge } from './host'
@@ -37,14 +37,6 @@ let chosen: Locale | null = null
 
 /** The language that the user chose, or null to follow the system. */
 export const chosenLanguage = (): Locale | null => chosen
-
-/** Every page has the English texts. Those of another language come when they are needed. */
-const otherCatalogs = {
-  'zh-CN': () => import('@marnu/maker-shared/texts/zh-CN'),
-  'zh-TW': () => import('@marnu/maker-shared/texts/zh-TW'),
-  ja: () => import('@marnu/maker-shared/texts/ja'),
-  ko: () => import('@marnu/maker-shared/texts/ko'),
-}
 
 /** Sets up the texts before any view is shown. */
 export async function initTexts(): Promise<void> {
@@ -98,8 +90,7 @@ async function applyLanguage(language: unknown): Promise<void> {
 async function loadTexts(locale: Locale): Promise<void> {
   if (locale === 'en' || i18next.hasResourceBundle(locale, 'common')) return
   try {
-    const { default: areas } = await otherCatalogs[locale]()
-    i18next.addResourceBundle(locale, 'common', mergeTexts(...areas))
+    i18next.addResourceBundle(locale, 'common', await loadCatalog(locale))
   } catch (failure) {
     // English is better than no window.
     createPageLogger('renderer/texts').error(`the texts in ${locale} could not be loaded:`, failure)

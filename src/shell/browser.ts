@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { DevTools, type DevToolsEvent, type TargetInfo } from './devtools'
 import { deferred } from './pageServer'
 import { clearProfile, prepareProfile } from './profile'
@@ -60,7 +61,7 @@ export class Browser {
   readonly #expected = new Map<string, (page: Page) => void>()
   #running: Running | null = null
   /** Windows open one after the other: only a browser with a page takes further ones. */
-  #lastOpening: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
 
   constructor(options: BrowserOptions) {
     this.#options = options
@@ -72,9 +73,7 @@ export class Browser {
 
   /** Opens an app window. The key, a part of the address, tells its page from others. */
   openPage(address: string, key: string): Promise<Page> {
-    const opening = this.#lastOpening.then(() => this.#openNext(address, key))
-    this.#lastOpening = opening.catch(() => {}) // told to the caller
-    return opening
+    return this.#inOrder(() => this.#openNext(address, key))
   }
 
   async #openNext(address: string, key: string): Promise<Page> {

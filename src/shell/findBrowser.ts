@@ -1,5 +1,5 @@
-import fs from 'node:fs/promises'
 import path from 'node:path'
+import { findFirstProgram, findProgram, isProgram } from '@marnu/host-files/findProgram'
 
 const PROGRAMS = [
   'chromium',
@@ -30,16 +30,11 @@ export function explainMissingBrowser({ env = process.env, platform = process.pl
 export async function findBrowser({ env = process.env, platform = process.platform }: Surroundings = {}) {
   const setting = env.TOVRA_SHELL_BROWSER
   if (setting) return (await isProgram(setting)) ? setting : null
-  for (const candidate of [...onPath(env, platform), ...usualPlaces(env, platform)]) {
-    if (await isProgram(candidate)) return candidate
+  for (const name of platform === 'win32' ? [] : PROGRAMS) {
+    const found = await findProgram(name, env)
+    if (found) return found
   }
-  return null
-}
-
-function onPath(env: NonNullable<Surroundings['env']>, platform: NodeJS.Platform): string[] {
-  if (platform === 'win32') return []
-  const folders = (env.PATH ?? '').split(':').filter((folder) => path.isAbsolute(folder))
-  return PROGRAMS.flatMap((program) => folders.map((folder) => path.join(folder, program)))
+  return (await findFirstProgram(usualPlaces(env, platform))) ?? null
 }
 
 function usualPlaces(env: NonNullable<Surroundings['env']>, platform: NodeJS.Platform): string[] {
@@ -65,14 +60,4 @@ function usualPlaces(env: NonNullable<Surroundings['env']>, platform: NodeJS.Pla
     '/opt/microsoft/msedge/msedge',
     '/opt/brave.com/brave/brave',
   ]
-}
-
-async function isProgram(file: string): Promise<boolean> {
-  return fs
-    .access(file, fs.constants.X_OK)
-    .then(() => fs.stat(file))
-    .then(
-      (stat) => stat.isFile(),
-      () => false, // not there or not allowed: the next candidate may be
-    )
 }

@@ -130,7 +130,7 @@ export async function createShell(options: CreateShellOptions): Promise<Shell | 
     windows,
     bridge: bridges.bridge,
     printPdf: (html) => printPdf(html, env),
-    startHelper: (script, helper) => startHelper(path.join(appRoot, 'dist/workers'), script, helper),
+    startHelper: (script, helper) => startHelper(paths.workers, script, helper),
   }
 }
 

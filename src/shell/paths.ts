@@ -27,6 +27,7 @@ export function readPaths(appRoot: string, env: Env = process.env): ShellPaths {
     logs: path.join(userData, 'logs'),
     crashDumps: path.join(userData, 'crash-dumps'),
     app: appRoot,
+    workers: path.join(appRoot, 'dist/workers'),
     resources: path.join(appRoot, 'resources'),
     temp: os.tmpdir(),
     home,

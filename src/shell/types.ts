@@ -20,6 +20,8 @@ export interface ShellPaths {
   readonly crashDumps: string
   /** The root of the app: `dist` and `resources` lie below it. */
   readonly app: string
+  /** The scripts of threads and helper processes. */
+  readonly workers: string
   readonly resources: string
   readonly temp: string
   readonly home: string
@@ -194,11 +196,25 @@ export interface NotificationOptions {
   readonly body: string
   readonly silent?: boolean
   readonly onClick?: () => void
+  /** Buttons, where the desktop shows some. */
+  readonly actions?: readonly NotificationAction[]
+  /** A field for an answer, where the desktop has one. */
+  readonly reply?: { readonly label: string; readonly onReply: (text: string) => void }
+}
+
+export interface NotificationAction {
+  readonly label: string
+  readonly onClick: () => void
 }
 
 export interface ShellNotifications {
   /** False when the desktop shows none. */
   show(notification: NotificationOptions): Promise<boolean>
+}
+
+export interface ShellBadge {
+  /** The number at the app's icon; 0 takes it away. Does nothing where the desktop has no place for it. */
+  set(count: number): Promise<void>
 }
 
 export interface MenuItem {
@@ -292,12 +308,13 @@ export interface Shell {
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard
   readonly notifications: ShellNotifications
+  readonly badge: ShellBadge
   readonly tray: ShellTray
   readonly appearance: ShellAppearance
   readonly power: ShellPower
   readonly encryption: StringEncryption
   systemEntries(): Promise<ShellSystemEntries>
-  /** Starts a script of `dist/workers` as a process of its own, without standard streams. */
+  /** Starts a script of `paths.workers` as a process of its own, without standard streams. */
   startHelper(script: string, options: HelperOptions): Helper
   /** The page as a PDF. It reaches no network; the rest is up to its own policy. */
   printPdf(html: string): Promise<Uint8Array>

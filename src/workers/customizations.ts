@@ -1,5 +1,5 @@
-import { parentPort } from 'node:worker_threads'
-import { serveCustomizations } from '../main/agents/customizations/thread'
+import { workerData } from 'node:worker_threads'
+import { performTask } from '../main/agents/customizations/thread'
+import { answerOnce } from '../main/foundation/threads'
 
-if (!parentPort) throw new Error('customizations are read in a thread')
-serveCustomizations(parentPort)
+void answerOnce(() => performTask(workerData))

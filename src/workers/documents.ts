@@ -1,5 +1,8 @@
-import { parentPort, workerData } from 'node:worker_threads'
-import { serveDocumentJob } from '../main/tools/documents/build/thread'
+import { workerData } from 'node:worker_threads'
+import { answerOnce } from '../main/foundation/threads'
+import { performDocumentJob } from '../main/tools/documents/build/thread'
 
-if (!parentPort) throw new Error('documents are built in a thread')
-serveDocumentJob(parentPort, workerData)
+void answerOnce(
+  () => performDocumentJob(workerData),
+  (answer) => ('bytes' in answer ? [answer.bytes.buffer as ArrayBuffer] : []),
+)

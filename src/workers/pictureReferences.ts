@@ -1,4 +1,5 @@
-import { parentPort, workerData } from 'node:worker_threads'
+import { workerData } from 'node:worker_threads'
+import { answerOnce } from '../main/foundation/threads'
 import { taskImageReferences } from '../main/media/answerPictures/pictureReferences'
 
-parentPort?.postMessage((workerData as readonly string[]).map(taskImageReferences))
+void answerOnce(() => (workerData as readonly string[]).map(taskImageReferences))

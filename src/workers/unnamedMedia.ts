@@ -1,4 +1,5 @@
-import { parentPort, workerData } from 'node:worker_threads'
+import { workerData } from 'node:worker_threads'
+import { answerOnce } from '../main/foundation/threads'
 import { findUnnamedMedia, type UnnamedMediaRequest } from '../main/media/unused/unnamedMedia'
 
-parentPort?.postMessage(findUnnamedMedia(workerData as UnnamedMediaRequest))
+void answerOnce(() => findUnnamedMedia(workerData as UnnamedMediaRequest))

@@ -28,6 +28,8 @@ interface QueueOrigin {
   readonly runId?: string
   readonly label?: string
   readonly displayText?: string
+  /** The conversation leaves out what the agent does about it, until it calls the user. */
+  readonly isQuiet?: boolean
 }
 
 /** By what the app lets a turn go on that something has interrupted. */

@@ -174,6 +174,8 @@ export interface ProviderPreset {
   readonly auth?: { readonly method: 'apiKey' | 'none' | 'oauth' }
   /** Whose models and prices the registry knows for it. */
   readonly catalogProviderId?: string
+  /** Missing where each token is paid for. */
+  readonly access?: ProviderAccess
   readonly runtimes: Readonly<Partial<Record<AgentKind, PresetRuntime>>>
 }
 

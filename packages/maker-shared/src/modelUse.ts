@@ -1,14 +1,13 @@
 import type { TurnTokenUsage } from './agentEvents'
+import type { TokenCounts } from './channels/spending'
 import { addRegionalMoney, type RegionalMoney, type TurnUsageInput } from './turnUsage'
 
 /** What one model has done for a turn, or for work beside it. */
-export interface ModelUse {
+export interface ModelUse extends TokenCounts {
   /** Missing: the one that the session is set to. */
   readonly model?: string
-  readonly inputTokens: number
-  readonly outputTokens: number
-  readonly cacheReadTokens: number
-  readonly cacheCreateTokens: number
+  /** Who has served it, where that is not left to the session's settings. */
+  readonly providerId?: string | null
   /** How long each of the requests was: some models cost more when that is much. */
   readonly promptTokens?: number
   /** The agent's own figure, where it knows more than a price list says. */
@@ -27,6 +26,9 @@ export interface UsageByModel extends TurnTokenUsage {
 /** Prices change with the length of a request, at steps that are multiples of this. */
 const PROMPT_STEP = 4000
 
+/** The same for requests that have the same price, as far as that depends on their length. */
+export const promptStep = (promptTokens: number): number => Math.floor(promptTokens / PROMPT_STEP)
+
 /** Usage that its agent reported for a single request. */
 export function requestUse(usage: TurnTokenUsage, model: string | undefined): ModelUse {
   const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens: cacheCreateTokens = 0 } = usage
@@ -37,7 +39,7 @@ export function requestUse(usage: TurnTokenUsage, model: string | undefined): Mo
 /** Puts together what has the same price, so that a long turn stays a short list. */
 export function mergeRequests(uses: readonly ModelUse[]): ModelUse[] {
   return merge(uses, ({ model, promptTokens, costUsd }) =>
-    [model, promptTokens && Math.floor(promptTokens / PROMPT_STEP), costUsd !== undefined].join('\n'),
+    [model, promptTokens && promptStep(promptTokens), costUsd !== undefined].join('\n'),
   )
 }
 

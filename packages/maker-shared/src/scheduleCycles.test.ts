@@ -6,7 +6,8 @@ test.each([
   ['0 8 * * 1-5', { mode: 'weekdays', hour: 8 }],
   ['5 20 * * 0', { mode: 'weekly', weekday: 0, hour: 20, minute: 5 }],
   ['0 9 31 * *', { mode: 'monthly', monthDay: 31 }],
-  ['0 * * * *', { mode: 'hourly' }],
+  ['0 * * * *', { mode: 'hourly', intervalHours: 1 }],
+  ['0 */6 * * *', { mode: 'hourly', intervalHours: 6 }],
   ['*/7 3 * * *', { mode: 'custom', customCron: '*/7 3 * * *' }],
 ])('%s is shown in its form, and comes out of it as it was', (cronExpr, expected) => {
   const timing = { cronExpr, intervalMs: null, manual: false }

@@ -21,6 +21,7 @@ export interface ScheduleCycle {
   readonly weekday: number
   readonly monthDay: number
   readonly intervalMinutes: number
+  readonly intervalHours: number
   readonly customCron: string
 }
 
@@ -31,12 +32,14 @@ const USUAL: ScheduleCycle = {
   weekday: 1,
   monthDay: 1,
   intervalMinutes: 30,
+  intervalHours: 1,
   customCron: '0 9 * * *',
 }
 
 type Timing = Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual'>
 
-export function presetToCron({ mode, minute, hour, weekday, monthDay, customCron }: ScheduleCycle): string {
+export function presetToCron(cycle: ScheduleCycle): string {
+  const { mode, minute, hour, weekday, monthDay, intervalHours, customCron } = cycle
   const time = `${minute} ${hour}`
   switch (mode) {
     case 'weekdays':
@@ -46,7 +49,7 @@ export function presetToCron({ mode, minute, hour, weekday, monthDay, customCron
     case 'monthly':
       return `${time} ${monthDay} * *`
     case 'hourly':
-      return '0 * * * *'
+      return intervalHours > 1 ? `0 */${intervalHours} * * *` : '0 * * * *'
     case 'custom':
       return customCron.trim()
     default:
@@ -75,7 +78,7 @@ export function cycleOf({ cronExpr, intervalMs, manual }: Timing): ScheduleCycle
     { ...cycle, mode: 'weekdays' },
     { ...cycle, mode: 'weekly', weekday: readNumbers(cronExpr)[4] ?? 1 },
     { ...cycle, mode: 'monthly', monthDay: readNumbers(cronExpr)[2] ?? 1 },
-    { ...cycle, mode: 'hourly' },
+    { ...cycle, mode: 'hourly', intervalHours: Number(/^0 \*\/(\d+) /.exec(cronExpr.trim())?.[1] ?? 1) },
   ]
   return candidates.find((candidate) => presetToCron(candidate) === cronExpr.trim()) ?? { ...custom, mode: 'custom' }
 }

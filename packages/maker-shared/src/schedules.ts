@@ -74,7 +74,10 @@ export interface ScheduleRunRecord {
 }
 
 /** When it runs next; null when it doesn't. Throws for a wrong expression. */
-export function nextFireAt(schedule: ScheduleInput, after: number): number | null {
+export function nextFireAt(
+  schedule: Pick<ScheduleInput, 'manual' | 'intervalMs' | 'cronExpr' | 'timezone'>,
+  after: number,
+): number | null {
   if (schedule.manual) return null
   if (schedule.intervalMs !== null) return after + schedule.intervalMs
   const cron = parseCron(schedule.cronExpr)

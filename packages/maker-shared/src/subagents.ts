@@ -1,5 +1,5 @@
 import type { AgentMeta, AgentTaskUpdate } from './agentEvents'
-import type { ModelUse } from './modelUse'
+import type { ModelUse, UsageByModel } from './modelUse'
 import type { WorkflowProgressEntry } from './workflowProgress'
 
 const TRANSCRIPT_UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
@@ -22,6 +22,8 @@ export interface ObservedTask extends AgentTaskUpdate {
   readonly usage?: TaskUsage
   /** What it has used since the update before while no turn ran that this could be a part of. */
   readonly usedBeside?: readonly ModelUse[]
+  /** With its end: all that it has used, also as a part of turns. */
+  readonly usedInAll?: Pick<UsageByModel, 'byModel' | 'isCostEstimate'>
   /** The whole of it each time. */
   readonly workflowProgress?: readonly WorkflowProgressEntry[]
   readonly subagentObservation?: SubagentObservation

@@ -24,6 +24,8 @@ export interface OrcaWorkerRecord {
   /** By which its lead calls it, unique in the team. */
   readonly label: string
   readonly role: string
+  /** Its lead deals with this one now. */
+  readonly focused: boolean
   /** Since when its agent sleeps. */
   readonly idleSince: string | null
   readonly createdAt: string
@@ -37,6 +39,8 @@ export interface OrcaWorkerRecord {
 }
 
 export interface WorkerRequest {
+  /** Of the worker's session. Who asks again with the same one, not having heard the answer, gets no second worker. */
+  readonly sessionId?: string
   readonly label?: string
   readonly role?: string
   readonly task?: string
@@ -54,10 +58,17 @@ export interface TeamLimits {
   /** With more workers than these the lead is told that they are many. */
   readonly workerSoftLimit: number
   readonly workerHardLimit: number
+  /** So long after its work the agent of a worker stays at hand; 0: for ever. */
+  readonly workerIdleReleaseMinutes: number
 }
 
-export const TEAM_LIMIT_DEFAULTS: TeamLimits = { workerSoftLimit: 5, workerHardLimit: 10 }
+export const TEAM_LIMIT_DEFAULTS: TeamLimits = {
+  workerSoftLimit: 5,
+  workerHardLimit: 10,
+  workerIdleReleaseMinutes: 30,
+}
 export const MOST_WORKERS = 20
+export const MOST_IDLE_MINUTES = 120
 
 export const MAX_LABEL_CHARS = 32
 

@@ -42,11 +42,13 @@ export function customProviderToCatalog(
   const routing: Partial<Record<AgentKind, ProviderRouting>> = {}
   const models: Partial<Record<AgentKind, readonly CatalogModel[]>> = {}
   let catalogId: string | undefined
+  let presetAccess: CatalogProvider['access']
   for (const agent of agents) {
     const runtime = config.runtimes[agent]
     if (!runtime) continue
     const preset = document.presets.find(({ id }) => id === runtime.catalogPresetId)
     catalogId ??= preset?.catalogProviderId
+    presetAccess ??= preset?.access
     const route = toRouting({ agent, authStrategy: STRATEGIES[method], ...runtime, upstream: runtime.baseUrl })
     routing[agent] = withShippedToolSupport(route, agent, method, document)
     const protocol = runtime.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent]
@@ -63,7 +65,7 @@ export function customProviderToCatalog(
     routing,
     models,
   }
-  const access = inheritedAccess(provider, document)
+  const access = presetAccess ?? inheritedAccess(provider, document)
   return access ? { ...provider, access } : provider
 }
 

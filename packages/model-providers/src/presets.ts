@@ -4,6 +4,7 @@ import type { PresetRuntime, ProviderPreset } from '@marnu/maker-shared/modelCat
 import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
 import { effortsForAgent } from './agentEfforts'
 import { isReasoningEffort } from './registry'
+import { validateProviderAccess } from './registryValidation'
 import { isWireProtocolForAgent } from './wireProtocols'
 
 /** What the choice of a service needs to know of it beside its connection. */
@@ -56,13 +57,14 @@ export function sanitizePresets(value: unknown): (ProviderPreset & ServiceFacts)
   for (const raw of Array.isArray(value) ? value : []) {
     const preset = expandPresetModels(raw)
     if (!isValidPreset(preset) || presets.has(preset.id)) continue
-    const { regionHint, nameEn, nameZhTW, keyPage: _, rank: _rank, ...rest } = preset
+    const { regionHint, nameEn, nameZhTW, access, keyPage: _, rank: _rank, ...rest } = preset
     presets.set(preset.id, {
       ...rest,
       ...serviceFacts(preset),
       ...(regionHint === 'cn' || regionHint === 'global' ? { regionHint } : {}),
       ...(isText(nameEn) ? { nameEn } : {}),
       ...(isText(nameZhTW) ? { nameZhTW } : {}),
+      ...(access && !validateProviderAccess(preset.id, access) ? { access } : {}),
     })
   }
   return [...presets.values()]
@@ -72,8 +74,13 @@ export function sanitizePresets(value: unknown): (ProviderPreset & ServiceFacts)
 export function backfillPresets(presets: readonly ProviderPreset[], shipped: readonly ProviderPreset[]) {
   const known = new Map(shipped.map((preset) => [preset.id, preset]))
   return presets.map((preset) => {
-    const { nameZhTW } = known.get(preset.id) ?? {}
-    return { ...(nameZhTW ? { nameZhTW } : {}), ...serviceFacts(known.get(preset.id) ?? {}), ...preset }
+    const { nameZhTW, access } = known.get(preset.id) ?? {}
+    return {
+      ...(nameZhTW ? { nameZhTW } : {}),
+      ...(access ? { access } : {}),
+      ...serviceFacts(known.get(preset.id) ?? {}),
+      ...preset,
+    }
   })
 }
 

@@ -113,7 +113,7 @@ test('work of a former owner is recognised, also after that owner came back', ()
 
   accounts.commitActiveAppSession('local')
   const local = accounts.captureDataOwnerBroadcastScope()
-  const stampOnly = { ownerStamp: accounts.getSafeDataOwnerPushStamp() }
+  const stampOnly = { ownerStamp: accounts.getActiveDataOwnerPushStamp() }
   expect(accounts.isDataOwnerBroadcastScopeCurrent(signedOut)).toBe(false)
 
   const release = accounts.beginAppSessionBoundary()

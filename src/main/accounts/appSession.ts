@@ -72,7 +72,6 @@ export function createAppSessions({ persistMode, log }: AppSessionOptions): AppS
         ? isSameOwnerStamp(ownerStamp, sessions.getActiveDataOwnerPushStamp())
         : sessions.isOwnerScopeCurrent(ownerScopeKey),
     getActiveDataOwnerPushStamp: () => ({ dataOwnerId: active.dataOwnerId, ownerGeneration: active.generation }),
-    getSafeDataOwnerPushStamp: () => (active.dataOwnerId === null ? undefined : sessions.getActiveDataOwnerPushStamp()),
 
     getAppCapabilities: () => deriveAppCapabilities(active.mode, openBoundaries > 0),
     requireAppCapability(capability, message = 'This feature requires a Marnu account.') {

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode } from '../foundation/errorCode'
 import { withSecurityBoundaryLock } from '../foundation/locks'
 import type { Logger } from '../foundation/types'
@@ -118,9 +119,9 @@ export function createOwnerBoundary({ userDataDir, passive, log }: OwnerBoundary
 
 /** One caller at a time, in this process and among all others. */
 function createStrictLock(label: string, lockPath: () => string) {
-  let last: Promise<unknown> = Promise.resolve()
-  return <T>(task: () => T | Promise<T>): Promise<T> => {
-    const turn = last.then(() => {
+  const inOrder = createWorkQueue()
+  return <T>(task: () => T | Promise<T>): Promise<T> =>
+    inOrder(() => {
       const file = lockPath()
       fs.mkdirSync(path.dirname(file), { recursive: true })
       return withSecurityBoundaryLock(file, { label, waitMs: LOCK_WAIT_MS }, async (lock) => {
@@ -128,9 +129,6 @@ function createStrictLock(label: string, lockPath: () => string) {
         return task()
       })
     })
-    last = turn.catch(() => {})
-    return turn
-  }
 }
 
 type RecordRead<T> = { readonly kind: 'missing' | 'invalid' } | { readonly kind: 'ok'; readonly value: T }

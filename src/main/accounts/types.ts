@@ -63,8 +63,6 @@ export interface AppSessions {
   isOwnerScopeCurrent(key: OwnerScopeKey): boolean
   captureDataOwnerBroadcastScope(): DataOwnerBroadcastScope
   isDataOwnerBroadcastScopeCurrent(scope: DataOwnerBroadcastScope): boolean
-  /** Nothing while there is no owner. */
-  getSafeDataOwnerPushStamp(): DataOwnerPushStamp | undefined
   getActiveDataOwnerPushStamp(): DataOwnerPushStamp
 
   getAppCapabilities(): AppCapabilities

@@ -5,6 +5,7 @@ import type { AgentAdapter } from '../engine/types'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
+import { askThread } from '../foundation/threads'
 import type { ModelCatalogStore, Providers } from '../providers'
 import type { FindSkills } from '../skills/types'
 import { createAgentBinaries } from './binaries'
@@ -21,6 +22,8 @@ import { leaveToUser } from './shared/reviewedQuestions'
 import { createAgentStatus } from './status'
 import type { AgentDeps, NoteReviewed, ReviewPermission } from './types'
 
+const LOGIN_SHELL_LIMIT_MS = 10_000
+
 export interface AgentsOptions
   extends Pick<
     AgentDeps,
@@ -35,6 +38,7 @@ export interface AgentsOptions
   > {
   /** The root of the app. */
   readonly appDir: string
+  readonly workersDir: string
   readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly catalog: AgentDeps['catalog'] & Pick<ModelCatalogStore, 'onChanged'>
   readonly providers: AgentDeps['providers'] & Pick<Providers, 'loginPrograms'>
@@ -64,8 +68,11 @@ export interface Agents {
 
 /** The agents that this computer can run, and their programs. */
 export function createAgents(options: AgentsOptions): Agents {
-  const { userDataDir, appDir, network, router, settings, providers } = options
-  const userEnvironment = createUserEnvironment({ log: createLogger('agent-environment') })
+  const { userDataDir, appDir, workersDir, network, router, settings, providers } = options
+  const userEnvironment = createUserEnvironment({
+    log: createLogger('agent-environment'),
+    readShell: () => askThread(path.join(workersDir, 'loginShell.js'), null, { limitMs: LOGIN_SHELL_LIMIT_MS }),
+  })
   const environment = async () =>
     createAgentEnvironment({ env: await userEnvironment(), resources: settings.agentResources.read() })
   const networkBridge = createNetworkBridge({ network, log: createLogger('agent-network') })
@@ -103,7 +110,7 @@ export function createAgents(options: AgentsOptions): Agents {
       }),
     async findCustomizations(request) {
       const { listCustomizations } = await import('./customizations/listCustomizations')
-      return listCustomizations(request, { workersDir: path.join(appDir, 'dist/workers'), environment })
+      return listCustomizations(request, { workersDir, environment })
     },
   }
   const pi = createPiAgent(deps)

@@ -85,8 +85,12 @@ export interface AgentDeps {
   readonly router: Pick<Router, 'handle' | 'push' | 'serve' | 'serveLater'>
   readonly settings: SmallSettings
   readonly modelProxy: ModelProxy
-  readonly catalog: Pick<ModelCatalogStore, 'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow'>
+  readonly catalog: Pick<
+    ModelCatalogStore,
+    'getActiveCatalog' | 'disableOverrides' | 'getCatalogModelContextWindow' | 'getModelVisibilityMirrorSnapshot'
+  >
   readonly providers: Pick<Providers, 'getModelContextLimit' | 'noteLogin' | 'noteUsage' | 'usageLimitEnd'> &
+    Pick<Providers, 'listProviders'> &
     Pick<Providers, 'mayUseLogin' | 'reportLoginRefused' | 'reportLoginAccepted'>
   readonly binaries: Pick<AgentBinaries, 'ensure' | 'getStatus'>
   /** What every agent process starts with. */

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { toolServerChannels } from '@marnu/maker-shared/channels'
 import { createId } from '@paralleldrive/cuid2'
 import { createLogger } from '../foundation/logger'
@@ -43,7 +42,7 @@ export function connectToolServers(core: Core, { captureOwner }: Data, { tools, 
 export function connectDocumentTools({ shell }: Core, { tools }: Sessions): void {
   const documentTools = loadOnce(async () => {
     const { createDocumentTools } = await import('../tools/documents')
-    return createDocumentTools({ shell, workersDir: path.join(shell.paths.app, 'dist/workers') })
+    return createDocumentTools({ shell, workersDir: shell.paths.workers })
   })
   tools.addSource(async () => [await documentTools()])
 }

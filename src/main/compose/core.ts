@@ -19,6 +19,7 @@ import { registerInstallationFacts } from '../foundation/requests/installationFa
 import { registerPageLog } from '../foundation/requests/pageLog'
 import { createRouter } from '../foundation/router'
 import { createSmallSettings, registerAgentResourceRequests, registerAppLanguageRequests } from '../foundation/settings'
+import { askProgram, askProgramsInThreads } from '../foundation/shortPrograms'
 import { registerAppShortcutRequests } from '../foundation/window/appShortcutRequests'
 import { registerLayoutRequests } from '../foundation/window/layoutRequests'
 import { registerMenuRequests } from '../foundation/window/menuRequests'
@@ -43,7 +44,8 @@ export async function createCore(shell: Shell) {
     ownerDir,
     ownerScopeKey: () => (activeOwner() === null ? '' : accounts.activeOwnerScopeKey()),
   })
-  const texts = createHostTexts({ locale: settings.appLanguage.read().language ?? facts.locale })
+  const texts = createHostTexts()
+  await texts.setLocale(settings.appLanguage.read().language ?? facts.locale)
   shell.dialogs.setLocale(texts.getResolvedMainLocale())
   texts.onLocaleChange(shell.dialogs.setLocale)
   const quit = createQuit({ shell, t: texts.t })
@@ -59,15 +61,14 @@ export async function createCore(shell: Shell) {
   shell.windows.on('opened', (window) => installWindowResponsivenessDiagnostics(window))
   const router = createRouter(shell)
   const readySteps = createReadySteps()
+  askProgram.set(askProgramsInThreads(paths.workers))
   const network = createNetwork({ userDataDir })
   quit.onQuit('network', () => network.dispose(), { last: true })
   await nextTurn()
 
   registerPageLog(router)
   registerDebugLog(router)
-  registerAppLanguageRequests(router, settings.appLanguage, texts.getResolvedMainLocale, (chosen) =>
-    texts.setLocale(chosen ?? facts.locale),
-  )
+  registerAppLanguageRequests(router, settings.appLanguage, texts, (chosen) => texts.setLocale(chosen ?? facts.locale))
   registerAgentResourceRequests(router, settings.agentResources)
   registerInstallationFacts({ shell, router })
   registerMenuRequests({ router, texts, systemLocale: facts.locale, quit: () => void quit.quitFromTray() })

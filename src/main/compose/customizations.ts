@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { customizationChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { Core } from './core'
@@ -15,7 +14,7 @@ export function serveCustomizations(core: Core, { agents }: Sessions): void {
       router,
       text: texts.t,
       log: createLogger('customizations'),
-      workersDir: path.join(shell.paths.app, 'dist/workers'),
+      workersDir: shell.paths.workers,
       environment: agents.userEnvironment,
     })
   })

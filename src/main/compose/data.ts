@@ -15,14 +15,12 @@ export function createData(core: Core) {
   const { shell, router, accounts, userDataDir, texts, quit, isPathAllowed, log, showNotice } = core
   const media = createMediaStore({ shell, router, userDataDir, isPathAllowed })
   const workspaceFiles = createWorkspaceFiles({ router, accounts, isPathAllowed })
-  const drafts = createDrafts({ accounts, router, windows: shell.windows })
-  quit.onQuit('drafts', () => drafts.dispose(), { last: true })
   const dialogueRoot = path.join(userDataDir, 'dialogues')
   const slimming = createScheduledSlimming(core)
   const localDb = createLocalDb({
     userDataDir,
     migrationsDir: path.join(shell.paths.app, 'dist/migrations'),
-    workersDir: path.join(shell.paths.app, 'dist/workers'),
+    workersDir: shell.paths.workers,
     text: texts.t,
     dialogueWorkspaceRoots: [dialogueRoot],
     beforeEnsureReady: slimming.beforeOpening,
@@ -30,6 +28,9 @@ export function createData(core: Core) {
   })
   registerDatabaseSizeWarning(router, localDb.sizeWarning)
   quit.onQuit('database', () => localDb.dispose(), { last: true })
+  const captureOwner = createOwnerCapture({ accounts, localDb, router })
+  const drafts = createDrafts({ accounts, router, captureOwner })
+  quit.onQuit('drafts', () => drafts.dispose(), { last: true })
   const showFatalDialog = createFatalStartupDialog({ dialogs: shell.dialogs, text: texts.t, logger: log })
 
   /** Tells the user what has become of the database. Without one the app can keep nothing and ends: the answer false. */
@@ -47,7 +48,7 @@ export function createData(core: Core) {
     dialogueRoot,
     localDb,
     slimming,
-    captureOwner: createOwnerCapture({ accounts, localDb, router }),
+    captureOwner,
     /** False when the app ends for want of a database. */
     async open(note: (result: StartupResult) => void): Promise<boolean> {
       const result = await localDb.ensureReady(core.activeOwner() ?? LOCAL_DATA_OWNER_ID)

@@ -23,7 +23,7 @@ export function connectDesktopCommands(
       import('../agents/customizations'),
     ])
     const places = {
-      workersDir: path.join(shell.paths.app, 'dist/workers'),
+      workersDir: shell.paths.workers,
       environment: agents.userEnvironment,
     }
     return createDesktopCommands({
@@ -52,15 +52,9 @@ export function connectDesktopCommands(
           }))
         return [...found, ...skills.map(({ name, description }) => ({ name, description, source: 'user' as const }))]
       },
-      async shippedSkills() {
-        const { skills } = await agents.findSkills()
-        const shipped = skills.filter(({ origin }) => origin === 'built-in')
-        return new Map(
-          shipped.map(({ name, description }) => {
-            const key = shippedSkillText(name)
-            return [name, key ? texts.t(key) : description]
-          }),
-        )
+      describeShipped(name) {
+        const key = shippedSkillText(name)
+        return key && texts.t(key)
       },
       commands,
     })

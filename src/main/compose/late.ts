@@ -1,10 +1,10 @@
-import path from 'node:path'
 import {
   fileBrowserChannels,
   pastSessionChannels,
   resourceUsageChannels,
   reviewChannels,
 } from '@marnu/maker-shared/channels'
+import type { RequestText } from '../providers'
 import {
   connectDocumentTools,
   connectHelperTools,
@@ -31,7 +31,13 @@ import { connectTeams } from './teams'
 import { serveLocalThemes } from './themes'
 
 /** What the first window doesn't need: each loads with the first request for it. */
-export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models: Models): void {
+export function serveOnDemand(
+  core: Core,
+  data: Data,
+  sessions: Sessions,
+  models: Models,
+  requestText: RequestText,
+): void {
   const { captureOwner, media } = data
   const { agents } = sessions
   const { shell, router, accounts, texts, userDataDir, isPathAllowed } = core
@@ -42,7 +48,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models
   })
   onDemand('past sessions', pastSessionChannels, async () => {
     const { createPastSessions } = await import('../agents/pastSessions')
-    const workersDir = path.join(shell.paths.app, 'dist/workers')
+    const workersDir = shell.paths.workers
     return createPastSessions({
       captureOwner,
       router,
@@ -64,7 +70,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models
   serveSavepointReturn(core, data, sessions)
   connectSubagentRuns(core, data, sessions)
   connectGithub(core, data, sessions)
-  connectSchedules(core, data, sessions)
+  connectSchedules(core, data, sessions, requestText)
   connectTeams(core, data, sessions)
   serveArrangement(core, data, sessions)
   connectHelperTools(data, sessions)
@@ -72,7 +78,7 @@ export function serveOnDemand(core: Core, data: Data, sessions: Sessions, models
   connectDocumentTools(core, sessions)
   connectLanguageTools(core, sessions)
   connectToolGroups(core, sessions)
-  serveLocalThemes(core)
+  serveLocalThemes(core, data)
   connectStorage(core, data, sessions)
   serveMedia(core, data, sessions)
   serveLocalModels(core, sessions, models)

@@ -35,6 +35,7 @@ export function connectLearning(
       host: sessionHost,
       records: records.inputRecords,
       library: (await skills()).library,
+      readPublished: async (name, scope) => (await skills()).readPublished(name, scope),
       ask: (options, prompt) => askReviewer(sessionHost, options, prompt, () => {}),
       learners: {
         add: (db, originSessionId, options) => rows.addReviewerSession(db, originSessionId, options, 'learn'),

@@ -20,7 +20,17 @@ export function serveLocalModels(core: Core, { agents }: Sessions, { providers }
     const records = ['ollama', 'llama.cpp'].map((name) => path.join(userDataDir, 'local-models', name, 'server.json'))
     if (records.some((record) => fs.existsSync(record))) await localModels()
   })
-  providers.localServers.set(async (providerId) =>
-    runtimeOfProvider(providerId) ? (await localModels()).startServer(providerId) : undefined,
-  )
+  // Requests go straight to the server, and one that is refused has it started. Only Ollama knows by itself what it needs for
+  // a model: the others are looked after before the first request for each, and again when something has changed.
+  const ready = new Set<string>()
+  providers.onProvidersChanged(() => ready.clear())
+  providers.localServers.set(async ({ providerId, modelId, hasRefused }) => {
+    const runtime = runtimeOfProvider(providerId)
+    const mark = `${providerId} ${modelId}`
+    if (!runtime || (!hasRefused && (runtime === 'ollama' || ready.has(mark)))) return undefined
+    ready.add(mark)
+    const outage = await (await localModels()).startServer(providerId, modelId)
+    if (outage) ready.delete(mark)
+    return outage
+  })
 }

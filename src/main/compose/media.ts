@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { mediaChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { OwnerWork } from '../foundation/ownerWork'
@@ -17,7 +16,7 @@ export function serveMedia(core: Core, data: Data, sessions: Sessions): void {
   const { media } = data
   const { shell, router, userDataDir, readySteps, quit } = core
   const log = createLogger('media')
-  const workersDir = path.join(shell.paths.app, 'dist/workers')
+  const workersDir = shell.paths.workers
   const onDemand = createOnDemand(core)
   onDemand('pictures', { pictures: mediaChannels.pictures }, async () => {
     const { servePictureRequests } = await import('../media/givingAway')
@@ -25,7 +24,11 @@ export function serveMedia(core: Core, data: Data, sessions: Sessions): void {
   })
   const upkeep = onDemand('media upkeep', { mediaStore: mediaChannels.mediaStore }, async () => {
     const { createMediaUpkeep } = await import('../media/unused')
-    return createMediaUpkeep({ files: media.files, userDataDir, workersDir, router, log })
+    const made = createMediaUpkeep({ files: media.files, userDataDir, workersDir, router, log })
+    sessions.records.onStatusChanged(({ status }) => {
+      if (status === 'deleted') made.forgetUnused()
+    })
+    return made
   })
   readySteps.add('unused media', () => {
     const look = async () => {
@@ -42,7 +45,7 @@ export function serveMedia(core: Core, data: Data, sessions: Sessions): void {
 /** A picture that an answer shows is there as long as the answer, whatever the agent does with the file. */
 function keepPicturesOfAnswers(core: Core, { captureOwner, media }: Data, { records }: Sessions): void {
   const { shell, quit, log } = core
-  const workersDir = path.join(shell.paths.app, 'dist/workers')
+  const workersDir = shell.paths.workers
   async function keep(owner: OwnerWork, sessionId: string): Promise<void> {
     await records.whenStored()
     const { keepAnswerPictures } = await import('../media/answerPictures')

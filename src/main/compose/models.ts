@@ -9,12 +9,21 @@ import type { Data } from './data'
 export type Models = Awaited<ReturnType<typeof createModels>>
 
 /** The providers of models, and the proxy through which agents reach them. */
-export async function createModels(core: Core, { localDb, media }: Data) {
+export async function createModels(core: Core, { localDb, media, captureOwner }: Data) {
   const { userDataDir, accounts, network, router, quit } = core
   const openPage = core.hostRequests.openExternal
   const shipped = shippedCatalog()
   await nextTurn()
-  const providers = createProviders({ userDataDir, accounts, localDb, network, router, openPage, shipped })
+  const providers = createProviders({
+    userDataDir,
+    accounts,
+    captureOwner,
+    localDb,
+    network,
+    router,
+    openPage,
+    shipped,
+  })
   quit.onQuit('providers', () => providers.dispose())
   const modelProxy = createModelProxy({
     network,

@@ -14,8 +14,8 @@ export function connectNotifications(
   mainWindow: Pick<ReturnType<typeof createMainWindow>, 'tell'>,
 ): void {
   const { shell, router, userDataDir, texts, readySteps } = core
-  const { turnNotifications } = settingsChannels
-  const start = createOnDemand(core)('notifications', turnNotifications, async () => {
+  const { turnNotifications, attention } = settingsChannels
+  const start = createOnDemand(core)('notifications', { turnNotifications, attention }, async () => {
     const { createTurnNotifications } = await import('../notifications')
     return createTurnNotifications({
       userDataDir,

@@ -1,6 +1,10 @@
+import { access } from 'node:fs/promises'
 import os from 'node:os'
+import path from 'node:path'
 import { scheduleChannels } from '@marnu/maker-shared/channels'
+import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { markedProcessName } from '../agents/processes'
+import type { RequestText } from '../providers'
 import { readLastAnswer } from '../sessions/rows/said'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -11,9 +15,10 @@ import type { Sessions } from './sessions'
 export function connectSchedules(
   core: Core,
   { captureOwner }: Data,
-  { agents, records, coordinator, tools }: Sessions,
+  { agents, records, coordinator, sessionHost, tools }: Sessions,
+  requestText: RequestText,
 ): void {
-  const { router, readySteps } = core
+  const { router, readySteps, userDataDir, log } = core
   const schedules = createOnDemand(core)('schedules', scheduleChannels, async () => {
     const { createSchedules } = await import('../schedules')
     return createSchedules({
@@ -22,14 +27,23 @@ export function connectSchedules(
       coordinator,
       records,
       inputRecords: records.inputRecords,
+      requestText,
       homeFolder: os.homedir(),
+      checksFolder: path.join(userDataDir, 'schedule-hooks'),
       environment: agents.userEnvironment,
       processName: (scheduleId) => markedProcessName('sh', scheduleId),
-      readLastAnswer: (sessionId) => readLastAnswer(captureOwner().db, sessionId),
+      readLastAnswer: (sessionId, since) => readLastAnswer(captureOwner().db, sessionId, since),
     })
   })
   readySteps.add('schedules', async () => {
     if (await captureOwner().db.queryOne('SELECT 1 FROM schedules LIMIT 1')) await schedules()
+  })
+  // Who begins to work in a project hears of the schedules that it brings along.
+  sessionHost.onSession(({ workDir }) => {
+    access(path.join(workDir, AUTOMATIONS_REL_PATH)).then(
+      async () => (await schedules()).refreshProjects().catch((error) => log.warn('schedules of a project', error)),
+      () => undefined, // most projects have none
+    )
   })
   const schedulerTools = loadOnce(async () => {
     const { createSchedulerTools } = await import('../tools/scheduler')

@@ -4,6 +4,7 @@ import { createSessionHost } from '../engine'
 import type { LiveSession } from '../engine/contracts'
 import { createInputCoordinator } from '../engine/input'
 import { createSendTransaction, registerSendRequests } from '../engine/send'
+import { registerTurnResumptionSettings } from '../foundation/settings'
 import { createSessionRecords } from '../sessions'
 import { readSaid } from '../sessions/rows/said'
 import { reviewReadAccess } from '../workspace/reviewRuns/readAccess'
@@ -23,6 +24,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     openAddress: hostRequests.openExternal,
     userDataDir,
     appDir: shell.paths.app,
+    workersDir: shell.paths.workers,
     network,
     router,
     settings,
@@ -43,7 +45,12 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
   })
   hostRequests.writableDirectoryPicked.set(records.notePickedWritableDirectory)
   const sessionHost = createSessionHost({ adapters: agents.adapters, storage: records.metaStore })
-  const coordinator = createInputCoordinator({ host: sessionHost, records: records.inputRecords })
+  const coordinator = createInputCoordinator({
+    host: sessionHost,
+    records: records.inputRecords,
+    isResumptionOn: () => settings.turnResumption.read().enabled,
+  })
+  registerTurnResumptionSettings(router, settings)
   records.attach(sessionHost, coordinator)
   records.registerRequests()
   registerSendRequests({
@@ -51,7 +58,7 @@ export function createSessions(core: Core, data: Data, { providers, modelProxy }
     coordinator,
     transaction: createSendTransaction({ coordinator, records: records.inputRecords }),
     host: sessionHost,
-    ownerStamp: accounts.getSafeDataOwnerPushStamp,
+    captureOwner: data.captureOwner,
   })
 
   records.onStatusChanged(({ id, agentKind, sdkSessionId, status }) => {

@@ -3,12 +3,17 @@ import { skillChannels } from '@marnu/maker-shared/channels'
 import { createLogger } from '../foundation/logger'
 import type { Skills } from '../skills'
 import type { Core } from './core'
+import type { Data } from './data'
 import { createOnDemand } from './onDemand'
 import type { Sessions } from './sessions'
 
 /** The skills that the app gives to all agents. They load with the first conversation. */
-export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): () => Promise<Skills> {
-  const { shell, router, userDataDir, network } = core
+export function connectSkills(
+  core: Core,
+  { captureOwner }: Data,
+  { agents, refreshAgents, sessionHost }: Sessions,
+): () => Promise<Skills> {
+  const { shell, router, userDataDir, network, accounts } = core
   const skills = createOnDemand(core)('skills', skillChannels, async () => {
     const { createSkills } = await import('../skills')
     return createSkills({
@@ -23,10 +28,17 @@ export function connectSkills(core: Core, { agents, refreshAgents }: Sessions): 
         return [path.join(homes['claude-code'], 'skills'), path.join(homes.user, '.agents/skills')]
       },
       fetch: network.fetch,
+      secrets: accounts.secrets,
+      captureOwner,
       onChanged: refreshAgents,
       log: createLogger('skills'),
     })
   })
-  agents.appSkills.set(async (workingDir) => (await skills()).find(workingDir))
+  let loaded: Skills | undefined
+  agents.appSkills.set(async (workingDir) => {
+    loaded = await skills()
+    return loaded.find(workingDir)
+  })
+  sessionHost.onSession((session) => session.onEvent((event) => loaded?.noteEvent(session, event)))
   return skills
 }

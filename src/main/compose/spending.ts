@@ -21,7 +21,7 @@ export function connectSpending(
   const { accounts, router } = core
   const { catalog, groups } = models.providers
   const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)
-  const spending = createSpending({ captureOwner, accounts, catalog, readSetup, servedBy: groups.servedBy })
+  const spending = createSpending({ captureOwner, accounts, catalog, readSetup, groups })
   records.projectOutput.set(spending.countEvent)
   noteUse.set(spending.countSmallJob)
   createOnDemand(core)('spending', spendingChannels, async () => {

@@ -14,6 +14,7 @@ export function connectSubagentRuns(core: Core, { captureOwner }: Data, { sessio
       captureOwner,
       router: core.router,
       getSession: (id) => sessionHost.getSession(id),
+      whenStored: records.whenStored,
       async wakeSession(id) {
         const options = await records.inputRecords.readCreateOptions(id)
         return options ? sessionHost.createSession(options) : throwIpcError('NOT_FOUND', 'there is no such session')

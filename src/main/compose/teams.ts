@@ -7,7 +7,7 @@ import type { Sessions } from './sessions'
 
 /** Sessions that give work to others. It loads with the first look at a team. */
 export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessions): void {
-  const { userDataDir, router, quit, log } = core
+  const { userDataDir, router, readySteps, quit, log } = core
   const { coordinator, sessionHost, records, tools } = sessions
   const teams = createOnDemand(core)('teams', teamChannels, async () => {
     const { createTeams } = await import('../teams')
@@ -32,8 +32,18 @@ export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessi
       .then(async (isSo) => isSo && (await work(await teams())))
       .catch((error) => log.warn('a team has not heard of one of its sessions', { sessionId, error }))
   }
-  records.onTurnEnded((session, outcome) => whenConcerned(session.id, (all) => all.noteTurnEnd(session, outcome)))
+  records.onTurnEnded(({ id }, outcome) => {
+    // It goes on by itself: this was no end.
+    if (outcome.willResume) return
+    // Only now is it known with which message the turn began.
+    const { activeClientId } = coordinator.getProjection(id)
+    whenConcerned(id, (all) => all.noteTurnEnd(id, outcome, activeClientId))
+  })
   records.onStatusChanged(({ id, status }) => whenConcerned(id, (all) => all.noteStatus(id, status)))
+  readySteps.add('reports of workers', async () => {
+    const running = "SELECT 1 FROM orca_workers WHERE status = 'running' LIMIT 1"
+    if (await captureOwner().db.queryOne(running)) await (await teams()).makeUpForReports()
+  })
   tools.extendHelper(async (registry) => {
     const { addTeamTools } = await import('../tools/teams')
     addTeamTools(registry, teams)

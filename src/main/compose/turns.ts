@@ -1,6 +1,6 @@
 import type { RequestText } from '../providers'
 import { createTurnChanges } from '../sessions/turnChanges'
-import { createSavepoints, detectSensitivePath } from '../workspace/savepoints'
+import { createSavepoints, detectSensitivePath, readTurnStartFiles } from '../workspace/savepoints'
 import { connectAgentSwitch } from './agentSwitch'
 import type { Core } from './core'
 import type { Data } from './data'
@@ -13,7 +13,7 @@ import type { Models } from './models'
 import { piPackageCommand } from './piPackages'
 import { connectReferences } from './references'
 import { connectReviewRuns } from './reviewRuns'
-import { findWorkingDir } from './savepoints'
+import { describeChange, findWorkingDir } from './savepoints'
 import type { Sessions } from './sessions'
 import { connectSkills } from './skills'
 import { connectWorktrees } from './worktrees'
@@ -30,13 +30,23 @@ export function connectTurns(
   const { localDb } = data
   const { coordinator, records, sessionHost } = sessions
   const { userDataDir, accounts, router, quit, readySteps } = core
-  const turnChanges = createTurnChanges({ userDataDir, accounts, localDb, router, detectSensitivePath })
+  const turnChanges = createTurnChanges({
+    userDataDir,
+    accounts,
+    localDb,
+    router,
+    detectSensitivePath,
+    readTurnStart: ({ sessionId, anchorClientId: anchor, cwd: folder }, files) =>
+      readTurnStartFiles({ sessionId, anchor, folder }, files),
+  })
   serveHistory(core, data, sessions, turnChanges)
   const worktrees = connectWorktrees(core, data, sessions)
   const savepoints = createSavepoints({
     userDataDir,
     router,
     findWorkingDir: findWorkingDir(records),
+    askUtilityModel: describeChange(records, requestText),
+    locale: core.texts.getResolvedMainLocale,
     watchActions: (onAction) =>
       sessionHost.onSession((session) => session.onEvent(({ type }) => type === 'tool_use' && onAction(session.id))),
   })
@@ -82,7 +92,7 @@ export function connectTurns(
       connectGoals(core, data, sessions, requestText),
       piPackageCommand(core, data, sessions),
       exportCommand(core, data, sessions),
-      connectLearning(core, data, sessions, connectSkills(core, sessions)),
+      connectLearning(core, data, sessions, connectSkills(core, data, sessions)),
     ]),
   )
   readySteps.add('interrupted reverts', turnChanges.recover)

@@ -15,7 +15,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
     const { createWorktrees } = await import('../workspace/worktrees')
     return createWorktrees({
       userDataDir,
-      workersDir: path.join(shell.paths.app, 'dist/workers'),
+      workersDir: shell.paths.workers,
       encryption: shell.encryption,
       router,
       captureOwner: data.captureOwner,
@@ -37,7 +37,7 @@ export function connectWorktrees(core: Core, data: Data, { sessionHost, coordina
     })
   })
   records.makeWorktree.set(async (worktree) => (await worktrees()).makeFor(worktree))
-  const gitThread = createGitThread(path.join(shell.paths.app, 'dist/workers'))
+  const gitThread = createGitThread(shell.paths.workers)
   runGit.set(gitThread.run)
   quit.onQuit('git', gitThread.dispose, { last: true })
   connectRepositoryTrust({

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { OwnerWork } from '../foundation/ownerWork'
 import { createFakeShell } from '../foundation/window/fakeShell.testing'
 import { createDrafts } from '.'
 import { MAX_DRAFTS, MAX_TEXT_LENGTH } from './limits'
@@ -20,10 +21,14 @@ async function start() {
   const { shell, router } = desktop
   const accounts = {
     getActiveAppSession: () => ({ mode: 'local' as const, dataOwnerId: ownerId, generation: 1 }),
-    getSafeDataOwnerPushStamp: () => undefined,
     ownerDir: folderOf,
   }
-  const drafts = createDrafts({ accounts, router, windows: shell.windows })
+  const drafts = createDrafts({
+    accounts,
+    router,
+    captureOwner: () =>
+      ({ push: (channel, payload, knowing) => router.push(channel, payload, undefined, knowing) }) as OwnerWork,
+  })
   const window = await shell.windows.open({ label: 'main', route: '/' })
   const ask = (name: string, ...args: unknown[]) =>
     router.dispatch({ kind: 'window', window }, `composer-drafts:${name}`, args)

@@ -1,10 +1,10 @@
 import path from 'node:path'
 import { draftChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { Shell } from '../../shell/types'
 import type { Accounts } from '../accounts'
 import { requireString } from '../foundation/arguments'
 import { createLogger } from '../foundation/logger'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
 import { DraftFolder } from './draftFolder'
 import { MAX_KEY_LENGTH, MAX_TEXT_LENGTH } from './limits'
@@ -12,13 +12,13 @@ import { MAX_KEY_LENGTH, MAX_TEXT_LENGTH } from './limits'
 export { DraftFolder }
 
 export interface DraftsOptions {
-  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'getSafeDataOwnerPushStamp' | 'ownerDir'>
-  readonly router: Router
-  readonly windows: Pick<Shell['windows'], 'all'>
+  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
 }
 
 /** Keeps what is written in composers and not sent yet, for each owner apart. */
-export function createDrafts({ accounts, router, windows }: DraftsOptions) {
+export function createDrafts({ accounts, router, captureOwner }: DraftsOptions) {
   const log = createLogger('drafts')
   const folders = new Map<string, DraftFolder>()
 
@@ -39,11 +39,8 @@ export function createDrafts({ accounts, router, windows }: DraftsOptions) {
       const rule = { allowEmpty: true, maxLength: MAX_TEXT_LENGTH }
       const text = wantedText === null ? null : requireString(wantedText, 'text', rule)
       if (!draftsOfOwner().save(key, text)) return
-      for (const window of windows.all()) {
-        if (window === caller.window) continue
-        const saved = { key, text, windowId: caller.window.id }
-        router.pushTo(window, composerDrafts.onSaved, saved, accounts.getSafeDataOwnerPushStamp())
-      }
+      const { window } = caller
+      captureOwner().push(composerDrafts.onSaved, { key, text, windowId: window.id }, window)
     },
     flush: () => draftsOfOwner().flush(),
   })

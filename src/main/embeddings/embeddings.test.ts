@@ -142,6 +142,24 @@ test('what the end of the app has cut off is caught up on, but nothing of a dele
   expect(sent).toEqual([['a car']])
 })
 
+test('a start goes on where the last one has looked, unless the messages have moved', async () => {
+  await open().noteTurn('cars')
+  const restart = async () => {
+    const embedder = open()
+    await embedder.noteTurn('old')
+    return jobs().map((job) => (job as unknown[])[0])
+  }
+  for (const id of ['a', 'b', 'c']) say('cars', id, 'a car')
+  expect(await restart()).toEqual(['a', 'b', 'c'])
+  database.connection.exec('DELETE FROM embedding_jobs')
+  say('plants', 'd', 'a garden')
+  expect(await restart()).toEqual(['d'])
+  // Whatever comes after the last one was removed takes its place.
+  database.connection.exec("DELETE FROM messages WHERE id = 'd'")
+  say('plants', 'e', 'a garden')
+  expect(await restart()).toEqual(expect.arrayContaining(['e']))
+})
+
 test('what was said while it was not allowed is never sent', async () => {
   const first = open()
   await first.noteTurn('cars')

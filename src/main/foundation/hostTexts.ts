@@ -1,43 +1,67 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { matchSystemLocale } from '@marnu/maker-shared/locales'
-import { DEFAULT_LOCALE, type Locale, readText, TEXT_CATALOGS, type TextKey } from '@marnu/maker-shared/texts'
+import { DEFAULT_LOCALE, type Locale, readText, type TextKey } from '@marnu/maker-shared/texts'
+import { loadCatalog } from '@marnu/maker-shared/texts/catalogs'
+import english from '@marnu/maker-shared/texts/en'
+import type { TextTree } from '@marnu/maker-shared/texts/merge'
+import { errorText } from './errorCode'
+import { createLogger } from './logger'
 import type { HostText } from './types'
 
 export interface HostTexts {
   /** The text of a key in the current language; a key that is missing there is read from the default language. */
   readonly t: HostText
   /** The catalog's text as it stands, with its placeholders. */
-  rawMainString(key: TextKey, locale: Locale): string | undefined
+  rawMainString(key: TextKey, locale: Locale): Promise<string | undefined>
   mainStringKeysUnder(prefix: string): string[]
   /** Takes any locale tag; one that no catalog serves gives the default language. */
-  setLocale(tag: string): void
+  setLocale(tag: string): Promise<void>
   getResolvedMainLocale(): Locale
+  /** All texts of the current language. */
+  getCatalog(): TextTree
   /** The answer stops the notices. */
   onLocaleChange(listener: (locale: Locale) => void): () => void
 }
 
-/** The host's own texts: dialogs, menus, tray and notices. */
-export function createHostTexts(options: { readonly locale: string }): HostTexts {
-  let current = resolveSystemLocale(options.locale)
+/** The host's own texts: dialogs, menus, tray and notices. They are English until a language is set. */
+export function createHostTexts(): HostTexts {
+  let current: Locale = DEFAULT_LOCALE
+  let catalog: TextTree = english
+  let wanted: Locale = DEFAULT_LOCALE
   const listeners = new Set<(locale: Locale) => void>()
   return {
     t(key, values = {}) {
-      const text = readText(TEXT_CATALOGS[current], key) ?? readText(TEXT_CATALOGS[DEFAULT_LOCALE], key) ?? key
+      const text = readText(catalog, key) ?? readText(english, key) ?? key
       return fillPlaceholders(text, { appName: BRAND_NAME, ...values })
     },
-    rawMainString: (key, locale) => readText(TEXT_CATALOGS[locale], key),
+    rawMainString: async (key, locale) => readText(await readCatalog(locale), key),
     mainStringKeysUnder: (prefix) => keysUnder(prefix),
-    setLocale(tag) {
+    async setLocale(tag) {
       const next = resolveSystemLocale(tag)
-      if (next === current) return
+      wanted = next
+      const texts = await readCatalog(next)
+      if (next === current || next !== wanted) return
       current = next
+      catalog = texts
       for (const listener of [...listeners]) listener(next)
     },
     getResolvedMainLocale: () => current,
+    getCatalog: () => catalog,
     onLocaleChange(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
+  }
+}
+
+async function readCatalog(locale: Locale): Promise<TextTree> {
+  if (locale === DEFAULT_LOCALE) return english
+  try {
+    return await loadCatalog(locale)
+  } catch (error) {
+    // English is better than no window.
+    createLogger('texts').error(`the texts in ${locale} could not be loaded`, { error: errorText(error) })
+    return english
   }
 }
 
@@ -62,6 +86,6 @@ function keysUnder(prefix: string): string[] {
       for (const [name, child] of Object.entries(node)) visit(child, path ? `${path}.${name}` : name)
     }
   }
-  visit(TEXT_CATALOGS[DEFAULT_LOCALE], '')
+  visit(english, '')
   return keys
 }

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode, errorText } from './errorCode'
 import type { Logger } from './types'
 
@@ -76,7 +77,7 @@ export function createOverrideSettingsFile<T extends object>(
 ): OverrideSettingsFile<T> {
   const { log, label, normalize } = options
   let loaded: Loaded<T> | undefined
-  let queue: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
 
   function load(): Loaded<T> {
     const path = options.filePath()
@@ -151,12 +152,10 @@ export function createOverrideSettingsFile<T extends object>(
         throwIpcError('PRECONDITION_FAILED', `the data owner changed while the ${label} settings were written`)
       }
     }
-    const run = queue.then(() => {
+    return inOrder(() => {
       assertSameOwner()
       return step(assertSameOwner)
     })
-    queue = run.catch(() => undefined) // The caller gets the error; the next step is not its business.
-    return run
   }
 
   async function updateAtomic(

@@ -1,4 +1,5 @@
 import type { PushChannel } from '@marnu/maker-shared/channels'
+import type { AppWindow } from '../../shell/types'
 import type { Accounts } from '../accounts'
 import type { DbClient, LocalDb } from '../localDb'
 import type { Router } from './router'
@@ -8,8 +9,8 @@ export interface OwnerWork {
   isCurrent(): boolean
   /** Throws `OwnerScopeSupersededError` when the owner is no longer the active one. */
   readonly db: DbClient
-  /** Tells every window, unless the owner has changed. */
-  push<P>(channel: PushChannel<P>, payload: P): void
+  /** Tells every window but the one that knows, unless the owner has changed. */
+  push<P>(channel: PushChannel<P>, payload: P, knowing?: AppWindow): void
 }
 
 export type CaptureOwner = () => OwnerWork
@@ -41,8 +42,8 @@ export function createOwnerCapture({
         if (!isCurrent()) throw new OwnerScopeSupersededError()
         return localDb.getDbClient()
       },
-      push(channel, payload) {
-        if (isCurrent()) router.push(channel, payload, scope.ownerStamp)
+      push(channel, payload, knowing) {
+        if (isCurrent()) router.push(channel, payload, scope.ownerStamp, knowing)
       },
     }
   }

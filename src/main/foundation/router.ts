@@ -54,8 +54,8 @@ export interface Router {
    * open. When it fails they are answered by their handlers, which know what is missing.
    */
   holdBackAllBut(channels: readonly ChannelTree[], ready: Promise<unknown>): void
-  /** Sends an event to every window of the app. */
-  push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
+  /** Sends an event to every window of the app, but for the one that knows. */
+  push<P>(channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp, knowing?: AppWindow): void
   pushTo<P>(window: AppWindow, channel: PushChannel<P>, payload: P, ownerStamp?: DataOwnerPushStamp): void
   /** Every push to all windows is offered here first; linked devices listen. */
   onPush(listener: (channelName: string, payload: unknown, ownerStamp?: DataOwnerPushStamp) => void): Unsubscribe
@@ -148,7 +148,7 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
       }
       heldBack = { free, until: ready.then(goOn, goOn) }
     },
-    push(channel, payload, ownerStamp) {
+    push(channel, payload, ownerStamp, knowing) {
       for (const listener of pushListeners) {
         try {
           listener(channel.name, payload, ownerStamp)
@@ -156,7 +156,9 @@ export function createRouter(shell: Pick<Shell, 'bridge' | 'windows'>): Router {
           log.error(`a listener to ${channel.name} failed`, error)
         }
       }
-      for (const window of shell.windows.all()) pushTo(window, channel, payload, ownerStamp)
+      for (const window of shell.windows.all()) {
+        if (window !== knowing) pushTo(window, channel, payload, ownerStamp)
+      }
     },
     pushTo,
     onPush(listener) {

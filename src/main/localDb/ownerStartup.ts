@@ -1,3 +1,4 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../foundation/errorCode'
 import type { StartupResult } from './types'
 
@@ -18,7 +19,7 @@ const STALE: StartupResult = {
 
 /** Start-ups of all owners run one after another; the result of one who is no longer the active owner is dropped. */
 export function createOwnerEnsureCoordinator(steps: OwnerEnsureSteps): (ownerId: string) => Promise<StartupResult> {
-  let previous: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
 
   async function ensure(ownerId: string): Promise<StartupResult> {
     const discard = async () => {
@@ -42,10 +43,5 @@ export function createOwnerEnsureCoordinator(steps: OwnerEnsureSteps): (ownerId:
     return steps.isOwnerCurrent(ownerId) ? result : await discard()
   }
 
-  return (ownerId) => {
-    const run = previous.then(() => ensure(ownerId))
-    // A failed start-up is its caller's affair and must not stop the next one.
-    previous = run.catch(() => undefined)
-    return run
-  }
+  return (ownerId) => inOrder(() => ensure(ownerId))
 }

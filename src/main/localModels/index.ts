@@ -1,6 +1,8 @@
 import os from 'node:os'
 import path from 'node:path'
 import {
+  FETCHING_RUNTIMES,
+  type FetchingRuntimeKind,
   LOCAL_RUNTIMES,
   type LocalModelState,
   type LocalRuntimeKind,
@@ -14,17 +16,18 @@ import { isLocalModelReference } from '@marnu/maker-shared/localModelReferences'
 import { requireBoolean, requireEnum, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
+import { ProgramUnavailableError } from '../foundation/publishedProgram'
 import type { Router } from '../foundation/router'
 import type { Providers } from '../providers'
 import { PROGRESS_PUSH_MS } from './limits'
 import { createLlamaCpp } from './llamaCpp'
+import { createLmStudio } from './lmStudio'
 import { createManagedProvider } from './managedProvider'
 import { createOllama } from './ollama'
-import { ProgramUnavailableError } from './program'
 import { createPulls } from './pulls'
 import { reasonOf } from './reasonOf'
 import { recommendForHost } from './suggestions'
-import type { Environment, LocalRuntime } from './types'
+import type { Environment, FetchingRuntime, LocalRuntime } from './types'
 
 export interface LocalModelsOptions {
   readonly userDataDir: string
@@ -37,8 +40,8 @@ export interface LocalModelsOptions {
 }
 
 export interface LocalModels {
-  /** Starts the server of a provider that the app keeps. Answers why it can't, in words for the user. */
-  startServer(providerId: string): Promise<string | undefined>
+  /** Has the server of a provider that the app keeps ready for a model. Answers why it can't, in words for the user. */
+  startServer(providerId: string, modelId: string): Promise<string | undefined>
   dispose(): Promise<void>
 }
 
@@ -48,7 +51,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
   const log = createLogger('local-models')
   const folder = path.join(userDataDir, 'local-models')
   const { getModelContextLimit: getContextLimit } = providers
-  const runtimes: Readonly<Record<LocalRuntimeKind, LocalRuntime>> = {
+  const fetching: Readonly<Record<FetchingRuntimeKind, FetchingRuntime>> = {
     ollama: await createOllama({ folder: path.join(folder, 'ollama'), environment, fetch, log }),
     'llama-cpp': await createLlamaCpp({
       folder: path.join(folder, 'llama.cpp'),
@@ -58,18 +61,23 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       log,
     }),
   }
+  const runtimes: Readonly<Record<LocalRuntimeKind, LocalRuntime>> = {
+    ...fetching,
+    lmstudio: await createLmStudio({ environment, fetch, log }),
+  }
   const managed = {
     ollama: createManagedProvider('ollama', providers.customProviders),
     'llama-cpp': createManagedProvider('llama-cpp', providers.customProviders),
+    lmstudio: createManagedProvider('lmstudio', providers.customProviders),
   }
-  const installing = new Map<LocalRuntimeKind, AbortController>()
+  const installing = new Map<FetchingRuntimeKind, AbortController>()
   /** What the last thing that the user wanted has failed of. */
   const problems = new Map<LocalRuntimeKind, NonNullable<LocalRuntimeStatus['problem']>>()
-  const suggestions = LOCAL_RUNTIMES.flatMap((kind) => recommendForHost(kind, memoryBytes))
+  const suggestions = FETCHING_RUNTIMES.flatMap((kind) => recommendForHost(kind, memoryBytes))
 
   const pulls = createPulls({
     file: path.join(folder, 'pulls.json'),
-    runtimeOf: (kind) => runtimes[kind],
+    runtimeOf: (kind) => fetching[kind],
     onChanged: announceSoon,
     onPulled: (kind) => refresh(kind, { mayCreate: true }),
     log,
@@ -80,7 +88,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
     return { ...runtimes[kind].status(), ...(problem ? { problem } : {}) }
   }
   const state = (): LocalModelState => ({
-    runtimes: { ollama: statusOf('ollama'), 'llama-cpp': statusOf('llama-cpp') },
+    runtimes: { ollama: statusOf('ollama'), 'llama-cpp': statusOf('llama-cpp'), lmstudio: statusOf('lmstudio') },
     pulls: pulls.list(),
     suggestions,
   })
@@ -108,12 +116,12 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
   async function change(
     kind: LocalRuntimeKind,
     failure: LocalRuntimeProblem,
-    work: (runtime: LocalRuntime) => Promise<void>,
+    work: () => Promise<void>,
   ): Promise<void> {
     problems.delete(kind)
     announceSoon()
     try {
-      await work(runtimes[kind])
+      await work()
     } catch (error) {
       log.warn('a runtime for local models has failed', { kind, failure, error: errorText(error) })
       const code = error instanceof ProgramUnavailableError ? error.code : failure
@@ -123,14 +131,14 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
     announceSoon()
   }
 
-  async function install(kind: LocalRuntimeKind): Promise<void> {
+  async function install(kind: FetchingRuntimeKind): Promise<void> {
     if (installing.has(kind)) return
     const abort = new AbortController()
     installing.set(kind, abort)
     const watch = setInterval(announceSoon, PROGRESS_PUSH_MS)
     try {
-      await change(kind, 'install-failed', async (runtime) => {
-        await runtime.install(abort.signal).catch((error) => {
+      await change(kind, 'install-failed', async () => {
+        await fetching[kind].install(abort.signal).catch((error) => {
           if (!abort.signal.aborted) throw error
         })
       })
@@ -145,30 +153,43 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       await Promise.all(LOCAL_RUNTIMES.map((kind) => refresh(kind)))
       return state()
     },
-    localModelPull: (_caller, kind, name) => pulls.start(requireRuntime(kind), requireReference(name)),
+    localModelPull: (_caller, kind, name) => pulls.start(requireFetching(kind), requireReference(name)),
     localModelAbort: (_caller, action, kind, name) =>
-      pulls.abort(requireEnum(action, ['pause', 'cancel'], 'action'), requireRuntime(kind), requireReference(name)),
-    localModelDiscardPaused: (_caller, kind, name) => pulls.discard(requireRuntime(kind), requireReference(name)),
-    localModelRemove: (_caller, kind, modelId) =>
-      change(requireRuntime(kind), 'remove-failed', (runtime) => runtime.remove(requireModelId(modelId))),
-    localModelLoad: (_caller, kind, modelId, isLoaded) =>
-      change(requireRuntime(kind), 'load-failed', (runtime) =>
-        runtime.load(requireModelId(modelId), requireBoolean(isLoaded, 'isLoaded')),
-      ),
-    localRuntimeInstall: (_caller, kind) => install(requireRuntime(kind)),
-    localRuntimeCancelInstall: (_caller, kind) => installing.get(requireRuntime(kind))?.abort(),
-    localRuntimeStart: (_caller, kind) => change(requireRuntime(kind), 'start-failed', (runtime) => runtime.start()),
-    localRuntimeStop: (_caller, kind) => change(requireRuntime(kind), 'stop-failed', (runtime) => runtime.stop()),
+      pulls.abort(requireEnum(action, ['pause', 'cancel'], 'action'), requireFetching(kind), requireReference(name)),
+    localModelDiscardPaused: (_caller, kind, name) => pulls.discard(requireFetching(kind), requireReference(name)),
+    localModelRemove(_caller, given, modelId) {
+      const kind = requireFetching(given)
+      return change(kind, 'remove-failed', () => fetching[kind].remove(requireModelId(modelId)))
+    },
+    localModelLoad(_caller, given, modelId, isLoaded) {
+      const kind = requireRuntime(given)
+      return change(kind, 'load-failed', () =>
+        runtimes[kind].load(requireModelId(modelId), requireBoolean(isLoaded, 'isLoaded')),
+      )
+    },
+    localRuntimeInstall: (_caller, kind) => install(requireFetching(kind)),
+    localRuntimeCancelInstall: (_caller, kind) => installing.get(requireFetching(kind))?.abort(),
+    localRuntimeStart(_caller, given) {
+      const kind = requireRuntime(given)
+      return change(kind, 'start-failed', runtimes[kind].start)
+    },
+    localRuntimeStop(_caller, given) {
+      const kind = requireRuntime(given)
+      return change(kind, 'stop-failed', runtimes[kind].stop)
+    },
     async localRuntimeConnect(_caller, kind) {
       await refresh(requireRuntime(kind), { mayCreate: true })
     },
   })
 
   return {
-    async startServer(providerId) {
+    async startServer(providerId, modelId) {
       const kind = runtimeOfProvider(providerId)
       try {
-        if (kind) await runtimes[kind].start()
+        if (kind) {
+          await runtimes[kind].start()
+          await runtimes[kind].prepare?.(modelId)
+        }
         return undefined
       } catch (error) {
         return errorText(error)
@@ -185,6 +206,7 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
 }
 
 const requireRuntime = (value: unknown): LocalRuntimeKind => requireEnum(value, LOCAL_RUNTIMES, 'runtime')
+const requireFetching = (value: unknown): FetchingRuntimeKind => requireEnum(value, FETCHING_RUNTIMES, 'runtime')
 const requireModelId = (value: unknown): string => requireString(value, 'model id', { maxLength: 512 })
 
 function requireReference(value: unknown): string {

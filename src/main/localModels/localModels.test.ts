@@ -18,11 +18,13 @@ import { createServerProcess } from './serverProcess'
 
 const channels = localModelChannels.maker
 
-function installLlama(folder: string): void {
-  const script = path.resolve('e2e/support/llamaServer.mjs')
-  const launcher = `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`
-  fs.writeFileSync(path.join(folder, 'llama-server'), launcher, { mode: 0o755 })
+/** A program in this folder that is really one of our scripts. */
+function installScript(folder: string, name: string, script: string): void {
+  const launcher = `#!/bin/sh\nexec "${process.execPath}" "${path.resolve('e2e/support', script)}" "$@"\n`
+  fs.writeFileSync(path.join(folder, name), launcher, { mode: 0o755 })
 }
+
+const installLlama = (folder: string) => installScript(folder, 'llama-server', 'llamaServer.mjs')
 
 interface Ground {
   /** What others than the scripted servers say. */
@@ -46,7 +48,8 @@ async function open({ answers = {}, hasLlama = true }: Ground = {}) {
     return answer ? answer() : new Response('', { status: 404 })
   }
   const LLAMA_ARG_PORT = String(await freePort())
-  const places = { OLLAMA_HOST: ollama.url, OLLAMA_MODELS: modelsFolder, LLAMA_ARG_PORT }
+  const TOVRA_LMSTUDIO_PORT = String(await freePort())
+  const places = { OLLAMA_HOST: ollama.url, OLLAMA_MODELS: modelsFolder, LLAMA_ARG_PORT, TOVRA_LMSTUDIO_PORT }
   const environment = async () => ({ HOME: home, PATH: bin, ...places })
   const start = () =>
     createLocalModels({
@@ -184,7 +187,7 @@ test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, a
   expect(id).toMatch(/^model-[\da-f]{24}$/)
   expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'stopped', models: [{ name: 'Qwen3 4B' }] })
 
-  expect(await app.models.startServer('marnu-llama-cpp')).toBeUndefined()
+  expect(await app.models.startServer('marnu-llama-cpp', '')).toBeUndefined()
   const { baseUrl = '' } = (await app.providers.customProviders.get('marnu-llama-cpp'))?.runtimes.codex ?? {}
   const ask = () =>
     fetch(`${baseUrl}/chat/completions`, { method: 'POST', body: JSON.stringify({ model: id }) }).then(
@@ -200,9 +203,39 @@ test('llama.cpp gets a model from Hugging Face, starts when an agent needs it, a
   expect(context()).toBe('65536')
   const target = { agent: 'codex', providerId: 'marnu-llama-cpp', modelId: id } as const
   await app.ask(providerChannels.maker.setModelContextLimit, target, 100_000)
-  expect(await app.models.startServer('marnu-llama-cpp')).toBeUndefined()
+  expect(await app.models.startServer('marnu-llama-cpp', '')).toBeUndefined()
   expect(context()).toBe('100000')
   expect((await app.state()).runtimes['llama-cpp']).toMatchObject({ kind: 'ready', models: [{ isLoaded: false }] })
+  await app.restart()
+  expect(await ask()).toBe('nobody')
+})
+
+test('LM Studio is started by its own command, and gives agents the context that they need', async () => {
+  const app = await open()
+  const status = async () => (await app.state()).runtimes.lmstudio
+  expect(await status()).toMatchObject({ kind: 'absent' })
+  const bin = path.join(app.home, '.lmstudio/bin')
+  fs.mkdirSync(bin, { recursive: true })
+  installScript(bin, 'lms', 'lmStudio.mjs')
+  expect(await status()).toMatchObject({ kind: 'stopped' })
+  await app.ask(channels.localRuntimeStart, 'lmstudio')
+  await app.ask(channels.localRuntimeConnect, 'lmstudio')
+  expect(await status()).toMatchObject({ kind: 'ready', isOurs: true, models: [{ name: 'Qwen3 8B' }, {}] })
+  // Who can't call tools is for pi alone.
+  expect(app.modelsOf('marnu-lmstudio', 'pi')).toEqual(['qwen/qwen3-8b', 'old/talker'])
+  expect(app.modelsOf('marnu-lmstudio', 'codex')).toEqual(['qwen/qwen3-8b'])
+
+  expect(await app.models.startServer('marnu-lmstudio', 'qwen/qwen3-8b')).toBeUndefined()
+  const { baseUrl = '' } = (await app.providers.customProviders.get('marnu-lmstudio'))?.runtimes.codex ?? {}
+  const ask = () =>
+    fetch(`${baseUrl}/chat/completions`, { method: 'POST', body: JSON.stringify({ model: 'qwen/qwen3-8b' }) }).then(
+      (response) => response.text(),
+      () => 'nobody',
+    )
+  expect(await ask()).toContain('Hello with 65536 tokens')
+  await app.ask(channels.localModelLoad, 'lmstudio', 'qwen/qwen3-8b', false)
+  expect((await status()).models[0]).toMatchObject({ isLoaded: false })
+  await expect(app.ask(channels.localRuntimeInstall, 'lmstudio' as never)).rejects.toThrow('runtime')
   await app.restart()
   expect(await ask()).toBe('nobody')
 })
@@ -289,7 +322,7 @@ test('the official program is installed when there is none, but only with the by
   await app.ask(channels.localRuntimeInstall, 'llama-cpp')
   expect(await status()).toMatchObject({ kind: 'absent', problem: { code: 'install-failed', detail: /not the one/ } })
   served = archive
-  expect(await app.models.startServer('marnu-llama-cpp')).toContain('not installed')
+  expect(await app.models.startServer('marnu-llama-cpp', '')).toContain('not installed')
   await app.ask(channels.localRuntimeInstall, 'llama-cpp')
   expect((await status()).problem).toBeUndefined()
   expect(await status()).toMatchObject({ kind: 'stopped', version: 'b7' })

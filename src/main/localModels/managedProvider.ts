@@ -6,6 +6,7 @@ import type {
   CustomProviderModel,
   CustomProviderRuntime,
 } from '@marnu/maker-shared/channels/providers'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { CustomProviders } from '../providers'
 import type { LocalOffer, OfferedModel } from './types'
 
@@ -14,7 +15,7 @@ type Stored = Pick<CustomProviders, 'get' | 'save' | 'replaceIfUnchanged'>
 /** Keeps the provider of a runtime in step with its models. What the user has set of a model stays. */
 export function createManagedProvider(kind: LocalRuntimeKind, providers: Stored) {
   const id = MANAGED_PROVIDER_IDS[kind]
-  let last: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
 
   async function write(offer: LocalOffer, mayCreate: boolean): Promise<void> {
     const stored = await providers.get(id)
@@ -34,9 +35,7 @@ export function createManagedProvider(kind: LocalRuntimeKind, providers: Stored)
   return {
     /** One after another, so that an older list never replaces a newer one. */
     sync(offer: LocalOffer, { mayCreate } = { mayCreate: false }): Promise<void> {
-      const written = last.then(() => write(offer, mayCreate))
-      last = written.catch(() => undefined) // The caller gets the error.
-      return written
+      return inOrder(() => write(offer, mayCreate))
     },
   }
 }

@@ -2,9 +2,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import {
-  LOCAL_RUNTIMES,
+  FETCHING_RUNTIMES,
+  type FetchingRuntimeKind,
   type LocalModelPull,
-  type LocalRuntimeKind,
   type PullPhase,
 } from '@marnu/maker-shared/channels/localModels'
 import { isLocalModelReference } from '@marnu/maker-shared/localModelReferences'
@@ -13,21 +13,21 @@ import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import { reasonOf } from './reasonOf'
 import { SpeedMeter } from './speedMeter'
-import type { LocalRuntime, PullStep } from './types'
+import type { FetchingRuntime, PullStep } from './types'
 
 export interface PullsOptions {
   /** Downloads outlive the app: those that its end broke off are paused at the next start. */
   readonly file: string
-  readonly runtimeOf: (kind: LocalRuntimeKind) => LocalRuntime
+  readonly runtimeOf: (kind: FetchingRuntimeKind) => FetchingRuntime
   readonly onChanged: () => void
   /** A model is there. */
-  readonly onPulled: (kind: LocalRuntimeKind) => Promise<void>
+  readonly onPulled: (kind: FetchingRuntimeKind) => Promise<void>
   readonly log: Logger
   readonly now?: () => number
 }
 
 interface Pull {
-  readonly runtime: LocalRuntimeKind
+  readonly runtime: FetchingRuntimeKind
   readonly name: string
   phase: PullPhase
   error?: string
@@ -109,12 +109,12 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
     }
   }
 
-  const find = (runtime: LocalRuntimeKind, name: string) => pulls.get(keyOf({ runtime, name }))
+  const find = (runtime: FetchingRuntimeKind, name: string) => pulls.get(keyOf({ runtime, name }))
 
   return {
     list: (): readonly LocalModelPull[] => [...pulls.values()].map((pull) => toView(pull, now())),
 
-    async start(runtime: LocalRuntimeKind, name: string): Promise<void> {
+    async start(runtime: FetchingRuntimeKind, name: string): Promise<void> {
       const stopping = find(runtime, name)
       if (stopping?.phase === 'paused') await stopping.work?.done
       if (isDisposed) return
@@ -135,7 +135,7 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
       changed()
     },
 
-    async abort(action: 'pause' | 'cancel', runtime: LocalRuntimeKind, name: string): Promise<void> {
+    async abort(action: 'pause' | 'cancel', runtime: FetchingRuntimeKind, name: string): Promise<void> {
       const pull = find(runtime, name)
       if (!pull?.work || pull.phase === 'cancelled') return
       const { abort, done } = pull.work
@@ -147,7 +147,7 @@ export function createPulls({ file, runtimeOf, onChanged, onPulled, log, now = D
       if (action === 'cancel' && pulls.has(keyOf(pull))) await giveUp(pull)
     },
 
-    async discard(runtime: LocalRuntimeKind, name: string): Promise<void> {
+    async discard(runtime: FetchingRuntimeKind, name: string): Promise<void> {
       const pull = find(runtime, name)
       if (pull && !pull.work && pull.phase !== 'cancelled') await giveUp(pull)
     },
@@ -184,7 +184,7 @@ function readPulls(file: string): Pull[] {
   const records = fs.existsSync(file) ? parseJson(fs.readFileSync(file, 'utf8')) : undefined
   return (Array.isArray(records) ? records : []).filter(isRecord).flatMap((record): Pull[] => {
     const { name, error, parts } = record
-    const runtime = LOCAL_RUNTIMES.find((kind) => kind === record.runtime)
+    const runtime = FETCHING_RUNTIMES.find((kind) => kind === record.runtime)
     if (!runtime || typeof name !== 'string' || !isLocalModelReference(name)) return []
     const hasFailed = record.phase === 'error' && typeof error === 'string'
     return [

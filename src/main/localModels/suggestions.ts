@@ -1,4 +1,4 @@
-import type { LocalRuntimeKind, SuggestedModel } from '@marnu/maker-shared/channels/localModels'
+import type { FetchingRuntimeKind, SuggestedModel } from '@marnu/maker-shared/channels/localModels'
 
 const GIGABYTE = 1e9
 
@@ -6,7 +6,7 @@ interface Suggestion {
   readonly name: string
   /** In gigabytes: with the long context that agents need. */
   readonly memory: number
-  readonly places: Readonly<Record<LocalRuntimeKind, { readonly reference: string; readonly size: number }>>
+  readonly places: Readonly<Record<FetchingRuntimeKind, { readonly reference: string; readonly size: number }>>
 }
 
 /** Models that call tools reliably, the most capable first. */
@@ -54,7 +54,7 @@ const SUGGESTIONS: readonly Suggestion[] = [
 ]
 
 /** What to begin with on a computer with so much memory. A little of it never reaches the programs. */
-export function recommendForHost(runtime: LocalRuntimeKind, memoryBytes: number): readonly SuggestedModel[] {
+export function recommendForHost(runtime: FetchingRuntimeKind, memoryBytes: number): readonly SuggestedModel[] {
   const fits = ({ memory }: Suggestion) => memoryBytes >= memory * GIGABYTE * 0.95
   const best = SUGGESTIONS.find(fits) ?? SUGGESTIONS.at(-1)
   return SUGGESTIONS.map((suggestion) => {

@@ -35,15 +35,21 @@ export interface LocalRuntime {
   refresh(): Promise<void>
   /** Undefined while nobody can tell: a server that is down says nothing about its models. */
   offer(): LocalOffer | undefined
-  install(signal: AbortSignal): Promise<void>
   /** Answers when requests can come in; it may run already. */
   start(): Promise<void>
   /** Ends what `start` has started, and nobody else's server. */
   stop(): Promise<void>
+  load(modelId: string, isLoaded: boolean): Promise<void>
+  /** Before an agent's first request for a model, where the runtime itself would load it in a way that doesn't do. */
+  prepare?(modelId: string): Promise<void>
+  dispose(): Promise<void>
+}
+
+/** One that the app can install, and that fetches models for it. */
+export interface FetchingRuntime extends LocalRuntime {
+  install(signal: AbortSignal): Promise<void>
   pull(name: string, report: (step: PullStep) => void, signal: AbortSignal): Promise<void>
   /** Removes what an unfinished download has left: these parts, which no other one needs. */
   discard(name: string, parts: readonly string[]): Promise<void>
   remove(modelId: string): Promise<void>
-  load(modelId: string, isLoaded: boolean): Promise<void>
-  dispose(): Promise<void>
 }

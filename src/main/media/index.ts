@@ -8,7 +8,7 @@ import type { PathGuard } from '../foundation/requests'
 import type { Router } from '../foundation/router'
 import { keepAttached } from './keepAttached'
 import { MAX_KEPT_BYTES } from './limits'
-import { createPictureCodec, type LoadCodec } from './pictureCodec'
+import { createPictureCodec } from './pictureCodec'
 import { createMediaServer } from './serveMedia'
 import { createMediaFiles, type MediaFiles } from './store'
 
@@ -22,7 +22,7 @@ export interface MediaStoreOptions {
 export interface MediaStore {
   readonly files: MediaFiles
   /** Makes pictures smaller for agents and models. */
-  readonly loadCodec: LoadCodec
+  readonly loadCodec: ReturnType<typeof createPictureCodec>
 }
 
 /** Keeps the pictures, sounds and films of conversations, and shows them to the pages. */

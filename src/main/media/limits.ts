@@ -12,6 +12,8 @@ export const UNFINISHED_AGE_MS = DAY_MS
 /** Drafts are stored within this time after they have changed. */
 export const SETTLING_MS = 3_000
 export const CLEANING_INTERVAL_MS = 7 * DAY_MS
+/** So long the storage page believes what it was told: all databases have to be read to know it anew. */
+export const UNUSED_KNOWN_MS = 60 * 60_000
 /** For reading all databases and backups. */
 export const SEARCH_LIMIT_MS = 10 * 60_000
 /** An answer can hold what takes a parser for ever. Where agents build at the same time, a thread alone takes seconds. */

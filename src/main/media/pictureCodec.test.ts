@@ -39,6 +39,9 @@ test('pictures become smaller in a process of their own, which may end at any ti
     { width: 100, height: 100 },
   ])
   expect(none).toBeUndefined()
+  const bounds = { x: 0, y: 0, width: 9, height: 9, sourceWidth: 400, sourceHeight: 200 }
+  expect(await codec.findVisibleBounds(picture(400))).toEqual(bounds)
+  expect(await codec.findVisibleBounds(Buffer.from('no picture'))).toBeUndefined()
   expect(started).toHaveLength(1)
 
   started[0]?.kill()

@@ -1,6 +1,9 @@
 import os from 'node:os'
+import type { VisibleBounds } from '@marnu/maker-shared/themeBrand'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { EncodedImage, ImageCodec, TierSpec } from '@marnu/model-bridges/images/codec'
 import type { Helper, Shell } from '../../shell/types'
+import { helperEnvironment } from '../foundation/helperEnvironment'
 import type { Logger } from '../foundation/types'
 import { CODEC_IDLE_MS, ENCODING_LIMIT_MS } from './limits'
 
@@ -8,12 +11,18 @@ export interface CodecRequest {
   readonly id: number
   /** Without one it only asks whether there is a library for this computer. */
   readonly job?: { readonly data: Uint8Array; readonly spec: TierSpec }
+  readonly boundsOf?: Uint8Array
 }
 
 export interface CodecReply {
   readonly id: number
   readonly isAvailable: boolean
   readonly image: EncodedImage | undefined
+  readonly bounds: VisibleBounds | undefined
+}
+
+interface PictureCodec extends ImageCodec {
+  findVisibleBounds(picture: Uint8Array): Promise<VisibleBounds | undefined>
 }
 
 /** Nothing where the image library has no build for this computer. */
@@ -25,24 +34,22 @@ interface PictureCodecOptions {
   readonly limitMs?: number
 }
 
-const PASSED_VARIABLES = ['PATH', 'SystemRoot', 'WINDIR', 'TMPDIR', 'TEMP', 'TMP']
-
 /**
- * Makes pictures smaller in a process of its own, which ends when nobody needs it any more. A picture that breaks the
+ * Makes pictures smaller, or measures them, in a process of its own, which ends when nobody needs it any more. A picture that breaks the
  * library, or takes all its time and memory, takes nothing else with it.
  */
-export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_MS }: PictureCodecOptions): LoadCodec {
+export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_MS }: PictureCodecOptions) {
   let running: Helper | undefined
   let idle: NodeJS.Timeout | undefined
-  let last: Promise<unknown> = Promise.resolve()
+  /** Several large pictures would fill the memory together, and the process ends when none is left to wait for. */
+  const inTurn = createWorkQueue()
   let count = 0
 
   function start(): Helper {
-    const env = PASSED_VARIABLES.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : []))
     const helper = startHelper('pictures', {
       serviceName: 'marnu-pictures',
       workingDir: os.tmpdir(),
-      env: Object.fromEntries(env),
+      env: helperEnvironment(),
     })
     helper.on('exit', () => {
       if (running === helper) running = undefined
@@ -55,7 +62,7 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
     running = undefined
   }
 
-  async function ask(job?: CodecRequest['job']): Promise<CodecReply | undefined> {
+  async function ask(wish: Omit<CodecRequest, 'id'> = {}): Promise<CodecReply | undefined> {
     clearTimeout(idle)
     const id = ++count
     const stops: (() => void)[] = []
@@ -72,11 +79,11 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
             if (reply.id === id) resolve(reply)
           }),
         )
-        const request: CodecRequest = { id, ...(job && { job }) }
+        const request: CodecRequest = { id, ...wish }
         helper.send(request)
       })
     } catch (error) {
-      log.warn('a picture could not be made smaller', { error })
+      log.warn('a picture could not be worked on', { error })
       end()
       return undefined
     } finally {
@@ -85,22 +92,16 @@ export function createPictureCodec({ startHelper, log, limitMs = ENCODING_LIMIT_
     }
   }
 
-  /** Several large pictures would fill the memory together, and the process ends when none is left to wait for. */
-  function askInTurn(job?: CodecRequest['job']): Promise<CodecReply | undefined> {
-    const reply = last.then(() => ask(job))
-    last = reply
-    return reply
-  }
-
-  const codec: ImageCodec = {
+  const codec: PictureCodec = {
     async encode(data, spec) {
-      const image = (await askInTurn({ data, spec }))?.image
+      const image = (await inTurn(() => ask({ job: { data, spec } })))?.image
       return image && { ...image, data: Buffer.from(image.data) }
     },
+    findVisibleBounds: async (boundsOf) => (await inTurn(() => ask({ boundsOf })))?.bounds,
   }
   let isAvailable: boolean | undefined
-  return async () => {
-    isAvailable ??= (await askInTurn())?.isAvailable
+  return async (): Promise<PictureCodec | undefined> => {
+    isAvailable ??= (await inTurn(() => ask()))?.isAvailable
     return isAvailable === false ? undefined : codec
   }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { StoredImage } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type Blob, blobUrl, MEDIA_STORE_FOLDERS, MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode } from '../foundation/errorCode'
 import { sniffMediaMime } from './sniffMediaMime'
 
@@ -22,12 +23,7 @@ export function createMediaFiles(userDataDir: string) {
   const pathOf = ({ hash, ext }: Blob) => path.join(root, hash.slice(0, 2), hash + ext)
 
   /** Files come and go one at a time, so that none is taken away that somebody has just stored again. */
-  let last: Promise<unknown> = Promise.resolve()
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const result = last.then(work)
-    last = result.catch(() => {}) // its caller hears of it
-    return result
-  }
+  const inTurn = createWorkQueue()
 
   async function keep(bytes: Uint8Array, mimeType: string): Promise<StoredImage> {
     const type = sniffMediaMime(bytes, mimeType)

@@ -12,6 +12,8 @@ export interface Caller {
   readonly ownerScope: OwnerScopeKey
   /** Models that the process was told of: it goes on asking for them after the session has changed its own. */
   readonly startModels: readonly string[]
+  /** Models of any provider that its subagents may ask for, by the model's id. */
+  readonly subagentModels?: ReadonlyMap<string, string>
   /** A question of the app itself: what becomes of it says nothing of the logins that agents use. */
   readonly isAppsOwn?: boolean
   /** The request target without what names the caller. */
@@ -53,7 +55,8 @@ export class Callers {
         // Its subagents go on asking for the former one.
         change({ route, startModels: [...new Set([...startModels, ...(before ? [before.model] : [])])] })
       },
-      rememberModels: (startModels: readonly string[]) => change({ startModels }),
+      rememberModels: (startModels: readonly string[], subagentModels?: ReadonlyMap<string, string>) =>
+        change({ startModels, ...(subagentModels && { subagentModels }) }),
       remove: () => void this.#processes.delete(secret),
     }
   }

@@ -19,6 +19,7 @@ import { type ProxyServer, startProxyServer } from './server'
 import type {
   ClaudeCodeAccess,
   CodexAccess,
+  CodexRouteRequest,
   ModelProxy,
   ModelProxyOptions,
   PiAccess,
@@ -124,7 +125,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     }
   }
 
-  async function prepareCodex(request: SessionRouteRequest): Promise<CodexAccess> {
+  async function prepareCodex(request: CodexRouteRequest): Promise<CodexAccess> {
     assertServed(request)
     const { model } = request
     if (usesOwnLogin('codex', request)) {
@@ -134,7 +135,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     }
     const { url } = await ready()
     const caller = admit('codex', request)
-    caller.rememberModels([model, CODEX_AUTO_REVIEW_MODEL])
+    caller.rememberModels([model, CODEX_AUTO_REVIEW_MODEL], request.subagentModels)
     const provider = providerOf('codex', request)
     const contextWindow = provider && findModel(provider, 'codex', model)?.contextWindow
     return {

@@ -294,6 +294,27 @@ describe('what passes', () => {
     expect(after.modelProvider).toBe(before.modelProvider)
   })
 
+  it('Codex: a subagent’s model is answered by the provider that it was offered with, and by no other', async () => {
+    const [one, two] = [await startUpstream((res) => res.end('{}')), await startUpstream((res) => res.end('{}'))]
+    const { proxy } = startProxy([
+      provider('one', 'codex', { upstream: one.url }, [model('first'), model('both')]),
+      provider('two', 'codex', { upstream: two.url }, [model('both'), model('offered'), model('not-offered')]),
+    ])
+    const subagentModels = new Map([
+      ['both', 'two'],
+      ['offered', 'two'],
+    ])
+    const { env } = await proxy.prepareCodex({ sessionId: 's', providerId: 'one', model: 'first', subagentModels })
+    const { origin } = new URL(proxy.getClaudeEndpoint())
+    const headers = { authorization: `Bearer ${Object.values(env)[0]}` }
+    for (const asked of ['first', 'both', 'offered', 'not-offered']) {
+      await ask(`${origin}/codex/responses`, { model: asked }, headers)
+    }
+    const served = [one, two].map(({ received }) => received.map(({ body }) => JSON.parse(body).model))
+    expect(served).toEqual([['first', 'both', 'first'], ['offered']])
+    expect(two.received[0]?.headers.authorization).toBe('Bearer key-of-two')
+  })
+
   it('Codex: the effort that the model has, and a note for a summary that it can’t read', async () => {
     const upstream = await startUpstream((res) => res.writeHead(200, json).end('{"output":[]}'))
     const models = [model('m1', { efforts: ['low', 'high'] })]

@@ -22,6 +22,7 @@ import { isCredentialHeader } from './routes/credentials'
 import { type Decided, decideRoute, type WaysOut } from './routes/decide'
 import { findModel } from './routes/providerRouting'
 import { serveByGroup } from './standIns'
+import { startingServer } from './startingServer'
 import { createTranslatorFetch } from './translatorFetch'
 import type { ModelProxyOptions } from './types'
 import { type SendUpstream, UpstreamUnreachableError } from './upstream'
@@ -113,7 +114,7 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
     if (req.method === 'HEAD' && asking.url === '/') return void res.writeHead(200).end()
     const bytes = await collectRequestBody(req, MAX_REQUEST_BYTES)
     const given = readJsonBody(bytes, req.headers)
-    const asked = { caller: asking, body: given && withCurrentModel(given, asking, own), send: own.send }
+    const asked = { ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }), send: own.send }
     const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
     const options = { ...own, send }
     const decision = await decide({ reqId, caller, protocol, body: named, res }, options, own.send)
@@ -152,14 +153,21 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
   }
 }
 
-/** Agents ask for models that the session's provider doesn't have: the session's own stands for them. */
-function withCurrentModel(body: JsonObject, caller: Caller, { catalog }: ProxyServerOptions): JsonObject {
-  const { agent, startModels, route } = caller
+/**
+ * Agents ask for models that the session's provider doesn't have: the session's own stands for them, unless they were
+ * offered with a provider of their own.
+ */
+function onItsWay(body: JsonObject, caller: Caller, { catalog }: ProxyServerOptions) {
+  const { agent, startModels, subagentModels, route } = caller
   const asked = typeof body.model === 'string' ? withoutContextMark(body.model) : ''
   const provider = catalog.getActiveCatalog().providers.find(({ id }) => id === route.providerId)
-  if (!provider || asked === withoutContextMark(route.model) || findModel(provider, agent, asked)) return body
-  const isForeign = agent === 'claude-code' && isForeignClaudeModel(asked, provider)
-  return isForeign || startModels.includes(asked) ? { ...body, model: route.model } : body
+  const unchanged = { caller, body }
+  if (!provider || asked === withoutContextMark(route.model) || findModel(provider, agent, asked)) return unchanged
+  const providerId = startModels.includes(asked) ? undefined : subagentModels?.get(asked)
+  if (providerId) return { caller: { ...caller, route: { providerId, model: asked } }, body }
+  // Codex offers its agent all models of OpenAI for subagents, whoever serves the session.
+  const isForeign = agent === 'codex' || (agent === 'claude-code' && isForeignClaudeModel(asked, provider))
+  return isForeign || startModels.includes(asked) ? { caller, body: { ...body, model: route.model } } : unchanged
 }
 
 function decide(
@@ -174,14 +182,19 @@ function decide(
     const onAnswer = (status: number, headers: Readonly<Record<string, string>>) =>
       noteAnswer({ providerId, caller, res }, status, headers, options)
     const model = String(body?.model ?? '')
+    const sendThere = startingServer(send, { providerId, modelId: model }, providers)
     const sendAgain: SendUpstream = (address, init) => {
       const spoken = protocolOf(new URL(address).pathname, agent)
       const raw = Buffer.from(init.body ?? '')
       const request = { protocol: spoken, reqId, sessionId: caller.sessionId, model }
-      return options.sendWithRecovery((changed) => send(address, { ...init, body: changed }), raw, request)
+      return options.sendWithRecovery((changed) => sendThere(address, { ...init, body: changed }), raw, request)
     }
     return {
-      plain: createTranslatorFetch({ reqId, send: sendBeside, onAnswer }),
+      plain: createTranslatorFetch({
+        reqId,
+        send: startingServer(sendBeside, { providerId, modelId: model }, providers),
+        onAnswer,
+      }),
       recovering: createTranslatorFetch({ reqId, send: sendAgain, onAnswer }),
     }
   }
@@ -230,11 +243,12 @@ async function forward(
     /^(host|content-length|expect|accept-encoding)$/.test(name)
   const headers = { ...forwardedHeaders(req.headers, isReplaced), ...headerOverride }
   const method = req.method ?? 'GET'
-  const send = (raw: Uint8Array) =>
-    options.send(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
-  const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
   const { sessionId } = caller
   const model = String(body?.model ?? '')
+  const sendThere = startingServer(options.send, { providerId, modelId: model }, options.providers)
+  const send = (raw: Uint8Array) =>
+    sendThere(address, { reqId, method, headers, body: raw.byteLength ? raw : undefined, signal })
+  const raw = isUnchanged ? bytes : Buffer.from(JSON.stringify(repaired.body))
   const upstream = await options.sendWithRecovery(send, raw, { protocol, reqId, sessionId, model })
   noteAnswer({ providerId, caller, res }, upstream.status, headerOverride, options)
   const observe = composeResponseObservers(options.observers ?? [])

@@ -25,6 +25,12 @@ const SERVICES = [
     loop: [{ parts: [signedCall] }, { parts: [{ functionResponse: { id: 'a' } }] }],
   },
   {
+    address: 'https://aiplatform.googleapis.com/v1/publishers/google',
+    path: /^\/v1\/publishers\/google\/models\/m1:streamGenerateContent/,
+    answer: sse({ candidates: [{ content: { parts: [signedCall] }, finishReason: 'STOP' }] }),
+    loop: [{ parts: [signedCall] }, { parts: [{ functionResponse: { id: 'a' } }] }],
+  },
+  {
     address: 'https://api.deepseek.com',
     modelId: 'deepseek-flash',
     path: /^\/chat\/completions/,

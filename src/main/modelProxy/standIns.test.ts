@@ -5,6 +5,7 @@ import type { WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { expect, test } from 'vitest'
 import { makeUserData } from '../accounts/testAccounts'
 import { createLogger } from '../foundation/logger'
+import type { OwnerWork } from '../foundation/ownerWork'
 import { type Caller, createRouter } from '../foundation/router'
 import { createProviderGroups } from '../providers/groups'
 import { optionsFor, workingProviders } from './testOptions'
@@ -12,7 +13,10 @@ import { model, provider, startProxy, startUpstream } from './testProxy'
 
 const message = { type: 'message', role: 'assistant', content: [{ type: 'text', text: 'hi' }], usage: {} }
 const json = { 'content-type': 'application/json' }
-const chat = { choices: [{ index: 0, message: { role: 'assistant', content: 'hi' }, finish_reason: 'stop' }] }
+const chat = {
+  choices: [{ index: 0, message: { role: 'assistant', content: 'hi' }, finish_reason: 'stop' }],
+  usage: { prompt_tokens: 100, completion_tokens: 5, prompt_tokens_details: { cached_tokens: 10 } },
+}
 
 async function start(
   strategy: 'order' | 'round',
@@ -39,12 +43,13 @@ async function start(
   const groups = createProviderGroups({
     accounts: {
       getActiveAppSession: () => ({ dataOwnerId: 'local' }) as never,
-      getSafeDataOwnerPushStamp: () => undefined,
       ownerScopedUserDataPath: (...names) => path.join(folder, ...names),
     },
+    captureOwner: () => ({ push() {} }) as unknown as OwnerWork,
     catalog,
     router,
     isConnected: ({ id }) => connected.has(id),
+    usedPercent: () => undefined,
     now: () => clock.now,
     log: createLogger('providers'),
   })
@@ -91,6 +96,7 @@ test('a provider that reaches its limit is stood in for until that has passed', 
   expect(JSON.parse(second.received[0]?.body ?? '')).toMatchObject({ model: 'anthropic/claude-opus-5.5' })
   const use = { sessionId: 's', providerId: 'first', model: 'claude-opus-5-5' }
   expect(groups.servedBy(use)).toBe('second')
+  expect(groups.servedRequests(use)).toMatchObject([{ providerId: 'second', inputTokens: 90, cacheReadTokens: 10 }])
   expect(await command({ action: 'list' })).toMatchObject({ cooling: { first: expect.any(Number) } })
 
   refusal = undefined
@@ -98,6 +104,9 @@ test('a provider that reaches its limit is stood in for until that has passed', 
   expect((await ask())[0]).toBe(200)
   expect(asked()).toEqual([2, 1])
   expect(groups.servedBy(use)).toBe('first')
+  expect(groups.servedRequests(use).map(({ providerId }) => providerId)).toEqual(['second', 'first'])
+  groups.noteTurnEnd('s')
+  expect(groups.servedRequests(use)).toEqual([])
 })
 
 test('a short pause, and a limit that nobody can step in for, are the agent’s to know', async () => {

@@ -3,6 +3,7 @@ import { isRecord } from '@marnu/maker-shared/records'
 import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
 import { isObject, isText, parseJson } from '@marnu/model-bridges/shared/json'
 import type { JsonObject } from '@marnu/model-bridges/types'
+import { withUsage } from './answerUsage'
 import type { Caller } from './callers'
 import { MAX_ERROR_BODY_BYTES } from './limits'
 import { errorBody, protocolOf } from './protocols'
@@ -48,6 +49,7 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
     body: member.model === model ? body : { ...body, model: member.model },
     async send(address, init) {
       const answer = await send(address, init)
+      if (answer.status < 300) return withUsage(answer, groups.noteRequest(request, member))
       if (!LIMITED.includes(answer.status)) return answer
       const read: Buffer[] = []
       for await (const chunk of answer.body) read.push(chunk)

@@ -10,7 +10,7 @@ export const workingProviders: RouteCredentials = {
   startServer: async () => undefined,
   reportLoginRefused() {},
   reportLoginAccepted() {},
-  groups: { pick: () => undefined, noteLimit: () => undefined },
+  groups: { pick: () => undefined, noteRequest: () => () => {}, noteLimit: () => undefined },
 }
 
 /** What a proxy needs to serve these providers to the local owner, for tests and measurements. */

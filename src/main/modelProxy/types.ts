@@ -4,7 +4,7 @@ import type { ImageCodec } from '@marnu/model-bridges/images/codec'
 import type { RequestTransform } from '@marnu/model-bridges/types'
 import type { Accounts } from '../accounts/types'
 import type { Network } from '../foundation/network'
-import type { ProviderGroups } from '../providers'
+import type { NeededServer, ProviderGroups } from '../providers'
 import type { ResponseObserver } from './observers'
 import type { PiModelsFile } from './pi/modelsFile'
 
@@ -21,12 +21,12 @@ export interface RouteCredentials {
   /** Why the provider serves nobody for the time being, in words for the user; undefined while it does. */
   findOutage(providerId: string): string | undefined
   /** Has the provider's server on this computer running, or says why that can't be, in words for the user. */
-  startServer(providerId: string): Promise<string | undefined>
+  startServer(needed: NeededServer): Promise<string | undefined>
   /** An upstream answered 401 or 403 to a request with these headers. */
   reportLoginRefused(providerId: string, agent: AgentKind, refused: { status: number; headers: HeaderMap }): void
   reportLoginAccepted(providerId: string): void
   /** Who stands in for a provider that has reached a limit. */
-  readonly groups: Pick<ProviderGroups, 'pick' | 'noteLimit'>
+  readonly groups: Pick<ProviderGroups, 'pick' | 'noteRequest' | 'noteLimit'>
 }
 
 export interface ModelProxyOptions {
@@ -56,6 +56,11 @@ export interface SessionRoute {
 export interface SessionRouteRequest extends SessionRoute {
   /** Marnu's id of the session. */
   readonly sessionId: string
+}
+
+export interface CodexRouteRequest extends SessionRouteRequest {
+  /** What subagents may be given beside the session's own model: the provider of each, by the model's id. */
+  readonly subagentModels?: ReadonlyMap<string, string>
 }
 
 /** A process's way to its models. It ends with `release`, or with the proxy. */
@@ -118,7 +123,7 @@ export interface ModelProxy {
   /** The address of the proxy for agent processes that identify themselves by headers. Throws before `start`. */
   getClaudeEndpoint(): string
   prepareClaudeCode(request: SessionRouteRequest): Promise<ClaudeCodeAccess>
-  prepareCodex(request: SessionRouteRequest): Promise<CodexAccess>
+  prepareCodex(request: CodexRouteRequest): Promise<CodexAccess>
   preparePi(request: SessionRouteRequest): Promise<PiAccess>
   /** `agent`: whose way to the provider the questions take. */
   prepareMessages(agent: AgentKind, request: SessionRouteRequest): Promise<MessagesAccess>

@@ -1,5 +1,6 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { type ScheduleNews, scheduleChannels, sessionChannels } from '@marnu/maker-shared/channels'
+import type { InteractionRequest } from '@marnu/maker-shared/interactions'
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
 import type { AppWindow, Shell } from '../../shell/types'
 import type { InputCoordinator } from '../engine'
@@ -9,6 +10,8 @@ import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { HostText, Logger } from '../foundation/types'
 import type { SessionRecords } from '../sessions'
+import { answerInPlace } from './answers'
+import { createAttention } from './attention'
 import { type Notice, Notices } from './notices'
 import { createNotificationSettings } from './settings'
 import { composeToast, type ToldSession } from './toast'
@@ -18,10 +21,11 @@ export interface TurnNotificationsDeps {
   readonly shell: {
     readonly windows: Pick<Shell['windows'], 'all' | 'focused'>
     readonly notifications: Shell['notifications']
+    readonly badge: Shell['badge']
   }
   readonly router: Pick<Router, 'serve' | 'onPush'>
   readonly captureOwner: CaptureOwner
-  readonly records: Pick<SessionRecords, 'onTurnEnded'>
+  readonly records: Pick<SessionRecords, 'onTurnEnded' | 'questions'>
   readonly coordinator: Pick<InputCoordinator, 'getProjection' | 'onProjection'>
   readonly text: HostText
   readonly showsSession: (window: AppWindow, sessionId: string) => boolean
@@ -36,8 +40,9 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   const { shell, router, captureOwner, records, coordinator, text } = deps
   const { clock = systemClock, log = createLogger('notifications') } = deps
   const settings = createNotificationSettings(deps.userDataDir, router)
+  const attention = createAttention({ router, badge: shell.badge, windows: shell.windows.all })
   /** The questions of each session that nobody has answered. */
-  const openQuestions = new Map<string, Set<string>>()
+  const openQuestions = new Map<string, Map<string, InteractionRequest>>()
   /** Sessions with a message that is on its way to the agent, or was taken. */
   const onTheirWay = new Set<string>()
   let isMissing = false
@@ -52,17 +57,32 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
   }
 
   async function tell(news: ReadonlyMap<string, Notice>): Promise<void> {
-    if (!settings.isEnabled()) return
     const owner = captureOwner()
-    const [first, ...others] = await readTitles(owner, news)
-    if (!first) return
+    const told = await readTitles(owner, news)
+    for (const session of told) attention.markSessionNeedsAttention(session.id)
+    const [first, ...others] = told
+    if (!first || !settings.isEnabled()) return
     const { sessionId, ...toast } = composeToast([first, ...others], text)
     const onClick = () => {
       if (owner.isCurrent()) show(sessionId)
     }
-    const isShown = await shell.notifications.show({ ...toast, onClick })
+    const answering = others.length ? {} : answerTo(owner, sessionId)
+    const isShown = await shell.notifications.show({ ...toast, ...answering, onClick })
     if (!isShown && !isMissing) log.warn('this desktop shows no notifications')
     isMissing = !isShown
+  }
+
+  function answerTo(owner: OwnerWork, sessionId: string) {
+    const [request, ...others] = openQuestions.get(sessionId)?.values() ?? []
+    return answerInPlace(others.length ? undefined : request, text, (answers) => {
+      if (!request || !owner.isCurrent()) return
+      try {
+        records.questions.answer(sessionId, request.requestId, { kind: 'ask_user_question', answers })
+      } catch {
+        // It was answered already, or nobody waits for it any more.
+        show(sessionId)
+      }
+    })
   }
 
   async function tellOfSchedule({ name, kind, sessionId }: ScheduleNews): Promise<void> {
@@ -90,6 +110,7 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
 
   const stops = [
     settings.dispose,
+    attention.dispose,
     records.onTurnEnded((session, { kind, willResume }) => {
       const { id } = session
       // A turn that was stopped may end with an error.
@@ -110,8 +131,8 @@ export function createTurnNotifications(deps: TurnNotificationsDeps) {
       const { onInteractionRequest, onInteractionDismissed } = sessionChannels.maker
       if (channel === onInteractionRequest.name) {
         const { sessionId, request } = payload as NonNullable<typeof onInteractionRequest.types>
-        const open = openQuestions.get(sessionId) ?? new Set()
-        openQuestions.set(sessionId, open.add(request.requestId))
+        const open = openQuestions.get(sessionId) ?? new Map<string, InteractionRequest>()
+        openQuestions.set(sessionId, open.set(request.requestId, request))
         // Who knows of one finds the others beside it.
         if (open.size > 1) return
         const isNews = () => openQuestions.has(sessionId) && !isSeen(sessionId)

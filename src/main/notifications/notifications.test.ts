@@ -60,6 +60,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
   const clock = new FakeClock()
   const shown: NotificationOptions[] = []
   const opened: string[] = []
+  const counts: number[] = []
   const desktop = { focused: undefined as AppWindow | undefined, windows: [] as AppWindow[], hasNotifications: true }
   createTurnNotifications({
     userDataDir,
@@ -71,6 +72,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
           return desktop.hasNotifications
         },
       },
+      badge: { set: async (count) => void counts.push(count) },
     },
     router,
     captureOwner: () => ({
@@ -80,7 +82,7 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     }),
     records,
     coordinator,
-    text: createHostTexts({ locale: 'en' }).t,
+    text: createHostTexts().t,
     showsSession: (window, sessionId) => window.route() === sessionId,
     openInMainWindow: (sessionId) => opened.push(sessionId),
     clock,
@@ -96,6 +98,8 @@ function startApp(turns: readonly FakeTurn[] = [], starts: readonly (string | nu
     desktop,
     shown,
     opened,
+    /** What stood at the app's icon, one after another. */
+    counts,
     /** Each notification as "title: body". */
     told: () => shown.map(({ title, body }) => `${title}: ${body}`),
     async send(text: string, sessionId = 's1') {
@@ -214,6 +218,47 @@ test('several questions at once are told as one, an answered one not at all', as
   void handle.ask(permission('q4'))
   await app.wait(60_000)
   expect(app.told()).toHaveLength(2)
+})
+
+test('a question that a word answers is answered in its notification, as long as somebody waits for that', async () => {
+  const app = startApp()
+  await app.send('go')
+  const options = [{ label: 'Yes' }, { label: 'No' }]
+  const ask = (requestId: string, more: object = {}) =>
+    app.agent.handle.ask({
+      kind: 'ask_user_question',
+      requestId,
+      questions: [{ question: 'Keep the tests?', options, ...more }],
+    })
+  const asked = ask('q1')
+  await app.wait(60_000)
+  expect(app.told()).toEqual(['Marnu · Fix the login: Keep the tests?'])
+  app.shown[0]?.actions?.[1]?.onClick()
+  expect(await asked).toMatchObject({ answers: { 'Keep the tests?': 'No' } })
+  app.shown[0]?.reply?.onReply('Some of them')
+  expect(app.opened).toEqual(['s1'])
+
+  void ask('q2', { isSecret: true })
+  await app.wait(60_000)
+  expect(app.shown[1]).toMatchObject({ body: 'Waiting for you' })
+  expect(app.shown[1]).not.toHaveProperty('reply')
+})
+
+test('the icon tells how many sessions want the user: the main window says it, and news while there is none', async () => {
+  const app = startApp([answer, answer, answer])
+  app.desktop.windows = [windowOf('main', 's3')]
+  await app.ask(settingsChannels.attention.set, ['s1'])
+  await app.send('go', 's2')
+  await app.wait(60_000)
+  expect(app.counts).toEqual([1])
+  app.desktop.windows = []
+  await app.ask(settingsChannels.turnNotifications.setEnabled, false)
+  await app.send('go', 's1')
+  await app.send('go', 's3')
+  await app.wait(60_000)
+  expect(app.counts).toEqual([1, 2])
+  await app.ask(settingsChannels.attention.set, [])
+  expect(app.counts).toEqual([1, 2, 0])
 })
 
 test('many sessions share a notification, without secrets and long texts, and the one that waits comes first', async () => {

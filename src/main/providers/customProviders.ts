@@ -6,6 +6,7 @@ import type {
   CustomProviderSaved,
 } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Accounts, OwnerScopeKey } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
@@ -53,7 +54,7 @@ export interface CustomProviders {
 /** The providers that the active owner has added. */
 export function createCustomProviders(options: CustomProvidersOptions): CustomProviders {
   const { accounts, localDb, catalog, credentials, mutations, codexHost, log, now } = options
-  let loading: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
   let loadedScope: OwnerScopeKey | undefined
 
   /** The database of the owner of this moment, and the test that it still is the one. */
@@ -71,14 +72,12 @@ export function createCustomProviders(options: CustomProvidersOptions): CustomPr
 
   /** One after another, so that an older state never replaces a newer one. */
   function refreshCatalog(scope: OwnerScopeKey, client: DbClient): Promise<void> {
-    const load = loading.then(async () => {
+    return inOrder(async () => {
       const configs = await listCustomProviders(client, log)
       if (!accounts.isOwnerScopeCurrent(scope)) return
       loadedScope = scope
       catalog.setUserProviders(configs.map(credentials.hydrateHeaders))
     })
-    loading = load.catch(() => undefined) // The caller gets the error.
-    return load
   }
 
   /** Writes keys and row together or neither of them. */

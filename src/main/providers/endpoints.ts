@@ -1,12 +1,19 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ProviderProbe } from '@marnu/maker-shared/channels/providers'
-import type { CatalogProvider, ProviderRouting } from '@marnu/maker-shared/modelCatalog'
+import type { CatalogProvider, ProviderRouting, WireProtocol } from '@marnu/maker-shared/modelCatalog'
+import { profileOf } from '@marnu/model-bridges/compatibility/index'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { staysWithinOrigins } from './credentials'
 import type { ProbeRequest } from './probe'
 import { providerRequestHeaders } from './requestHeaders'
 
 export type ReadApiKey = (provider: Pick<CatalogProvider, 'id' | 'source'>, agent: AgentKind) => string | null
+
+/** Agents' requests are translated for a service that has nothing but an API of its own. */
+function protocolAt(address: string, wanted: WireProtocol): WireProtocol {
+  const { isNativeOnly, nativeApi } = profileOf(address) ?? {}
+  return (isNativeOnly && nativeApi) || wanted
+}
 
 /** How a provider of the catalog is asked on behalf of one agent. */
 export function storedEndpoint(
@@ -15,7 +22,8 @@ export function storedEndpoint(
   routing: ProviderRouting,
   readKey: ReadApiKey,
 ): ProbeRequest {
-  const { upstream, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, headerOverride } = routing
+  const { upstream, requestPath, modelsUrl, headerOverride } = routing
+  const wireProtocol = protocolAt(upstream, routing.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent])
   const apiKey = routing.authStrategy === 'none' ? null : readKey(provider, agent)
   return {
     agent,
@@ -33,7 +41,8 @@ export function typedEndpoint(
   stored: CatalogProvider | undefined,
   readKey: ReadApiKey,
 ): ProbeRequest {
-  const { agent, baseUrl, wireProtocol = DEFAULT_WIRE_PROTOCOL[agent], requestPath, modelsUrl, modelId, isScan } = probe
+  const { agent, baseUrl, requestPath, modelsUrl, modelId, isScan } = probe
+  const wireProtocol = protocolAt(baseUrl, probe.wireProtocol ?? DEFAULT_WIRE_PROTOCOL[agent])
   const routing = stored?.routing[agent]
   const isKnown =
     routing !== undefined && staysWithinOrigins(probe, { baseUrl: routing.upstream, modelsUrl: routing.modelsUrl })

@@ -11,6 +11,7 @@ import { errorText } from '../foundation/errorCode'
 import { Listeners } from '../foundation/listeners'
 import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { LocalDb } from '../localDb'
 import { createBuiltinApiKeys } from './builtinApiKeys'
@@ -35,7 +36,7 @@ import type { CodexHostChanges, LoginProgram, Providers } from './types'
 
 export type * from './catalog/types'
 export type { CustomProviders } from './customProviders'
-export type { ProviderGroups } from './groups'
+export type { ProviderGroups, ServedRequest } from './groups'
 export { providerRequestHeaders } from './requestHeaders'
 export type * from './types'
 export type * from './utilityModel/types'
@@ -43,6 +44,7 @@ export type * from './utilityModel/types'
 export interface ProvidersOptions {
   readonly userDataDir: string
   readonly accounts: Accounts
+  readonly captureOwner: CaptureOwner
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
   readonly network: Pick<Network, 'fetch' | 'getClientEndpoint'>
   readonly router: Pick<Router, 'serve' | 'serveLater' | 'push'>
@@ -57,7 +59,7 @@ export interface ProvidersOptions {
 }
 
 export function createProviders(options: ProvidersOptions): Providers {
-  const { userDataDir, accounts, localDb, network, router, env = process.env, now = Date.now } = options
+  const { userDataDir, accounts, captureOwner, localDb, network, router, env = process.env, now = Date.now } = options
   const { homeDir = os.homedir(), platform = process.platform } = options
   const { secrets } = accounts
   const log = createLogger('providers')
@@ -78,7 +80,7 @@ export function createProviders(options: ProvidersOptions): Providers {
   const contextLimits = createContextLimits(accounts, log)
   const codexHostChanges = createHook<() => CodexHostChanges | null>(() => null)
   const loginPrograms = createHook<(providerId: string) => LoginProgram | null>(() => null)
-  const localServers = createHook<(providerId: string) => Promise<string | undefined>>(async () => undefined)
+  const localServers = createHook<Providers['startServer']>(async () => undefined)
   const canRenewCodexLogin = () => loginPrograms.call('openai')?.renew !== undefined
   const nativeLogins = createNativeLogins({ homeDir, env, platform, now, canRenewCodexLogin })
   const loginBindings = createLoginBindings({ userDataDir, accounts, log })
@@ -106,7 +108,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     auth.native === 'codex' ? nativeLogins.readCodexAccount() : (signedIn.get(id) ?? undefined)
 
   function notifyChanged(): void {
-    router.push(providerChannels.maker.onProvidersChanged, undefined, accounts.getSafeDataOwnerPushStamp())
+    captureOwner().push(providerChannels.maker.onProvidersChanged, undefined)
     listeners.call()
   }
 
@@ -149,16 +151,28 @@ export function createProviders(options: ProvidersOptions): Providers {
     },
   })
 
+  const loginProgramOf = (providerId: string) => serviceLogins.program(providerId) ?? loginPrograms.call(providerId)
+
   const usages = createSubscriptionUsages({
     accounts,
+    captureOwner,
     localDb,
     router,
-    ask: async (providerId) => (await loginPrograms.call(providerId)?.readUsage?.()) ?? null,
+    ask: async (providerId) => (await loginProgramOf(providerId)?.readUsage?.()) ?? null,
     now,
     log,
   })
 
-  const groups = createProviderGroups({ accounts, catalog, router, isConnected, now, log })
+  const groups = createProviderGroups({
+    accounts,
+    captureOwner,
+    catalog,
+    router,
+    isConnected,
+    usedPercent: usages.usedPercent,
+    now,
+    log,
+  })
 
   let renewal: Promise<void> | undefined
 
@@ -281,10 +295,11 @@ export function createProviders(options: ProvidersOptions): Providers {
   }
 
   const programLogins = createProgramLogins({
-    program: (providerId) => serviceLogins.program(providerId) ?? loginPrograms.call(providerId),
+    program: loginProgramOf,
     onPage: (providerId, page) => router.push(providerChannels.maker.onProviderLoginPage, { providerId, ...page }),
     async onSignedIn(providerId) {
-      if (!serviceLogins.has(providerId)) {
+      if (serviceLogins.has(providerId)) usages.noteOtherLogin(providerId)
+      else {
         await loginBindings
           .claim(providerId, 'explicit-provider-oauth')
           .catch((error) => log.warn('the new login is bound to nobody', { providerId, error: errorText(error) }))
@@ -294,8 +309,10 @@ export function createProviders(options: ProvidersOptions): Providers {
       if (findProvider(providerId)?.source === 'builtin') refreshInBackground(providerId)
     },
     async onSignedOut(providerId) {
-      if (serviceLogins.has(providerId)) forgetLoginModels(catalog, providerId)
-      else await loginBindings.revoke(providerId)
+      if (serviceLogins.has(providerId)) {
+        usages.noteOtherLogin(providerId)
+        forgetLoginModels(catalog, providerId)
+      } else await loginBindings.revoke(providerId)
       noteNewLogin(providerId)
     },
     log,

@@ -1,22 +1,28 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { agentLoginChannels, type SubscriptionAccount } from '@marnu/maker-shared/channels'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { type SubscriptionUsage, type UsageWindow, usageLimitEnd } from '@marnu/maker-shared/subscriptionUsage'
+import {
+  type SubscriptionUsage,
+  type UsageWindow,
+  usageLimitEnd,
+  windowsOfModel,
+} from '@marnu/maker-shared/subscriptionUsage'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import type { Accounts, OwnerScopeKey } from '../accounts/types'
 import { requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
 import type { UsageReport } from './types'
 
 export interface SubscriptionUsagesOptions {
-  readonly accounts: Pick<Accounts, 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'getSafeDataOwnerPushStamp'> &
-    Pick<Accounts, 'getActiveAppSession'>
+  readonly accounts: Pick<Accounts, 'activeOwnerScopeKey' | 'isOwnerScopeCurrent' | 'getActiveAppSession'>
+  readonly captureOwner: CaptureOwner
   readonly localDb: Pick<LocalDb, 'getCurrentDbClientSnapshot'>
-  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly router: Pick<Router, 'serve'>
   /** Lets the program that keeps the login ask its service. */
   readonly ask: (providerId: string) => Promise<UsageReport | null>
   readonly now: () => number
@@ -27,8 +33,12 @@ export interface SubscriptionUsages {
   note(providerId: string, report: UsageReport): void
   /** What was used under one login says nothing of the next one. */
   noteLogin(providerId: string, account: SubscriptionAccount | null): void
+  /** The same where nobody knows whose login it is. */
+  noteOtherLogin(providerId: string): void
   /** When the used-up subscription allows work with this model again. */
   limitEnd(providerId: string, model: string): number | null
+  /** How much of what limits the work with this model is used; undefined when nobody knows. */
+  usedPercent(providerId: string, model: string): number | undefined
   load(scope: OwnerScopeKey): Promise<void>
   dispose(): void
 }
@@ -39,12 +49,12 @@ interface Known extends SubscriptionUsage {
 }
 
 /** Under these names the last report of each is stored. */
-const STORED_AS: Readonly<Record<string, string>> = { anthropic: 'claude-code', openai: 'codex' }
+const STORED_AS: Readonly<Record<string, string>> = { anthropic: 'claude-code', openai: 'codex', xai: 'xai' }
 const FRESH_MS = 60_000
 
 /** How much of each subscription is used, for the owner whose turn it is. */
 export function createSubscriptionUsages(options: SubscriptionUsagesOptions): SubscriptionUsages {
-  const { accounts, localDb, router, ask, now, log } = options
+  const { accounts, captureOwner, localDb, router, ask, now, log } = options
   const { usage: channels } = agentLoginChannels.maker
   const asking = new Map<string, Promise<void>>()
   const askedAt = new Map<string, number>()
@@ -71,11 +81,7 @@ export function createSubscriptionUsages(options: SubscriptionUsagesOptions): Su
     if (next) known.set(providerId, next)
     else known.delete(providerId)
     if (isDeepStrictEqual([before?.windows, before?.account], [next?.windows, next?.account])) return
-    router.push(
-      channels.onSubscriptionChanged,
-      { providerId, usage: read(providerId) },
-      accounts.getSafeDataOwnerPushStamp(),
-    )
+    captureOwner().push(channels.onSubscriptionChanged, { providerId, usage: read(providerId) })
     store(providerId, next).catch((error) =>
       log.warn('the use of a subscription could not be stored', { providerId, error: errorText(error) }),
     )
@@ -141,9 +147,18 @@ export function createSubscriptionUsages(options: SubscriptionUsagesOptions): Su
       const isOther = mark && known?.account && known.account !== mark
       if (known && (!account || isOther)) change(providerId, undefined)
     },
+    noteOtherLogin(providerId) {
+      askedAt.delete(providerId)
+      logins.set(providerId, randomUUID())
+      if (current().has(providerId)) change(providerId, undefined)
+    },
     limitEnd(providerId, model) {
       const usage = read(providerId)
       return usage && usageLimitEnd(usage, model, now())
+    },
+    usedPercent(providerId, model) {
+      const usage = read(providerId)
+      return usage ? windowsOfModel(usage, model, now())[0]?.usedPercent : undefined
     },
     async load(scope) {
       const snapshot = localDb.getCurrentDbClientSnapshot()

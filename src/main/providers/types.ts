@@ -46,6 +46,14 @@ export interface UsageReport {
   readonly isComplete: boolean
 }
 
+/** A request is about to go there. */
+export interface NeededServer {
+  readonly providerId: string
+  readonly modelId: string
+  /** Nobody has answered the request. */
+  readonly hasRefused: boolean
+}
+
 /** Sessions of a running Codex host keep their provider settings until it is started anew. */
 export interface CodexHostChanges {
   busySessionCount(): number
@@ -99,8 +107,8 @@ export interface Providers {
   /** Those that the owner has added, as they are stored. */
   readonly customProviders: CustomProviders
   /** Supplied by whoever runs servers on this computer: has the provider's one running, or says why that can't be. */
-  readonly localServers: Hook<(providerId: string) => Promise<string | undefined>>
-  startServer(providerId: string): Promise<string | undefined>
+  readonly localServers: Hook<(needed: NeededServer) => Promise<string | undefined>>
+  startServer(needed: NeededServer): Promise<string | undefined>
   /** Supplied by the Codex agent while it has a host running. */
   readonly codexHostChanges: Hook<() => CodexHostChanges | null>
   dispose(): void

@@ -11,9 +11,9 @@ import type { RunEnd } from './store'
 
 export interface AskAgentDeps extends OpenQuestionsDeps {
   readonly coordinator: FollowInputDeps['coordinator'] & Pick<InputCoordinator, 'ensureQueueRestored'>
-  readonly records: FollowInputDeps['records'] & Pick<SessionRecords, 'whenStored' | 'questions'>
-  /** What the agent has said last in a session. */
-  readonly readLastAnswer: (sessionId: string) => Promise<string | null>
+  readonly records: FollowInputDeps['records'] & Pick<SessionRecords, 'whenStored' | 'questions' | 'endQuiet'>
+  /** What the agent has said last in a session, since the message with this client id. */
+  readonly readLastAnswer: (sessionId: string, since: string) => Promise<string | null>
 }
 
 interface Question {
@@ -41,10 +41,11 @@ export async function askAgent(deps: AskAgentDeps, question: Question): Promise<
   }
   const stopWatching = watchQuestions(deps, sessionId, waitFor('user'))
   const follower = { signal: context.signal, setWaiting: waitFor('turn') }
-  const end = await followInput(deps, sessionId, toInput(question), follower).finally(stopWatching)
+  const input = toInput(question)
+  const end = await followInput(deps, sessionId, input, follower).finally(stopWatching)
   if (end.status !== 'success') return end
   await records.whenStored()
-  return { ...end, resultText: await readLastAnswer(sessionId) }
+  return { ...end, resultText: await readLastAnswer(sessionId, input.clientId) }
 }
 
 function toInput({ schedule, createOpts, context }: Question): QueuedAgentInput {
@@ -54,9 +55,19 @@ function toInput({ schedule, createOpts, context }: Question): QueuedAgentInput 
     text: prompt + buildScheduledRunContextInstruction(schedule, context) + buildSilentRunInstruction(schedule),
     kept: prompt,
     createOpts,
-    origin: { kind: 'scheduler', scheduleId, runId: context.runId, label },
+    origin: {
+      kind: 'scheduler',
+      scheduleId,
+      runId: context.runId,
+      label,
+      ...(isQuiet(schedule) && { isQuiet: true }),
+    },
   })
 }
+
+/** In a conversation of the user, what has nothing for him would only be in the way. */
+const isQuiet = ({ silentWhenIdle, targetSessionId, persistentSession }: ScheduleRecord) =>
+  silentWhenIdle && targetSessionId !== null && !persistentSession
 
 /** Tells the agent when it was called: it may begin later. */
 function buildScheduledRunContextInstruction({ id, name, timezone }: ScheduleRecord, { firedAt }: RunContext): string {
@@ -75,13 +86,11 @@ function buildScheduledRunContextInstruction({ id, name, timezone }: ScheduleRec
   ].join('\n')
 }
 
-function buildSilentRunInstruction({ silentWhenIdle }: ScheduleRecord): string {
-  if (!silentWhenIdle) return ''
-  return [
-    '',
-    '',
-    '---',
-    '[Silent scheduled run]',
-    'Successful runs do not notify by default. Chat instructions, progress, tool activity and results remain visible in the task. If this run needs user attention, call marnu_scheduler call_tool({ name: "schedule_notify_current_run", args: {} }).',
-  ].join('\n')
+function buildSilentRunInstruction(schedule: ScheduleRecord): string {
+  if (!schedule.silentWhenIdle) return ''
+  const call = 'call marnu_scheduler call_tool({ name: "schedule_notify_current_run", args: {} })'
+  const instruction = isQuiet(schedule)
+    ? `Successful checks without changes stay quiet. Do not announce checks or routine progress. If there is a new actionable result, a check failure, or this is an explicit reminder/scheduled delivery, ${call}, then write the concise final report. Only that final report is published.`
+    : `Successful runs do not notify by default. Chat instructions, progress, tool activity and results remain visible in the task. If this run needs user attention, ${call}.`
+  return ['', '', '---', '[Silent scheduled run]', instruction].join('\n')
 }

@@ -1,30 +1,34 @@
-import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ScheduleNews, scheduleChannels } from '@marnu/maker-shared/channels'
 import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { isRecord } from '@marnu/maker-shared/records'
-import type { PreRunHook, ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../foundation/arguments'
+import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { requireInteger, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
+import type { RequestText } from '../providers'
+import { createOperations, type Operations, type OperationsDeps } from './operations'
+import { parseCheck, parseCheckRequest, parseSchedule } from './parse'
 import { ProjectAutomationLoader } from './project'
 import { type RunScheduleDeps, runSchedule } from './runSchedule'
-import { ScheduleNotFoundError, Scheduler } from './scheduler'
+import { ScheduleChangedError, ScheduleNotFoundError, Scheduler } from './scheduler'
 import { ScheduleStore } from './store'
 
+export { parseSchedule } from './parse'
 export type { Scheduler } from './scheduler'
 
-export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store'> {
+export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store' | 'records'> {
   readonly router: Pick<Router, 'serve' | 'onPush'>
   readonly captureOwner: CaptureOwner
+  readonly records: RunScheduleDeps['records'] & OperationsDeps['records']
+  readonly requestText: RequestText
 }
 
-export interface Schedules {
+export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remove' | 'installCheck'> {
+  /** Looks at what projects bring along now. */
+  refreshProjects(): Promise<void>
   readonly scheduler: Scheduler
   readonly store: ScheduleStore
-  update(id: string, input: ScheduleInput): Promise<ScheduleRecord>
-  remove(id: string, exemptRunId?: string): Promise<void>
   /** The agent of a run that tells nothing by itself has something for the user. */
   callUser(schedule: ScheduleRecord, sessionId: string): void
   /** The run that works in this session has nothing for the user when it ends well. */
@@ -33,7 +37,8 @@ export interface Schedules {
 }
 
 /** Work that starts by itself. */
-export async function createSchedules({ router, captureOwner, ...deps }: SchedulesOptions): Promise<Schedules> {
+export async function createSchedules(options: SchedulesOptions): Promise<Schedules> {
+  const { router, captureOwner, ...deps } = options
   const store = new ScheduleStore(captureOwner)
   const tell = ({ id: scheduleId, name }: ScheduleRecord, kind: ScheduleNews['kind'], sessionId: string | null) =>
     captureOwner().push(scheduleChannels.schedules.onNews, { scheduleId, name, kind, sessionId })
@@ -42,11 +47,16 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     store,
     log: createLogger('schedules'),
     run: (schedule, context) => runSchedule({ ...deps, router, store }, schedule, context),
-    onEnded(schedule, { status, isLast }, sessionId) {
+    async onEnded(schedule, { status, isLast, errorMsg }, sessionId) {
       const isSilenced = sessionId !== null && silenced.delete(sessionId)
       if (!schedule.notifyDesktop) return
-      if (status === 'failed' || isLast) tell(schedule, 'failed', sessionId)
-      else if (status === 'success' && sessionId && !schedule.silentWhenIdle && !isSilenced)
+      if (isLast) tell(schedule, 'failed', sessionId)
+      else if (status === 'failed') {
+        // One that runs each minute would tell of the same fault each minute.
+        if (!(await store.hasUnrecoveredMatchingFailure(schedule.id, errorMsg ?? null))) {
+          tell(schedule, 'failed', sessionId)
+        }
+      } else if (status === 'success' && sessionId && !schedule.silentWhenIdle && !isSilenced)
         tell(schedule, 'done', sessionId)
     },
     onChanged: (scheduleId) => captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId }),
@@ -54,19 +64,13 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
   const projects = new ProjectAutomationLoader({ captureOwner, store, scheduler, log: createLogger('schedules') })
   // A start that fails leaves nothing behind: the next request tries again.
   await scheduler.start()
-  const update = (id: string, input: ScheduleInput): Promise<ScheduleRecord> =>
-    projects.inOrder(async () => {
-      const schedule = await scheduler.update(id, input)
-      await projects.write(schedule)
-      return schedule
-    })
-  const remove = (id: string, exemptRunId?: string): Promise<void> =>
-    projects.inOrder(async () => {
-      const schedule = await store.get(id)
-      // First in its project: it would come back.
-      if (schedule) await projects.remove(schedule)
-      await scheduler.delete(id, exemptRunId)
-    })
+  void projects.refresh()
+  const { create, update, remove, share, writeCheck, installCheck } = createOperations({
+    ...deps,
+    store,
+    scheduler,
+    projects,
+  })
   const idOf = (value: unknown) => requireString(value, 'id')
   const stopServing = router.serve(scheduleChannels, {
     schedules: {
@@ -74,18 +78,19 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
         await projects.refresh()
         return store.list()
       },
-      create: (_, input) => rewrap(scheduler.create(parseSchedule(input))),
+      create: (_, input) => rewrap(create(parseSchedule(input))),
       update: (_, id, input) => rewrap(update(idOf(id), parseSchedule(input))),
       delete: (_, id) => rewrap(remove(idOf(id))),
       async share(_, id) {
-        const schedule = await store.get(idOf(id))
-        if (!schedule) return throwIpcError('NOT_FOUND', `Schedule not found: ${id}`)
-        await projects.share(schedule)
-        captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId: schedule.id })
+        const scheduleId = idOf(id)
+        await rewrap(share(scheduleId))
+        captureOwner().push(scheduleChannels.schedules.onChanged, { scheduleId })
       },
       pause: (_, id) => rewrap(scheduler.pause(idOf(id))),
-      resume: (_, id) => rewrap(scheduler.resume(idOf(id))),
-      runNow: (_, id) => rewrap(scheduler.runNow(idOf(id))),
+      resume: (_, id, seenAt) => rewrap(scheduler.resume(idOf(id), parseTime(seenAt))),
+      runNow: (_, id, seenAt) => rewrap(scheduler.runNow(idOf(id), parseTime(seenAt))),
+      writeCheck: (_, request) => writeCheck(parseCheckRequest(request)),
+      installCheck: (_, check) => installCheck(parseCheck(check)),
       listRuns: (_, id, limit) =>
         store.listRuns(
           idOf(id),
@@ -94,12 +99,18 @@ export async function createSchedules({ router, captureOwner, ...deps }: Schedul
     },
   })
   return {
+    refreshProjects: () => projects.refresh({ force: true }),
     scheduler,
     store,
+    create,
     update,
     remove,
+    installCheck,
     silence: (sessionId) => void silenced.add(sessionId),
-    callUser: (schedule, sessionId) => tell(schedule, 'asks', sessionId),
+    callUser(schedule, sessionId) {
+      deps.records.endQuiet(sessionId)
+      tell(schedule, 'asks', sessionId)
+    },
     async dispose() {
       stopServing()
       await scheduler.stop()
@@ -113,51 +124,9 @@ async function rewrap<T>(work: Promise<T>): Promise<T> {
   } catch (error) {
     if (isIpcError(error)) throw error
     if (error instanceof ScheduleNotFoundError) throwIpcError('NOT_FOUND', error.message)
+    if (error instanceof ScheduleChangedError) throwIpcError('PRECONDITION_FAILED', error.message)
     throw throwIpcError('INVALID_PARAMS', errorText(error))
   }
 }
 
-const MIN_INTERVAL_MS = 60_000
-
-export function parseSchedule(value: unknown): ScheduleInput {
-  const given = requireObject(value, 'schedule')
-  const text = (name: string) => requireString(given[name] ?? '', name, { allowEmpty: true, maxLength: 100_000 })
-  const flag = (name: string) => given[name] !== undefined && requireBoolean(given[name], name)
-  const timezone = requireString(given.timezone, 'timezone')
-  try {
-    new Intl.DateTimeFormat('en', { timeZone: timezone })
-  } catch {
-    throwIpcError('INVALID_PARAMS', `there is no time zone ${timezone}`)
-  }
-  return {
-    name: text('name'),
-    prompt: text('prompt'),
-    cronExpr: text('cronExpr') || '0 9 * * *',
-    timezone,
-    recurring: given.recurring === undefined || requireBoolean(given.recurring, 'recurring'),
-    manual: flag('manual'),
-    intervalMs:
-      given.intervalMs == null ? null : requireInteger(given.intervalMs, 'intervalMs', { min: MIN_INTERVAL_MS }),
-    agentKind: requireEnum(given.agentKind, AGENT_KINDS, 'agentKind'),
-    model: text('model') || null,
-    providerId: text('providerId') || null,
-    effort: text('effort') || null,
-    fastMode: flag('fastMode'),
-    workspaceKind: requireEnum(given.workspaceKind, ['project', 'dialogue'], 'workspaceKind'),
-    workingDir: text('workingDir') || null,
-    useWorktree: flag('useWorktree'),
-    targetSessionId: text('targetSessionId') || null,
-    persistentSession: flag('persistentSession'),
-    preRunHook: readCommand(given.preRunHook),
-    notifyDesktop: given.notifyDesktop === undefined || requireBoolean(given.notifyDesktop, 'notifyDesktop'),
-    silentWhenIdle: flag('silentWhenIdle'),
-    executionMode: requireEnum(given.executionMode ?? 'agent', ['agent', 'script'], 'executionMode'),
-    scriptConfig: readCommand(given.scriptConfig),
-  }
-}
-
-function readCommand(value: unknown): PreRunHook | null {
-  if (!isRecord(value) || typeof value.command !== 'string' || !value.command.trim()) return null
-  const { command, timeoutMs } = value
-  return { command, ...(timeoutMs !== undefined && { timeoutMs: requireInteger(timeoutMs, 'timeoutMs', { min: 1 }) }) }
-}
+const parseTime = (value: unknown) => (value === undefined ? undefined : requireInteger(value, 'seenAt'))

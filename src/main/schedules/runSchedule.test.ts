@@ -1,6 +1,7 @@
 import os from 'node:os'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestDir } from '../foundation/testProcesses'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { runCommand } from './runCommand'
@@ -12,11 +13,19 @@ const { signal } = new AbortController()
 
 test.each([
   ['true', { status: 'success', resultText: 'done' }],
+  // What it remembers until the next run.
+  ['echo 1 > "$MARNU_CHECK_STATE"; test -s "$MARNU_CHECK_STATE"', { status: 'success' }],
   ['echo nothing new; exit 1', { status: 'skipped', resultText: 'nothing new' }],
   ['no-such-program --check', { status: 'failed', errorMsg: expect.stringMatching(/^pre-run hook .*no-such-program/) }],
 ])('the check "%s" decides about the run', async (command, end) => {
-  const schedule = { preRunHook: { command }, executionMode: 'script', scriptConfig: { command: 'echo done' } }
-  const deps = { homeFolder: os.tmpdir(), processName: () => processName, environment: async () => process.env }
+  const schedule = { id: 's', preRunHook: { command }, executionMode: 'script', scriptConfig: { command: 'echo done' } }
+  const deps = {
+    store: { workingDirOf: async () => null },
+    homeFolder: os.tmpdir(),
+    checksFolder: makeTestDir(),
+    processName: () => processName,
+    environment: async () => process.env,
+  }
   expect(await runSchedule(deps as never, schedule as ScheduleRecord, { signal } as never)).toMatchObject(end)
 })
 
@@ -54,4 +63,29 @@ test('old worktrees go with their sessions, but for those that somebody else has
   const changeStatus = async (id: string) => archived.push(id)
   await archiveOldWorktrees({ store, records: { changeStatus } }, 'daily')
   expect(archived).toEqual(['s6', 's5', 's4'])
+})
+
+test('a schedule that is deleted while its worktree is made leaves no session behind', async () => {
+  const { client } = database
+  const store = new ScheduleStore(() => ({ db: client, isCurrent: () => true, push: () => {} }))
+  const abort = new AbortController()
+  const [statuses, made]: string[][] = [[], []]
+  const records = {
+    makeWorktree: {
+      async call() {
+        abort.abort(new Error('the schedule was stopped'))
+        return { workingDir: '/project/.marnu-worktrees/sched', branch: null }
+      },
+    },
+    createSession: async ({ id }: { id: string }) => void made?.push(id),
+    changeStatus: async (id: string, status: string) => void statuses?.push(`${id} ${status}`),
+  }
+  const schedule = { id: 'a', executionMode: 'agent', workspaceKind: 'project', workingDir: os.tmpdir() }
+  const run = runSchedule(
+    { store, records } as never,
+    { ...schedule, useWorktree: true, targetSessionId: null, preRunHook: null } as ScheduleRecord,
+    { signal: abort.signal, runId: 'r' } as never,
+  )
+  await expect(run).rejects.toThrow('the schedule was stopped')
+  expect(statuses).toEqual([`${made?.[0]} deleted`])
 })

@@ -4,6 +4,7 @@ import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { type AskAgentDeps, askAgent } from './askAgent'
+import { checkEnvironment } from './checks/environment'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { type CommandEnd, runCommand } from './runCommand'
 import type { RunContext } from './scheduler'
@@ -18,6 +19,8 @@ export interface RunScheduleDeps extends Omit<AskAgentDeps, 'records'> {
   readonly inputRecords: Pick<InputRecords, 'readCreateOptions'>
   readonly environment: () => Promise<NodeJS.ProcessEnv>
   readonly homeFolder: string
+  /** Where the app keeps the checks of schedules. */
+  readonly checksFolder: string
   readonly processName: (scheduleId: string) => string
 }
 
@@ -28,11 +31,14 @@ export async function runSchedule(
   context: RunContext,
 ): Promise<RunEnd> {
   const { preRunHook, executionMode, scriptConfig } = schedule
+  const isAgent = executionMode === 'agent'
+  const lost = isAgent ? await findLostSession(deps, schedule) : null
+  if (lost) return lost
   const run = async (command: string, timeoutMs: number): Promise<CommandEnd> => {
-    const workingDir = schedule.workingDir ?? deps.homeFolder
+    const workingDir = (await deps.store.workingDirOf(schedule)) ?? deps.homeFolder
     await requireFolder(workingDir)
     const processName = deps.processName(schedule.id)
-    const env = await deps.environment()
+    const env = await checkEnvironment(await deps.environment(), deps.checksFolder, schedule.id)
     return runCommand({
       command,
       workingDir,
@@ -52,7 +58,7 @@ export async function runSchedule(
     // As in a shell: success means that there is something to do.
     if (check.exitCode !== 0) return { status: 'skipped', resultText: (check.stdout || check.stderr).trim() || null }
   }
-  if (executionMode === 'agent') return runAgent(deps, schedule, context)
+  if (isAgent) return runAgent(deps, schedule, context)
   const end = await run(scriptConfig?.command ?? '', scriptConfig?.timeoutMs ?? SCRIPT_LIMIT_MS)
   const resultText = end.stdout.trim() || null
   if (end.timedOut) return { status: 'failed', errorMsg: 'The script took too long.', resultText }
@@ -60,15 +66,27 @@ export async function runSchedule(
   return { status: 'failed', errorMsg: end.stderr.trim() || `The script ended with code ${end.exitCode}.`, resultText }
 }
 
-async function runAgent(deps: RunScheduleDeps, schedule: ScheduleRecord, context: RunContext): Promise<RunEnd> {
+/** The session that the user has chosen for all runs may be gone. One of the schedule's own is made anew. */
+async function findLostSession({ store }: RunScheduleDeps, schedule: ScheduleRecord): Promise<RunEnd | null> {
   const { targetSessionId, persistentSession } = schedule
+  if (!targetSessionId || persistentSession || (await store.isSessionActive(targetSessionId))) return null
+  const errorMsg = 'The session of this schedule was archived or deleted. Choose another one, then resume.'
+  return { status: 'skipped', errorMsg, isLast: true }
+}
+
+async function runAgent(deps: RunScheduleDeps, schedule: ScheduleRecord, context: RunContext): Promise<RunEnd> {
+  const { targetSessionId } = schedule
   const isThere = targetSessionId !== null && (await deps.store.isSessionActive(targetSessionId))
-  if (targetSessionId !== null && !isThere && !persistentSession) {
-    const errorMsg = 'The session of this schedule was archived or deleted. Choose another one, then resume.'
-    return { status: 'skipped', errorMsg, isLast: true }
-  }
+  // Its session may have gone while the check ran.
+  const lost = isThere ? null : await findLostSession(deps, schedule)
+  if (lost) return lost
   context.signal.throwIfAborted()
   const sessionId = isThere ? targetSessionId : await makeSession(deps, schedule)
+  if (!isThere && context.signal.aborted) {
+    // Stopped while its session was made: nobody would know what that is there for.
+    await deps.records.changeStatus(sessionId, 'deleted')
+    context.signal.throwIfAborted()
+  }
   const wasCutOff = (await deps.store.lastEndIn(sessionId, context.runId)) === 'interrupted'
   await context.onSessionBound(sessionId)
   const createOpts = await deps.inputRecords.readCreateOptions(sessionId)

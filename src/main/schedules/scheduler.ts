@@ -31,7 +31,7 @@ export interface SchedulerOptions {
   readonly store: ScheduleStore
   readonly run: (schedule: ScheduleRecord, context: RunContext) => Promise<RunEnd>
   readonly onChanged: (scheduleId: string) => void
-  readonly onEnded?: (schedule: ScheduleRecord, end: RunEnd, sessionId: string | null) => void
+  readonly onEnded?: (schedule: ScheduleRecord, end: RunEnd, sessionId: string | null) => Promise<void>
   readonly log: Logger
   readonly now?: () => number
 }
@@ -46,6 +46,12 @@ interface Attempt {
 export class ScheduleNotFoundError extends Error {
   constructor(id: string) {
     super(`Schedule not found: ${id}`)
+  }
+}
+
+export class ScheduleChangedError extends Error {
+  constructor() {
+    super('The schedule has changed meanwhile. Look at it again.')
   }
 }
 
@@ -71,6 +77,7 @@ export class Scheduler {
   async start(): Promise<void> {
     this.#isStopped = false
     await this.#options.store.interruptRuns(this.#now)
+    await this.#options.store.forgetAway(this.#now)
     await this.check()
   }
 
@@ -156,7 +163,7 @@ export class Scheduler {
     if (end.isLast) await store.setStatus(id, 'paused', null, this.#now)
     const latest = await store.get(id)
     if (latest) await this.#planNext(latest)
-    onEnded?.(schedule, end, boundSession)
+    await onEnded?.(schedule, end, boundSession)
   }
 
   async #planNext(schedule: ScheduleRecord): Promise<void> {
@@ -201,6 +208,21 @@ export class Scheduler {
     return this.#changed(id)
   }
 
+  /** For what the user has not seen yet: it waits for them from the same moment on. */
+  async updateAndPause(id: string, input: ScheduleInput): Promise<void> {
+    validateSchedule(input)
+    await this.#options.store.update(id, input, this.#now, 'paused')
+    await this.#abort(id, undefined)
+    await this.#changed(id)
+  }
+
+  /** What runs goes on to its end: it may be the one that has changed the branch. */
+  async setAway(id: string, isAway: boolean): Promise<void> {
+    await this.#options.store.setAway(id, isAway, this.#now)
+    if (!isAway && !this.#attempts.has(id)) await this.#planNext(await this.#require(id))
+    await this.#changed(id)
+  }
+
   /** A run may pause or delete its own schedule: then it goes on to its end. */
   async pause(id: string, exemptRunId?: string): Promise<ScheduleRecord> {
     const schedule = await this.#require(id)
@@ -210,10 +232,10 @@ export class Scheduler {
   }
 
   /** What was missed meanwhile is not made up for. */
-  async resume(id: string): Promise<ScheduleRecord> {
-    const schedule = await this.#require(id)
+  async resume(id: string, seenAt?: number): Promise<ScheduleRecord> {
+    const schedule = await this.#requireSeen(id, seenAt)
     const next = this.#attempts.has(id) ? null : nextFireAt(schedule, this.#now)
-    await this.#options.store.setStatus(id, 'active', next, this.#now)
+    if (!(await this.#options.store.resume(schedule, next, this.#now))) throw new ScheduleChangedError()
     return this.#changed(id)
   }
 
@@ -227,8 +249,8 @@ export class Scheduler {
   }
 
   /** Changes nothing about when it runs by itself. */
-  async runNow(id: string): Promise<string> {
-    const schedule = await this.#require(id)
+  async runNow(id: string, seenAt?: number): Promise<string> {
+    const schedule = await this.#requireSeen(id, seenAt)
     const running = this.#attempts.get(id)
     if (running) return running.runId
     const runId = randomUUID()
@@ -253,6 +275,14 @@ export class Scheduler {
     })
     await Promise.race([attempt.whenOver, limit])
     clearTimeout(timer)
+  }
+
+  /** What a project brings along was written by others: it begins only as the user has seen it. */
+  async #requireSeen(id: string, seenAt: number | undefined): Promise<ScheduleRecord> {
+    const schedule = await this.#require(id)
+    const isAccepted = schedule.projectConfigId === null || schedule.status === 'active'
+    if (!isAccepted && schedule.updatedAt !== seenAt) throw new ScheduleChangedError()
+    return schedule
   }
 
   async #require(id: string): Promise<ScheduleRecord> {

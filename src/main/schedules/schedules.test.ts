@@ -193,6 +193,22 @@ test('a run that only waits keeps no other one from beginning, and what it has u
   expect(run?.spending).toMatchObject([{ outputTokens: 20, amount: 0.5, currency: 'USD' }])
 })
 
+test.each([
+  [['failed a', 'failed a'], true],
+  [['failed a', 'failed b'], false],
+  [['failed a', 'skipped', 'failed a'], true],
+  [['failed a', 'success', 'failed a'], false],
+  [['failed pre-run hook', 'skipped', 'failed pre-run hook'], false],
+])('after %j the last failure is known: %s', async (ends, isKnown) => {
+  for (const [index, end] of ends.entries()) {
+    const [, status = '', errorMsg] = /^(\w+) ?(.*)$/.exec(end) ?? []
+    await store.insertRun({ id: `r${index}`, scheduleId: 's', firedAt: index })
+    await store.finishRun(`r${index}`, { status, errorMsg } as RunEnd, index)
+  }
+  const last = ends.at(-1)?.replace('failed ', '') ?? ''
+  expect(await store.hasUnrecoveredMatchingFailure('s', last)).toBe(isKnown)
+})
+
 test('one that is set for a single time is over after it, and a failure is kept', async () => {
   const scheduler = await start()
   const { id } = await scheduler.create({ ...input, recurring: false })

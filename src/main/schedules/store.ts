@@ -1,20 +1,20 @@
-import { isAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SpendingSum } from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
-import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord, ScheduleStatus } from '@marnu/maker-shared/schedules'
 import type { OwnerWork } from '../foundation/ownerWork'
-
-type Row = Readonly<Record<string, string | number | null>>
-
-const COLUMNS = `id, name, prompt, cron_expr, timezone, recurring, manual, interval_ms, agent_kind, model, provider_id, effort,
-  fast_mode, workspace_kind, working_dir, use_worktree, target_session_id, persistent_session, pre_run_hook,
-  notify_desktop, silent_when_idle, execution_mode, script_config, project_config_id, status, next_fire_at, last_fired_at, created_at, updated_at`
+import { COLUMNS, type Row, toSchedule, valuesOf } from './rows'
 
 /** Nobody can open a deleted session. */
 const RUN_COLUMNS = `id, schedule_id AS scheduleId,
   (SELECT id FROM sessions WHERE id = session_id AND status <> 'deleted') AS sessionId, fired_at AS firedAt, finished_at AS finishedAt,
   status, error_msg AS errorMsg, result_text AS resultText`
+
+/**
+ * One whose project doesn't name it just now, on another branch perhaps. It is nowhere to be seen and never runs, and it is
+ * what it was when it comes back.
+ */
+const AWAY = 'away'
+const KEPT_AWAY_MS = 90 * 24 * 60 * 60_000
 
 const DEFAULT_RUNS = 50
 /** One that runs each minute has half a million a year. */
@@ -34,17 +34,37 @@ export class ScheduleStore {
   }
 
   async list(): Promise<readonly ScheduleRecord[]> {
-    return (await this.#db.query<Row>(`SELECT ${COLUMNS} FROM schedules ORDER BY created_at`)).map(toSchedule)
+    const present = `SELECT ${COLUMNS} FROM schedules WHERE kind <> '${AWAY}' ORDER BY created_at`
+    return (await this.#db.query<Row>(present)).map(toSchedule)
+  }
+
+  /** Those that projects bring along, or did until lately. */
+  async listOfProjects(): Promise<readonly (ScheduleRecord & { readonly isAway: boolean })[]> {
+    const all = `SELECT ${COLUMNS}, kind FROM schedules WHERE source = 'project' ORDER BY created_at`
+    return (await this.#db.query<Row>(all)).map((row) => ({ ...toSchedule(row), isAway: row.kind === AWAY }))
+  }
+
+  async setAway(id: string, isAway: boolean, now: number): Promise<void> {
+    const values = [isAway ? AWAY : 'cron', now, id]
+    await this.#db.exec('UPDATE schedules SET kind = ?, next_fire_at = NULL, updated_at = ? WHERE id = ?', values)
+  }
+
+  /** Nobody expects them back. */
+  async forgetAway(now: number): Promise<void> {
+    const old = `SELECT id FROM schedules WHERE kind = '${AWAY}' AND updated_at < ?`
+    await this.#db.exec(`DELETE FROM schedule_runs WHERE schedule_id IN (${old})`, [now - KEPT_AWAY_MS])
+    await this.#db.exec(`DELETE FROM schedules WHERE id IN (${old})`, [now - KEPT_AWAY_MS])
   }
 
   async listDue(now: number): Promise<readonly ScheduleRecord[]> {
-    const due = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND next_fire_at <= ? ORDER BY next_fire_at`
+    const due = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND kind <> '${AWAY}'
+      AND next_fire_at <= ? ORDER BY next_fire_at`
     return (await this.#db.query<Row>(due, [now])).map(toSchedule)
   }
 
   async nextFireAt(): Promise<number | null> {
     const row = await this.#db.queryOne<{ next: number | null }>(
-      "SELECT min(next_fire_at) AS next FROM schedules WHERE status = 'active'",
+      `SELECT min(next_fire_at) AS next FROM schedules WHERE status = 'active' AND kind <> '${AWAY}'`,
     )
     return row?.next ?? null
   }
@@ -79,8 +99,8 @@ export class ScheduleStore {
     )
   }
 
-  async update(id: string, schedule: ScheduleInput, now: number): Promise<void> {
-    const values = { ...valuesOf(schedule), updated_at: now }
+  async update(id: string, schedule: ScheduleInput, now: number, status?: ScheduleStatus): Promise<void> {
+    const values = { ...valuesOf(schedule), ...(status && { status }), updated_at: now }
     const set = Object.keys(values).map((name) => `${name} = ?`)
     await this.#db.exec(`UPDATE schedules SET ${set.join(', ')} WHERE id = ?`, [...Object.values(values), id])
   }
@@ -90,6 +110,19 @@ export class ScheduleStore {
     await this.#db.exec('UPDATE schedules SET status = ?, next_fire_at = ?, updated_at = ? WHERE id = ?', values)
   }
 
+  /** False: it was changed, or deleted, meanwhile. */
+  async resume(
+    { id, updatedAt }: Pick<ScheduleRecord, 'id' | 'updatedAt'>,
+    nextFireAt: number | null,
+    now: number,
+  ): Promise<boolean> {
+    const { changes } = await this.#db.exec(
+      "UPDATE schedules SET status = 'active', next_fire_at = ?, updated_at = ? WHERE id = ? AND updated_at = ?",
+      [nextFireAt, now, id, updatedAt],
+    )
+    return changes > 0
+  }
+
   async setProjectConfigId(id: string, projectConfigId: string): Promise<void> {
     await this.#db.exec("UPDATE schedules SET source = 'project', project_config_id = ? WHERE id = ?", [
       projectConfigId,
@@ -97,7 +130,7 @@ export class ScheduleStore {
     ])
   }
 
-  async setTargetSession(id: string, sessionId: string): Promise<void> {
+  async setTargetSession(id: string, sessionId: string | null): Promise<void> {
     await this.#db.exec('UPDATE schedules SET target_session_id = ? WHERE id = ?', [sessionId, id])
   }
 
@@ -115,7 +148,7 @@ export class ScheduleStore {
    * computer's clock was far ahead when that was made.
    */
   async listUnplanned(now: number): Promise<readonly ScheduleRecord[]> {
-    const lost = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND manual = 0
+    const lost = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND kind <> '${AWAY}' AND manual = 0
       AND (next_fire_at IS NULL OR (next_fire_at > ? AND max(updated_at, coalesce(last_fired_at, 0)) > ?))`
     return (await this.#db.query<Row>(lost, [now, now + DAY_MS])).map(toSchedule)
   }
@@ -195,6 +228,20 @@ export class ScheduleStore {
     return runs.map((run) => ({ ...run, spending: spending.get(run.id) ?? [] }))
   }
 
+  /** Whether the last failure is one of several with the same text, and nothing went well since the first of them. */
+  async hasUnrecoveredMatchingFailure(id: string, errorMsg: string | null): Promise<boolean> {
+    const same = await this.#db.query(
+      `SELECT 1 FROM schedule_runs AS failed WHERE schedule_id = ? AND error_msg = ? AND status = 'failed'
+         AND NOT EXISTS (SELECT 1 FROM schedule_runs AS recovered
+           WHERE recovered.schedule_id = failed.schedule_id
+             AND (recovered.fired_at, recovered.id) > (failed.fired_at, failed.id)
+             AND (status = 'success' OR (status = 'skipped' AND failed.error_msg LIKE 'pre-run hook%')))
+       LIMIT 2`,
+      [id, errorMsg],
+    )
+    return same.length > 1
+  }
+
   /** The schedule whose run works in this session now. */
   async findRunningIn(sessionId: string): Promise<ScheduleRecord | null> {
     const running = `SELECT ${COLUMNS} FROM schedules
@@ -224,6 +271,17 @@ export class ScheduleStore {
     )
   }
 
+  /** Where its runs, and the checks before them, work. */
+  async workingDirOf({
+    executionMode,
+    targetSessionId,
+    workingDir,
+  }: Pick<ScheduleInput, 'executionMode' | 'targetSessionId' | 'workingDir'>): Promise<string | null> {
+    if (executionMode === 'script' || !targetSessionId) return workingDir
+    const session = "SELECT working_dir AS folder FROM sessions WHERE id = ? AND status = 'active'"
+    return (await this.#db.queryOne<{ folder: string | null }>(session, [targetSessionId]))?.folder || workingDir
+  }
+
   async isSessionActive(sessionId: string): Promise<boolean> {
     const active = "SELECT 1 FROM sessions WHERE id = ? AND status = 'active'"
     return Boolean(await this.#db.queryOne(active, [sessionId]))
@@ -248,76 +306,4 @@ export interface RunEnd {
   readonly resultText?: string | null
   /** It can't run any more until the user changes something. */
   readonly isLast?: boolean
-}
-
-function valuesOf(schedule: ScheduleInput) {
-  const { preRunHook, scriptConfig } = schedule
-  return {
-    name: schedule.name.trim(),
-    prompt: schedule.prompt,
-    cron_expr: schedule.cronExpr.trim(),
-    timezone: schedule.timezone,
-    recurring: Number(schedule.recurring),
-    manual: Number(schedule.manual),
-    interval_ms: schedule.intervalMs,
-    agent_kind: schedule.agentKind,
-    model: schedule.model,
-    provider_id: schedule.providerId,
-    effort: schedule.effort,
-    fast_mode: Number(schedule.fastMode),
-    workspace_kind: schedule.workspaceKind,
-    working_dir: schedule.workingDir,
-    use_worktree: Number(schedule.useWorktree),
-    target_session_id: schedule.targetSessionId,
-    persistent_session: Number(schedule.persistentSession),
-    pre_run_hook: preRunHook && JSON.stringify(preRunHook),
-    notify_desktop: Number(schedule.notifyDesktop),
-    silent_when_idle: Number(schedule.silentWhenIdle),
-    execution_mode: schedule.executionMode,
-    script_config: scriptConfig && JSON.stringify({ capabilities: [], ...scriptConfig }),
-  }
-}
-
-function toSchedule(row: Row): ScheduleRecord {
-  const text = (name: string) => textOf(row[name]) ?? null
-  const number = (name: string) => (typeof row[name] === 'number' ? row[name] : null)
-  const agentKind = text('agent_kind')
-  return {
-    id: String(row.id),
-    name: String(row.name),
-    prompt: text('prompt') ?? '',
-    cronExpr: String(row.cron_expr),
-    timezone: String(row.timezone),
-    recurring: row.recurring !== 0,
-    manual: row.manual === 1,
-    intervalMs: number('interval_ms'),
-    agentKind: isAgentKind(agentKind) ? agentKind : 'claude-code',
-    model: text('model'),
-    providerId: text('provider_id'),
-    effort: text('effort'),
-    fastMode: row.fast_mode === 1,
-    workspaceKind: row.workspace_kind === 'dialogue' ? 'dialogue' : 'project',
-    workingDir: text('working_dir'),
-    useWorktree: row.use_worktree === 1,
-    targetSessionId: text('target_session_id'),
-    persistentSession: row.persistent_session === 1,
-    preRunHook: readCommand(row.pre_run_hook),
-    notifyDesktop: row.notify_desktop !== 0,
-    silentWhenIdle: row.silent_when_idle === 1,
-    executionMode: row.execution_mode === 'script' ? 'script' : 'agent',
-    scriptConfig: readCommand(row.script_config),
-    projectConfigId: text('project_config_id'),
-    status: row.status === 'paused' || row.status === 'expired' ? row.status : 'active',
-    nextFireAt: number('next_fire_at'),
-    lastFiredAt: number('last_fired_at'),
-    createdAt: Number(row.created_at),
-    updatedAt: Number(row.updated_at),
-  }
-}
-
-function readCommand(value: string | number | null | undefined) {
-  const { command, timeoutMs } = parseJsonRecord(textOf(value)) ?? {}
-  if (typeof command !== 'string' || !command.trim()) return null
-  const isLimited = typeof timeoutMs === 'number' && timeoutMs > 0 && Number.isFinite(timeoutMs)
-  return { command, ...(isLimited && { timeoutMs: Math.floor(timeoutMs) }) }
 }

@@ -1,6 +1,7 @@
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { extractPlanTodos, type PlanTodo } from '@marnu/maker-shared/plans'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { isAnswer } from '../engine'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
@@ -29,14 +30,14 @@ export function createCodexPlans(captureOwner: CaptureOwner): CodexPlans {
   const running = new Map<string, Omit<StoredPlan, 'state'>>()
   /** The stored plan that went out with the last input, by session. */
   const told = new Map<string, string>()
-  let writing: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
 
   /** One after the other, so that the end of a turn finds its plan. */
   function write(sessionId: string, act: (db: OwnerWork['db']) => Promise<unknown>): void {
     const owner = captureOwner()
-    writing = writing
-      .then(() => act(owner.db))
-      .catch((error) => log.warn('the plan of a session could not be kept', { sessionId, error }))
+    inOrder(() => act(owner.db)).catch((error) =>
+      log.warn('the plan of a session could not be kept', { sessionId, error }),
+    )
   }
 
   function keep(sessionId: string, plan: StoredPlan): void {
@@ -71,11 +72,8 @@ export function createCodexPlans(captureOwner: CaptureOwner): CodexPlans {
     },
     async tellBeforeInput(sessionId) {
       const { db } = captureOwner()
-      await writing
-      const row = await db.queryOne<{ plan: string | null }>(
-        "SELECT codex_plan_json AS plan FROM sessions WHERE id = ? AND agent_kind = 'codex'",
-        [sessionId],
-      )
+      const sql = "SELECT codex_plan_json AS plan FROM sessions WHERE id = ? AND agent_kind = 'codex'"
+      const row = await inOrder(() => db.queryOne<{ plan: string | null }>(sql, [sessionId]))
       const stored = parsePlan(row?.plan)
       if (!row?.plan || !stored || running.has(sessionId)) return null
       told.set(sessionId, row.plan)

@@ -16,6 +16,8 @@ import { EventDelivery } from './pipeline/eventDelivery'
 import { SessionEventPipeline } from './pipeline/sessionEventPipeline'
 import { registerSessionRequests } from './requests'
 import { createStoredSession } from './requests/createSession'
+import { createAttachmentRemoval } from './requests/ownAttachments'
+import { changeSessionSettings } from './requests/sessionSettings'
 import { changeSessionStatus, type LiveSide } from './requests/sessionStatus'
 import { replaceAutoTitle } from './requests/sessionTitle'
 import { WritableDirectoryGrants } from './requests/writableDirectoryGrants'
@@ -51,7 +53,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
   const statusChange = {
     logger,
     dialogueRoot: options.dialogueRoot,
-    removeAttachments: options.removeAttachments,
+    removeAttachmentsOf: createAttachmentRemoval(options.removeAttachments ?? (async () => undefined)),
     onStatusChanged: (session: SessionRow) => statusListeners.call(session),
   }
   let live: LiveSide | undefined
@@ -89,7 +91,9 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
     questions: {
       ask: (sessionId, request) => interactions.ask(sessionId, captureOwner(), request),
       dismiss: (sessionId, requestId, reason) => interactions.dismiss(sessionId, requestId, reason),
+      answer: (sessionId, requestId, decision) => interactions.resolve(sessionId, requestId, decision),
     },
+    endQuiet: (sessionId) => persister.find(sessionId)?.quietOutput.end(),
     noteReviewed(sessionId, { requestId, toolUseId = requestId, toolName, input }, permissionDecision) {
       persister.transcriptOf(sessionId, captureOwner()).ensureToolRow(toolUseId, toolName, input)
       persister.patchToolMeta(sessionId, toolUseId, { permissionDecision })
@@ -109,6 +113,7 @@ export function createSessionRecords(options: SessionRecordsOptions): SessionRec
       const made = await createStoredSession({ grants, dialogueRoot }, owner, null, { ...request, ...defaults }, source)
       return made.sessionId
     },
+    changeSettings: (sessionId, patch) => changeSessionSettings(captureOwner(), live?.host, sessionId, patch),
     changeStatus: (sessionId, status) => changeSessionStatus(captureOwner(), live, sessionId, status, statusChange),
     registerRequests() {
       subscriptions.push(

@@ -817,3 +817,38 @@ test('a message that joins the running turn stands in the conversation where the
   ])
   expect((await app.session())?.turnStartedAt).toBe(begun)
 })
+
+test('a quiet run leaves nothing in the conversation until its agent calls the user, or the user it', async () => {
+  const app = startApp({ turns: [[], [], [say('Of course.'), done()]] })
+  const runQuietly = async (text: string) => {
+    await app.coordinator.ensureQueueRestored('s1')
+    app.coordinator.enqueue('s1', { ...inputOf(text), origin: { kind: 'scheduler', isQuiet: true } })
+    await vi.waitFor(() => expect(app.agent.handle.isTurnRunning()).toBe(true))
+  }
+  const emit = (...events: FakeEvent[]) => app.agent.handle.emit(...events)
+  const ended = (count: number) => vi.waitFor(() => expect(endedTurns).toHaveLength(count))
+  const endedTurns: string[] = []
+  app.records.onTurnEnded((_, { kind }) => endedTurns.push(kind))
+
+  await runQuietly('is the build green?')
+  emit(startTool('t1', 'Bash'), resultOf('t1', 'green'), endTool('t1'), say('It is.'), done())
+  await ended(1)
+  await runQuietly('and now?')
+  emit(say('I look.'), startTool('t2', 'notify'))
+  await app.settle()
+  app.records.endQuiet('s1')
+  emit(resultOf('t2', 'ok'), endTool('t2'), say('It is red.'), done())
+  await ended(2)
+  await app.send('thanks')
+  await ended(3)
+  await vi.waitFor(async () =>
+    expect(await app.transcript()).toEqual([
+      ['user', 'is the build green?'],
+      ['user', 'and now?'],
+      ['assistant', 'It is red.'],
+      ['user', 'thanks'],
+      ['assistant', 'Of course.'],
+    ]),
+  )
+  expect(endedTurns).toEqual(['done', 'done', 'done'])
+})

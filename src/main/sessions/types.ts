@@ -1,5 +1,5 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
-import type { CreateSessionRequest } from '@marnu/maker-shared/channels'
+import type { CreateSessionRequest, SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
@@ -62,6 +62,8 @@ export interface SessionRecords {
   readonly modelsOnOffer: Hook<() => ModelsOnOffer>
   /** For a session that is made next, in the folder of the answer. It begins where the given folder stands. */
   readonly makeWorktree: Hook<(request: WorktreeOfSession) => Promise<{ workingDir: string; branch: string | null }>>
+  /** What the composer can do: to choose another model, say. */
+  changeSettings(sessionId: string, patch: SessionSettingsPatch): Promise<unknown>
   /** What the lists of the windows can do: to archive a session, say. Its agent ends. */
   changeStatus(sessionId: string, status: SessionStatus): Promise<unknown>
   /** Listens to every live session from now on. Call it once, before the first session is built. */
@@ -84,7 +86,11 @@ export interface SessionRecords {
   readonly questions: {
     ask(sessionId: string, request: InteractionRequest): Promise<InteractionDecision>
     dismiss(sessionId: string, requestId: string, reason: string): void
+    /** What the user has decided outside of the windows. Throws when the question is no longer open. */
+    answer(sessionId: string, requestId: string, decision: InteractionDecision): void
   }
+  /** The agent of a quiet run has something for the user: from now on the conversation shows what it says. */
+  endQuiet(sessionId: string): void
   /** What was decided about a tool call without the user stands with the call. */
   readonly noteReviewed: NoteReviewed
   /** Changes an event before it is stored and shown, or drops it. */

@@ -12,16 +12,18 @@ import type { Accounts } from '../accounts'
 import { DraftFolder } from '../drafts'
 import { requireObject, requireString } from '../foundation/arguments'
 import { createLogger } from '../foundation/logger'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import { parseStoredTabs } from './storedTabs'
 
 export interface SidebarTabsOptions {
-  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'getSafeDataOwnerPushStamp' | 'ownerDir'>
-  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>
+  readonly router: Pick<Router, 'serve'>
+  readonly captureOwner: CaptureOwner
 }
 
 /** Keeps the tabs that each session has in the right sidebar, for each owner apart. */
-export function createSidebarTabs({ accounts, router }: SidebarTabsOptions) {
+export function createSidebarTabs({ accounts, router, captureOwner }: SidebarTabsOptions) {
   const log = createLogger('sidebar-tabs')
   const { rightSidebarTabs } = sidebarWindowChannels
   const owners = new Map<string, DraftFolder>()
@@ -39,7 +41,7 @@ export function createSidebarTabs({ accounts, router }: SidebarTabsOptions) {
   function change(sessionId: string, update: (tabs: SidebarTabs) => SidebarTabs): void {
     const tabs = update(read(sessionId))
     folderOfOwner().save(sessionId, JSON.stringify(tabs))
-    router.push(rightSidebarTabs.onChanged, { sessionId, ...tabs }, accounts.getSafeDataOwnerPushStamp())
+    captureOwner().push(rightSidebarTabs.onChanged, { sessionId, ...tabs })
   }
 
   const stop = router.serve(rightSidebarTabs, {

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { SidebarTabs } from '@marnu/maker-shared/sidebarTabs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { OwnerWork } from '../foundation/ownerWork'
 import { createFakeShell } from '../foundation/window/fakeShell.testing'
 import { createSidebarTabs } from '.'
 
@@ -15,10 +16,9 @@ async function start() {
   const { shell, router } = desktop
   const accounts = {
     getActiveAppSession: () => ({ mode: 'local' as const, dataOwnerId: 'local', generation: 1 }),
-    getSafeDataOwnerPushStamp: () => undefined,
     ownerDir: (owner: string) => path.join(shell.paths.userData, owner),
   }
-  const tabs = createSidebarTabs({ accounts, router })
+  const tabs = createSidebarTabs({ accounts, router, captureOwner: () => ({ push() {} }) as unknown as OwnerWork })
   const window = await shell.windows.open({ label: 'main', route: '/' })
   const ask = async (name: string, value: Record<string, unknown> = {}) =>
     router.dispatch({ kind: 'window', window }, `right-sidebar-tabs:${name}`, [{ sessionId: 's', ...value }])

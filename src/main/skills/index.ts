@@ -1,15 +1,25 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { type Customization, type SkillDraft, type SkillResult, skillChannels } from '@marnu/maker-shared/channels'
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
+import {
+  type Customization,
+  type HubScope,
+  type SkillDraft,
+  type SkillResult,
+  skillChannels,
+} from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import type { SecretIo } from '../accounts/types'
+import type { LiveSession } from '../engine'
 import { requireBoolean, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
+import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import { SkillActivation } from './activation'
 import { placeBuiltInSkills } from './builtIn'
-import { readFiles } from './files'
+import { readFiles, type SkillFile } from './files'
 import { createSkillHub } from './hub'
 import { KeptSkills } from './kept'
 import type { SkillLibrary } from './learning/types'
@@ -19,6 +29,7 @@ import { previewOf, readPackage, readSkillText } from './package'
 import { skillPlaces } from './places'
 import { refusalOf } from './refusal'
 import type { FindSkills } from './types'
+import { createSkillUsage } from './usage'
 
 export interface SkillsOptions {
   readonly router: Pick<Router, 'serve' | 'push'>
@@ -31,6 +42,8 @@ export interface SkillsOptions {
   readonly terminalFolders: () => Promise<readonly string[]>
   /** For what is installed from a hub. */
   readonly fetch: typeof globalThis.fetch
+  readonly secrets: SecretIo
+  readonly captureOwner: CaptureOwner
   /** Agents learn of their skills when their process starts. */
   readonly onChanged: () => void
   readonly log: Logger
@@ -40,6 +53,10 @@ export interface Skills {
   readonly find: FindSkills
   /** The user's skills, for what the app learns. */
   readonly library: SkillLibrary
+  /** The files of a skill in the hub. */
+  readonly readPublished: (name: string, scope: HubScope) => Promise<readonly SkillFile[]>
+  /** What sessions do, so that the use of skills is known. */
+  readonly noteEvent: (session: LiveSession, event: SessionEvent) => void
   dispose(): Promise<void>
 }
 
@@ -101,6 +118,7 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     }
   }
 
+  const usage = createSkillUsage({ ...options, kept })
   const hub = createSkillHub({ ...options, places, kept, change })
   const stopServing = router.serve(skillChannels, {
     skillhub: hub.handlers,
@@ -110,6 +128,12 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
         const { place } = requireFound(folder)
         const { name, description, instructions } = await readSkillText(place)
         return { name, description, instructions }
+      },
+      async readUse(_, given) {
+        const name = requireString(given, 'name')
+        return (await kept.names()).includes(name)
+          ? usage.read(name)
+          : throwIpcError('NOT_FOUND', 'there is no such skill')
       },
       async setEnabled(_, folder, isEnabled) {
         const { place, paths } = requireFound(folder)
@@ -161,7 +185,8 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
     stopServing()
     await hub.dispose()
   }
-  return { find: (workingDir) => own.offer(workingDir), library, dispose }
+  const { noteEvent } = usage
+  return { find: (workingDir) => own.offer(workingDir), library, readPublished: hub.read, noteEvent, dispose }
 }
 
 function requireFolders(value: unknown): readonly string[] {

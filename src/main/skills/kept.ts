@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { SkillDraft } from '@marnu/maker-shared/channels'
 import { isSkillName } from '@marnu/maker-shared/skillNames'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode } from '../foundation/errorCode'
 import { withCrossProcessLock } from '../foundation/locks'
 import type { SkillActivation } from './activation'
@@ -10,7 +11,7 @@ import { fingerprintOf, readFiles, type SkillFile, writeFiles } from './files'
 import { leadsTo, makeLinks, removeLinks, requireFreePlaces } from './links'
 import { parseSkill, readPackage, withDraft } from './package'
 import type { SkillPlaces } from './places'
-import { type HubOrigin, type SkillRecord, SkillRecords } from './records'
+import { type HubOrigin, isSameHub, type SkillRecord, SkillRecords } from './records'
 import { SkillError } from './refusal'
 
 const NEW = '.new-'
@@ -35,7 +36,7 @@ export class KeptSkills {
   readonly records: SkillRecords
   readonly #options: KeptSkillsOptions
   readonly #folder: string
-  #changing: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
 
   constructor(options: KeptSkillsOptions) {
     this.#options = options
@@ -45,8 +46,8 @@ export class KeptSkills {
 
   /** Waits for a change, so that no skill is missed that is just being replaced. */
   async names(): Promise<readonly string[]> {
-    await this.#changing
-    return (await namesIn(this.#folder)).filter(isSkillName)
+    const names = await this.#inOrder(() => namesIn(this.#folder))
+    return names.filter(isSkillName)
   }
 
   folderOf = (name: string): string => path.join(this.#folder, name)
@@ -98,10 +99,19 @@ export class KeptSkills {
     return this.#change(async () => {
       if (!(await this.#has(name))) await this.#requireFree(name)
       else if (!replaces) {
-        if (this.records.read(name)?.hub?.address !== hub.address) throw new SkillError('taken')
+        if (!isSameHub(this.records.read(name)?.hub, hub)) throw new SkillError('taken')
         if (await this.#isChanged(name)) throw new SkillError('changed-here')
       }
       await this.#fetch(archive, name, { hub, source: undefined })
+    })
+  }
+
+  /** Notes that a hub has these files of it. They take the place of those that they were made of, unless these have changed. */
+  notePublished(name: string, hub: HubOrigin, published: readonly SkillFile[], madeOf: string): Promise<void> {
+    return this.#change(async () => {
+      const files = await readFiles(await this.#require(name))
+      if (fingerprintOf(files) === madeOf) await this.#put(name, published)
+      this.records.change(name, { hub, folderHash: fingerprintOf(published) })
     })
   }
 
@@ -141,15 +151,13 @@ export class KeptSkills {
 
   /** One change at a time, also of another app on the same data. */
   #change(work: () => Promise<void>): Promise<void> {
-    const change = this.#changing.then(() =>
+    return this.#inOrder(() =>
       withCrossProcessLock(this.#options.places.lock, { label: 'skills' }, async ({ held }) => {
         if (!held) throw new SkillError('busy')
         await this.#endUnfinished()
         await work()
       }),
     )
-    this.#changing = change.catch(() => undefined) // Whoever asked for it hears of it.
-    return change
   }
 
   async #endUnfinished(): Promise<void> {
@@ -161,7 +169,7 @@ export class KeptSkills {
     for (const name of this.records.names()) if (!names.includes(name)) await this.#forget(name)
   }
 
-  /** Since it was imported. */
+  /** Since it was imported or published. */
   async #isChanged(name: string): Promise<boolean> {
     return fingerprintOf(await readFiles(this.folderOf(name))) !== this.records.read(name)?.folderHash
   }

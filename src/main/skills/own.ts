@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import type { Skill } from '@marnu/maker-shared/channels'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import { realPath, type SkillActivation } from './activation'
@@ -27,7 +28,7 @@ export interface OwnSkillsOptions {
 /** The skills that the app itself gives to the agents: its own, and those that it keeps for the user. */
 export class OwnSkills {
   readonly #options: OwnSkillsOptions
-  #offering: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
 
   constructor(options: OwnSkillsOptions) {
     this.#options = options
@@ -40,7 +41,7 @@ export class OwnSkills {
       ...builtIn.map((folder) => this.#describe({ folder, origin: 'built-in' })),
       ...(await kept.names()).map(async (name) => {
         const { source, hub, links = [] } = kept.records.read(name) ?? {}
-        const hubVersion = hub?.address === address && hub?.version
+        const isFromHub = hub !== undefined && hub.address === address
         const isInTerminals = await kept.isInTerminals(name, links)
         const folder = kept.folderOf(name)
         return this.#describe({
@@ -48,7 +49,7 @@ export class OwnSkills {
           origin: 'app',
           isInTerminals,
           ...(source && { source }),
-          ...(hubVersion && { hubVersion }),
+          ...(isFromHub && { hubVersion: hub.version, hubScope: hub.scope }),
         })
       }),
     ])
@@ -57,9 +58,7 @@ export class OwnSkills {
 
   /** What agents get that start now. Several can start at once. */
   offer(workingDir = ''): Promise<SkillOffer> {
-    const offer = this.#offering.then(() => this.#offer(workingDir))
-    this.#offering = offer.catch(() => undefined) // Whoever asked hears of it.
-    return offer
+    return this.#inOrder(() => this.#offer(workingDir))
   }
 
   async #offer(workingDir: string): Promise<SkillOffer> {

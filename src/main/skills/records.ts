@@ -1,16 +1,21 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
+import type { HubScope } from '@marnu/maker-shared/channels'
 import { isRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 
 /** Where a skill was installed from. The same name at another address may be another skill. */
 export interface HubOrigin {
   readonly address: string
+  readonly scope: HubScope
   readonly version: string
 }
 
+export const isSameHub = (one: HubOrigin | undefined, other: Omit<HubOrigin, 'version'>): boolean =>
+  one?.address === other.address && one.scope === other.scope
+
 export interface SkillRecord {
-  /** Of its files as they were imported. */
+  /** Of its files as they were imported or published. */
   readonly folderHash: string
   /** What it was imported from. */
   readonly source?: string | undefined
@@ -35,8 +40,12 @@ export class SkillRecords {
     if (record?.skillName !== name) return undefined
     const { folderHash, source, hub, links, installedAt, updatedAt } = isRecord(record.install) ? record.install : {}
     const from = textOf(source)
-    const { address, version } = isRecord(hub) ? hub : {}
-    const origin = { address: textOf(address) ?? '', version: textOf(version) ?? '' }
+    const { address, scope, version } = isRecord(hub) ? hub : {}
+    const origin: HubOrigin = {
+      address: textOf(address) ?? '',
+      scope: scope === 'team' ? 'team' : 'market',
+      version: textOf(version) ?? '',
+    }
     return {
       folderHash: textOf(folderHash) ?? '',
       ...(from && { source: from }),

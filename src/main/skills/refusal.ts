@@ -4,9 +4,9 @@ import type { SkillFailure, SkillRefusal } from '@marnu/maker-shared/channels'
 export class SkillError extends Error {
   readonly refusal: SkillRefusal
 
-  constructor(failure: SkillFailure, path?: string) {
-    super(`${failure}${path ? `: ${path}` : ''}`)
-    this.refusal = { ok: false, failure, ...(path && { path }) }
+  constructor(failure: SkillFailure, path?: string, said?: string) {
+    super([failure, path, said].filter(Boolean).join(': '))
+    this.refusal = { ok: false, failure, ...(path && { path }), ...(said && { said }) }
   }
 }
 

@@ -10,7 +10,7 @@ import { OwnSkills } from './own'
 import { readPackage } from './package'
 import { skillPlaces } from './places'
 import { SkillError } from './refusal'
-import { type ZippedFile, zip } from './testing'
+import { type ZippedFile, zip } from './zip'
 
 const SKILL = '---\nname: tidy\ndescription: Tidies: all of it\nlicense: MIT\n---\nTidy up.'
 
@@ -63,14 +63,14 @@ it.each<[what: string, failure: string, files: readonly ZippedFile[]]>([
   ['no skill', 'no-skill', [{ name: '__MACOSX/SKILL.md', content: SKILL }]],
   ['no description', 'description', [{ name: 'SKILL.md', content: '---\nname: x\n---\nText' }]],
 ])('refuses an archive with %s', async (_, failure, files) => {
-  expect(await failureOf(kept.importFrom(write('x.zip', zip(files)), 'tidy', false))).toBe(failure)
+  expect(await failureOf(kept.importFrom(write('x.zip', await zip(files)), 'tidy', false))).toBe(failure)
   expect(fs.readdirSync(home).toSorted()).toEqual(['data', 'x.zip'])
   expect(await kept.names()).toEqual([])
 })
 
 it('takes a skill from an archive, a folder or a file; what lies outside of the folder stays there', async () => {
   const script = { name: 'tidy/scripts/run.sh', content: 'echo', mode: 0o100755 }
-  await kept.importFrom(write('x.zip', zip([skill, script])), 'from-zip', false)
+  await kept.importFrom(write('x.zip', await zip([skill, script])), 'from-zip', false)
   expect(fs.statSync(path.join(kept.folderOf('from-zip'), 'scripts/run.sh')).mode & 0o111).toBe(0o111)
   // Strict readers take the head as well now.
   expect(keptText('from-zip')).toBe(

@@ -1,11 +1,8 @@
-import type { SkillOrigin } from '@marnu/maker-shared/channels'
-
 /** A skill that the app gives to every agent. */
 export interface OfferedSkill {
   readonly name: string
   readonly description: string
   readonly folder: string
-  readonly origin?: SkillOrigin
 }
 
 export interface SkillOffer {

@@ -1,18 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import { findOtherClaude } from '@marnu/maker-shared/modelFamilies'
-import { mergeModels, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, mergeModels, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Accounts } from '../accounts'
 import type { LiveSession } from '../engine'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
-import type { ModelCatalogStore, UsedTokens } from '../providers'
+import type { ModelCatalogStore, ProviderGroups, UsedTokens } from '../providers'
 import { Ledger } from './ledger'
 import { OwnPrices } from './ownPrices'
 import { PriceList } from './priceList'
-import { priceUses } from './prices'
+import { type PricedUse, priceUses } from './prices'
+import { type Share, shareOut } from './shareOut'
 
 export interface SpendingOptions {
   readonly captureOwner: CaptureOwner
@@ -21,11 +23,7 @@ export interface SpendingOptions {
   /** The provider and model that a session is set to. */
   readonly readSetup: (sessionId: string) => Promise<SessionSetup | null>
   /** Another provider may stand in for the session's own. */
-  readonly servedBy: (use: {
-    readonly sessionId: string
-    readonly providerId: string
-    readonly model: string
-  }) => string | undefined
+  readonly groups: Pick<ProviderGroups, 'servedBy' | 'servedRequests' | 'noteTurnEnd'>
 }
 
 interface SessionSetup {
@@ -42,7 +40,7 @@ interface KnownSetup {
 export type Spending = ReturnType<typeof createSpending>
 
 /** Reckons what agents use at the price of that moment, and writes it down. */
-export function createSpending({ captureOwner, accounts, catalog, readSetup, servedBy }: SpendingOptions) {
+export function createSpending({ captureOwner, accounts, catalog, readSetup, groups }: SpendingOptions) {
   const log = createLogger('spending')
   const list = new PriceList(catalog)
   const own = new OwnPrices(accounts, log)
@@ -63,20 +61,37 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, ser
     )
   }
 
-  function count(session: LiveSession, useId: string, { byModel = [], isCostEstimate = false }: Counted) {
+  /** One entry for each model of each provider. */
+  function reckon(
+    session: LiveSession,
+    at: Date,
+    { byModel = [], isCostEstimate = false }: Counted,
+  ): readonly PricedUse[] {
     const { providerId: chosen = null, model = '', fastMode: isFast = false } = setups.get(session)?.setup ?? {}
     const { id: sessionId, agentKind } = session
     /** Each model has its own limits, so one can be served elsewhere than the rest. */
-    const serverOf = (used: string) => (chosen ? servedBy({ sessionId, providerId: chosen, model: used }) : undefined)
-    const usual = serverOf(model) ?? chosen
+    const sharesOf = (use: ModelUse): readonly Share[] => {
+      if (use.providerId) return [{ providerId: use.providerId, use }]
+      if (!chosen) return [{ providerId: null, use }]
+      const asked = { sessionId, providerId: chosen, model: use.model || model }
+      const shares = shareOut(use, groups.servedRequests(asked))
+      const server = () => groups.servedBy(asked) ?? groups.servedBy({ ...asked, model }) ?? chosen
+      return shares.length ? shares : [{ providerId: server(), use }]
+    }
+    const byProvider = groupBy(byModel.flatMap(sharesOf), ({ providerId }) => providerId)
+    return [...byProvider].flatMap(([providerId, shares]) => {
+      const usedWith = { agentKind, providerId, model, isSubscription: isCostEstimate, isFast, at }
+      const uses = shares.map(({ use }) => use)
+      return priceUses(uses, usedWith, { list, own })
+    })
+  }
+
+  function count(session: LiveSession, useId: string, used: Counted) {
+    const { id: sessionId, agentKind } = session
     const at = new Date()
-    const usedWith = { agentKind, model, isSubscription: isCostEstimate, isFast, at }
-    const priced = byModel.flatMap((use) =>
-      priceUses([use], { ...usedWith, providerId: serverOf(use.model ?? '') ?? usual }, { list, own }),
-    )
-    const uses = mergeModels(priced)
+    const uses = reckon(session, at, used)
     ledger.note(captureOwner(), { useId, sessionId, agentKind, at, uses })
-    return uses
+    return mergeModels(uses)
   }
 
   return {
@@ -86,9 +101,13 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, ser
     countEvent(session: LiveSession, event: SessionEvent): SessionEvent {
       const { sessionTurnGeneration: generation, turnScope } = event
       if (event.type === 'agent_task_update') {
-        const { usedBeside }: Partial<ObservedTask> = event.data
+        const { usedBeside, usedInAll }: ObservedTask = event.data
         if (usedBeside?.length) count(session, randomUUID(), { byModel: usedBeside })
-        return event
+        if (!usedInAll) return event
+        // Counted it is with its turns, or with what was used beside them.
+        const byModel = mergeModels(reckon(session, new Date(), usedInAll))
+        const told: ObservedTask = { ...event.data, usedInAll: { byModel } }
+        return { ...event, data: told }
       }
       if (turnScope === 'background') return event
       if ((event.type !== 'done' && event.type !== 'error') || !isTerminalTurnEvent(event)) {
@@ -96,8 +115,10 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, ser
         return event
       }
       const usage: UsageByModel | undefined = event.data.usage
-      if (!usage?.byModel) return event
-      const byModel = count(session, `${session.instanceId}:${generation ?? randomUUID()}`, usage)
+      const useId = `${session.instanceId}:${generation ?? randomUUID()}`
+      const byModel = usage?.byModel && count(session, useId, usage)
+      groups.noteTurnEnd(session.id)
+      if (!byModel) return event
       const otherModel = findOtherClaude(setups.get(session)?.setup.model ?? '', byModel)
       const priced: UsageByModel = { ...usage, byModel, ...(otherModel && { otherModel }) }
       if (event.type === 'done') return { ...event, data: { ...event.data, usage: priced } }

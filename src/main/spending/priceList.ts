@@ -66,7 +66,10 @@ export class PriceList {
       return toPrice({ input, output, cacheRead: cacheReadPerMtok, cacheCreate: cacheCreatePerMtok })
     }
     const cost = offered?.cost && costAt(offered.cost, at)
-    return cost && toPrice({ ...cost, cacheCreate: cost.cacheWrite })
+    if (!cost) return undefined
+    // Lists of models say 0 where they know nothing. Then the cache costs what all input does.
+    const { input, output, cacheRead, cacheWrite } = cost
+    return toPrice({ input, output, cacheRead: cacheRead || undefined, cacheCreate: cacheWrite || undefined })
   }
 
   #provider(providerId: string): CatalogProvider | undefined {

@@ -12,6 +12,7 @@ import { Turn } from '../agents/shared/turn'
 import type { LiveSession } from '../engine'
 import type { Router } from '../foundation/router'
 import { createTestDatabase } from '../localDb/testing/client'
+import type { ServedRequest } from '../providers'
 import { createSpending } from '.'
 import { serveSpendingRequests } from './requests'
 
@@ -39,6 +40,7 @@ const catalog: ModelCatalog = {
     provider('openai', [modelOf('gpt-6.2-sol')]),
     provider('zai', [modelOf('glm-5.4', { input: 1.4, output: 4.4, cacheRead: 0.26 }), modelOf('glm-new')]),
     provider('local', [modelOf('free', { input: 0, output: 0 })]),
+    provider('groq', [modelOf('gpt-oss', { input: 0.15, output: 0.6, cacheRead: 0, cacheWrite: 0 })]),
     provider('plan', [modelOf('glm-5.4', { input: 1.4, output: 4.4 })], 'oauth'),
   ],
   modelRegistry: {
@@ -72,6 +74,7 @@ async function open() {
   const home = freshHome()
   const setup = { providerId: 'zai', model: 'glm-5.4' }
   const standIns = new Map<string, string>()
+  const served = new Map<string, readonly ServedRequest[]>()
   const captureOwner = () => ({ isCurrent: () => true, db: database.client, push: () => {} })
   const start = () =>
     createSpending({
@@ -79,7 +82,11 @@ async function open() {
       accounts: { ownerScopedUserDataPath: (...names) => [home, ...names].join('/') },
       catalog: { getActiveCatalog: () => catalog },
       readSetup: async () => ({ ...setup }),
-      servedBy: ({ model }) => standIns.get(model),
+      groups: {
+        servedBy: ({ model }) => standIns.get(model),
+        servedRequests: ({ model }) => served.get(model) ?? [],
+        noteTurnEnd: () => served.clear(),
+      },
     })
   const spending = start()
   type Handlers = { spending: Record<string, (...args: unknown[]) => Promise<unknown>> }
@@ -102,7 +109,7 @@ async function open() {
     return modelsOfTurn((event.type === 'error' && event.data.usage) || { inputTokens: 0, outputTokens: 0 })
   }
   const history = async () => (await ask('readHistory', 400)) as SpendingHistory
-  return { database, setup, standIns, start, ask, endTurn, history }
+  return { database, setup, standIns, served, start, ask, endTurn, history }
 }
 
 function claude(models: ClaudeMessage['modelUsage'], usesOwnLogin = false): UsageByModel | undefined {
@@ -190,6 +197,13 @@ test.each([
     costs: { 'glm-5.4': (100 * 1.4 + 10 * 4.4 + 50 * 0.26) / 1e6 },
     unpriced: ['glm-new'],
   },
+  {
+    what: 'a cache whose price nobody knows is not free',
+    agentKind: 'pi',
+    providerId: 'groq',
+    usage: pi(['gpt-oss', { input: 1_000_000, cacheRead: 9_000_000 }]),
+    costs: { 'gpt-oss': 1.5 },
+  },
   { what: 'free', agentKind: 'pi', providerId: 'local', usage: pi(['free', { input: 7 }]), costs: { free: 0 } },
   {
     what: 'a plan with a login in the app',
@@ -267,6 +281,33 @@ test('each model costs what it does where it was served', async () => {
     { model: 'claude-opus-5-6', money: { amount: 4 } },
     { model: 'glm-5.4', money: { amount: 1.4 } },
   ])
+})
+
+test('a provider that takes over in mid-turn is paid for its own requests only', async () => {
+  const { setup, served, endTurn, history } = await open()
+  Object.assign(setup, { providerId: 'zai', model: 'glm-5.4' })
+  const request = (providerId: string, inputTokens: number) => ({
+    providerId,
+    inputTokens,
+    outputTokens: 0,
+    cacheReadTokens: 0,
+    cacheCreateTokens: 0,
+  })
+  served.set('glm-5.4', [request('zai', 1_000_000), request('plan', 2_000_000), request('zai', 1_000_000)])
+  // Claude Code tells the sum only, and makes of it what it likes.
+  const sum = { inputTokens: 4_000_000, outputTokens: 0, cacheReadTokens: 0, cacheCreateTokens: 0, costUsd: 99 }
+  const { perModelCost } = await endTurn('pi', { ...sum, byModel: [{ ...sum, model: 'glm-5.4' }] })
+  expect(perModelCost).toMatchObject([{ model: 'glm-5.4', money: { amount: expect.closeTo(5.6, 10) } }])
+  // Where requests are told apart, each goes to the one that has served a request of that length.
+  served.set('glm-5.4', [request('zai', 1_000_000), request('plan', 2_000_000)])
+  await endTurn('pi', pi(['glm-5.4', { input: 1_000_000 }], ['glm-5.4', { input: 2_000_000 }]), 2)
+  await vi.waitFor(async () => {
+    const { days } = await history()
+    expect(days.map(({ providerId, basis, inputTokens }) => [providerId, basis, inputTokens]).sort()).toEqual([
+      ['plan', 'subscription', 4_000_000],
+      ['zai', 'list-price', 3_000_000],
+    ])
+  })
 })
 
 test('tells of many sessions at once what each has used', async () => {

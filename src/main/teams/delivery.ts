@@ -40,13 +40,17 @@ export function createDelivery(
   ]
 
   /** Gives a word to a session. One that works hears it at the next safe moment, if its agent can. */
-  async function deliver(fromSessionId: string, toSessionId: string, message: string): Promise<Delivery> {
+  async function deliver(
+    fromSessionId: string,
+    toSessionId: string,
+    message: string,
+    clientId = createId(),
+  ): Promise<Delivery> {
     await coordinator.ensureQueueRestored(toSessionId)
     const [createOpts, sender] = await Promise.all(
       [toSessionId, fromSessionId].map((id) => records.inputRecords.readCreateOptions(id)),
     )
     if (!createOpts) return throwIpcError('NOT_FOUND', 'there is no such session')
-    const clientId = createId()
     const isBusy = coordinator.shouldQueueNewTurn(toSessionId)
     const caller = { sessionId: fromSessionId }
     onTheirWay.set(toSessionId, [...(onTheirWay.get(toSessionId) ?? []), clientId])

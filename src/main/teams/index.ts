@@ -1,15 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import { teamChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import {
-  MOST_WORKERS,
-  makeWorkerLabel,
-  type OrcaTeamRecord,
-  type OrcaWorkerRecord,
-  type WorkerRequest,
-} from '@marnu/maker-shared/teams'
-import { createId } from '@paralleldrive/cuid2'
-import type { InputCoordinator, LiveSession, SessionHost, TurnOutcome } from '../engine'
+import { MOST_IDLE_MINUTES, MOST_WORKERS, type OrcaTeamRecord, type OrcaWorkerRecord } from '@marnu/maker-shared/teams'
+import type { InputCoordinator, SessionHost } from '../engine'
 import { requireInteger, requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
@@ -17,23 +9,22 @@ import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { SessionRecords } from '../sessions'
 import { createDelivery, type Delivery, type DeliveryDeps } from './delivery'
+import { createIdleRelease } from './idleRelease'
 import { createTeamLimits } from './limits'
+import { createReports } from './reports'
 import * as store from './store'
-import { normalizeOrcaWorkerLabel, parseWorker } from './workerRequest'
-
-/** More of a report is read in the session of the worker. */
-const MAX_REPORT_CHARS = 20_000
+import { createWorkerMaker, type WorkerMakerDeps } from './workerMaker'
+import { parseWorker } from './workerRequest'
 
 export interface TeamsOptions extends DeliveryDeps {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
-  readonly coordinator: DeliveryDeps['coordinator'] & Pick<InputCoordinator, 'stop' | 'drop'>
-  readonly sessionHost: DeliveryDeps['sessionHost'] & Pick<SessionHost, 'closeSession'>
+  readonly coordinator: DeliveryDeps['coordinator'] & Pick<InputCoordinator, 'stop' | 'drop' | 'whenStored'>
+  readonly sessionHost: DeliveryDeps['sessionHost'] & Pick<SessionHost, 'closeSession' | 'refreshWhenResting'>
   /** What the agent has said last in a session. */
   readonly readLastAnswer: (sessionId: string) => Promise<string | null>
-  readonly records: DeliveryDeps['records'] &
-    Pick<SessionRecords, 'createSession' | 'makeWorktree' | 'changeStatus' | 'whenStored'>
+  readonly records: DeliveryDeps['records'] & WorkerMakerDeps['records'] & Pick<SessionRecords, 'whenStored'>
 }
 
 type StoppedBy = 'lead' | 'user'
@@ -42,18 +33,15 @@ export type Teams = ReturnType<typeof createTeams>
 
 /** Sessions that give work to others. A worker is a session like any other; it only knows whom to report to. */
 export function createTeams(options: TeamsOptions) {
-  const { router, captureOwner, coordinator, sessionHost, records, readLastAnswer } = options
+  const { router, captureOwner, coordinator, sessionHost, records } = options
   const log = createLogger('teams')
   const limits = createTeamLimits(options.userDataDir)
-  let lastReservation: Promise<unknown> = Promise.resolve()
-  /** Labels of workers that are being made, by lead. They count, too. */
-  const inCreation = new Map<string, Set<string>>()
-  /** Workers that their lead itself stops: it need not hear of that. */
-  const stoppedByLead = new Set<string>()
   const { deliver, ...delivery } = createDelivery(options, (sessionId, error) => {
-    noteUndelivered(sessionId, error).catch((failure) =>
-      log.warn('a lead has not heard that its worker can not begin', { sessionId, error: errorText(failure) }),
-    )
+    reports
+      .noteUndelivered(sessionId, error)
+      .catch((failure) =>
+        log.warn('a lead has not heard that its worker can not begin', { sessionId, error: errorText(failure) }),
+      )
   })
 
   const tell = (owner: OwnerWork, leadSessionId: string) =>
@@ -63,6 +51,24 @@ export function createTeams(options: TeamsOptions) {
     const goesOn = pendingQueue.length > 0 && !queuePaused && !recovery
     return Boolean(activeClientId) || goesOn || (sessionHost.getSession(sessionId)?.isTurnRunning() ?? false)
   }
+
+  const reports = createReports({
+    captureOwner,
+    coordinator,
+    records,
+    readLastAnswer: options.readLastAnswer,
+    deliver,
+    tell,
+    isWorking,
+    log,
+  })
+
+  const idleRelease = createIdleRelease({
+    sessionHost,
+    isWorking,
+    minutes: () => limits.read().workerIdleReleaseMinutes,
+    log,
+  })
 
   async function list(leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
     const workers = await store.listWorkers(captureOwner().db, leadSessionId)
@@ -92,98 +98,40 @@ export function createTeams(options: TeamsOptions) {
     await store.insertTeam(owner.db, leadSessionId, Date.now())
     await store.setOrcaRole(owner.db, leadSessionId, 'lead')
     tell(owner, leadSessionId)
+    // Its agent learns with its next start what it can do now.
+    await sessionHost.refreshWhenResting(leadSessionId)
     return requireTeam(owner, leadSessionId)
   }
 
   const requireTeam = async (owner: OwnerWork, leadSessionId: string) =>
     (await store.readActiveTeam(owner.db, leadSessionId)) ?? throwIpcError('NOT_FOUND', 'no active team for this lead')
 
-  async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
-    const owner = captureOwner()
-    const team = await requireTeam(owner, leadSessionId)
-    const making = inCreation.get(leadSessionId) ?? new Set()
-    inCreation.set(leadSessionId, making)
-    const reservation = lastReservation.then(() => reserve(leadSessionId, making, request))
-    lastReservation = reservation.catch(() => undefined)
-    const label = await reservation
-    try {
-      return await makeWorker(owner, team, label, request)
-    } finally {
-      making.delete(label)
-      tell(owner, leadSessionId)
-    }
-  }
-
-  /** Two that are made at once get neither the last place nor the same name. */
-  async function reserve(
-    leadSessionId: string,
-    making: Set<string>,
-    { label: wanted, role, task }: WorkerRequest,
-  ): Promise<string> {
-    const taken = new Set([...(await list(leadSessionId)).map(({ label }) => label), ...making])
-    const { workerHardLimit } = limits.read()
-    if (taken.size >= workerHardLimit) {
-      throwIpcError('WORKER_LIMIT_HARD_EXCEEDED', `a team has at most ${workerHardLimit} workers; archive one first`)
-    }
-    const label = wanted ? normalizeOrcaWorkerLabel(wanted) : makeWorkerLabel(role ?? task ?? '', [...taken])
-    if (taken.has(label)) throwIpcError('DUPLICATE_LABEL', `there is a worker named ${label} already`)
-    making.add(label)
-    return label
-  }
-
-  async function makeWorker(
-    owner: OwnerWork,
-    { id: teamId, leadSessionId }: OrcaTeamRecord,
-    label: string,
-    request: WorkerRequest,
-  ) {
-    const lead = await records.inputRecords.readCreateOptions(leadSessionId)
-    if (!lead) return throwIpcError('NOT_FOUND', 'there is no such session')
-    const { agentKind = lead.agentKind, role = 'developer', task } = request
-    const isLeadsAgent = agentKind === lead.agentKind
-    const model = request.model ?? (isLeadsAgent ? lead.model : '')
-    const isLeadsModel = isLeadsAgent && model === lead.model
-    const sessionId = randomUUID()
-    const { workingDir, branch } = request.ownWorktree
-      ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
-      : { workingDir: lead.workingDir, branch: null }
-    await records.createSession(
-      {
-        id: sessionId,
-        agentKind,
-        model,
-        providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
-        effort: request.effort ?? (isLeadsModel ? lead.effort : null),
-        fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
-        // It may do what the user allows its lead, no more.
-        permissionMode: lead.permissionMode,
-        workingDir,
-        workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
-        title: label,
-      },
-      'desktop',
-    )
-    try {
-      const worker = { id: createId(), teamId, sessionId, label, role, worktreeBranch: branch }
-      await store.insertWorker(owner.db, worker, Date.now())
-      // The team may have ended meanwhile.
-      if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
-      await store.setOrcaRole(owner.db, sessionId, 'worker')
-      if (task?.trim()) await send(leadSessionId, sessionId, task.trim())
-    } catch (error) {
-      await records.changeStatus(sessionId, 'archived').catch(() => undefined)
-      throw error
-    }
-    return require(leadSessionId, sessionId)
-  }
+  const { createWorker, createOnce } = createWorkerMaker({
+    captureOwner,
+    coordinator,
+    records,
+    hardLimit: () => limits.read().workerHardLimit,
+    list,
+    requireTeam,
+    send,
+    isWorking,
+    tell,
+  })
 
   async function send(leadSessionId: string, reference: string, message: string) {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
-    const delivery = await deliver(leadSessionId, worker.sessionId, message)
-    await store.setWorkerStatus(owner.db, worker.sessionId, 'running', Date.now())
-    tell(owner, leadSessionId)
-    return { worker, delivery }
+    const { sessionId } = worker
+    // First: from now on it owes its lead a report.
+    await store.setWorkerStatus(owner.db, sessionId, 'running', Date.now())
+    try {
+      return { worker, delivery: await deliver(leadSessionId, sessionId, message) }
+    } catch (error) {
+      await store.setWorkerStatus(owner.db, sessionId, worker.status, Date.now())
+      throw error
+    } finally {
+      tell(owner, leadSessionId)
+    }
   }
 
   /** What a worker says to its lead before it is done. */
@@ -193,48 +141,12 @@ export function createTeams(options: TeamsOptions) {
     return deliver(workerSessionId, team.leadSessionId, message)
   }
 
-  /** The lead hears how it went when it has given the task; what the user asks a worker is between the two. */
-  async function noteTurnEnd({ id }: Pick<LiveSession, 'id'>, { kind, message, willResume }: TurnOutcome) {
-    const owner = captureOwner()
-    const team = await store.readTeamOfWorker(owner.db, id)
-    if (!team || willResume) return
-    const { leadSessionId } = team
-    const status = ({ done: 'done', error: 'error', cancelled: 'idle' } as const)[kind]
-    await store.setWorkerStatus(owner.db, id, status, Date.now())
-    tell(owner, leadSessionId)
-    await records.whenStored()
-    const isOwnStop = stoppedByLead.delete(id) && kind === 'cancelled'
-    if (isOwnStop || !(await store.isAwaited(owner.db, id, leadSessionId)) || !owner.isCurrent()) return
-    // It may have been archived meanwhile.
-    const { label, worktreeBranch: branch } = await store.readLabel(owner.db, id)
-    if (kind === 'done') {
-      const answer = (await readLastAnswer(id)) ?? ''
-      const place = branch ? ` on the branch ${branch}` : ''
-      const rest = answer.length > MAX_REPORT_CHARS ? '\n\n[The beginning is left out: read_session tells it.]' : ''
-      await deliver(id, leadSessionId, `${label} has finished${place}:\n\n${answer.slice(-MAX_REPORT_CHARS)}${rest}`)
-    } else {
-      const reason =
-        kind === 'cancelled' ? 'was stopped by the user' : `could not go on: ${message ?? 'its agent failed'}`
-      await deliver(id, leadSessionId, `${label} ${reason}`)
-    }
-  }
-
-  async function noteUndelivered(workerSessionId: string, error: string): Promise<void> {
-    const owner = captureOwner()
-    const team = await store.readTeamOfWorker(owner.db, workerSessionId)
-    if (!team) return
-    await store.setWorkerStatus(owner.db, workerSessionId, 'error', Date.now())
-    tell(owner, team.leadSessionId)
-    const { label } = await store.readLabel(owner.db, workerSessionId)
-    await deliver(workerSessionId, team.leadSessionId, `${label} could not begin: ${error}`)
-  }
-
   async function idleWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
     if (worker.idleSince) throwIpcError('ALREADY_IDLE', `${worker.label} is idle already`)
     if (worker.status === 'running') {
-      if (by === 'lead') stoppedByLead.add(worker.sessionId)
+      if (by === 'lead') reports.noteStopByLead(worker.sessionId)
       await coordinator.stop(worker.sessionId)
     }
     await sessionHost.closeSession(worker.sessionId)
@@ -246,7 +158,7 @@ export function createTeams(options: TeamsOptions) {
   async function archiveWorker(leadSessionId: string, reference: string, by: StoppedBy): Promise<OrcaWorkerRecord> {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
-    if (by === 'lead' && worker.status === 'running') stoppedByLead.add(worker.sessionId)
+    if (by === 'lead' && worker.status === 'running') reports.noteStopByLead(worker.sessionId)
     await records.changeStatus(worker.sessionId, 'archived')
     tell(owner, leadSessionId)
     return worker
@@ -278,7 +190,7 @@ export function createTeams(options: TeamsOptions) {
     teams: {
       start: (_, id) => start(idOf(id)),
       end: (_, id) => end(idOf(id)),
-      createWorker: (_, id, worker) => createWorker(idOf(id), parseWorker(worker)),
+      createWorker: (_, id, worker) => createOnce(idOf(id), parseWorker(worker)),
       async idleWorker(_, id, workerId) {
         await idleWorker(idOf(id), requireString(workerId, 'workerId'), 'user')
       },
@@ -290,9 +202,11 @@ export function createTeams(options: TeamsOptions) {
         const given = requireObject(value, 'limits')
         const limit = (name: 'workerSoftLimit' | 'workerHardLimit') =>
           requireInteger(given[name], name, { min: 1, max: MOST_WORKERS })
+        const minutes = { min: 0, max: MOST_IDLE_MINUTES }
         return limits.writePatchAtomic({
           workerSoftLimit: limit('workerSoftLimit'),
           workerHardLimit: limit('workerHardLimit'),
+          workerIdleReleaseMinutes: requireInteger(given.workerIdleReleaseMinutes, 'workerIdleReleaseMinutes', minutes),
         })
       },
     },
@@ -307,7 +221,11 @@ export function createTeams(options: TeamsOptions) {
     idleWorker,
     archiveWorker,
     end,
-    noteTurnEnd,
+    async noteTurnEnd(...[sessionId, ...end]: Parameters<typeof reports.noteTurnEnd>): Promise<void> {
+      await reports.noteTurnEnd(sessionId, ...end)
+      if (await store.readTeamOfWorker(captureOwner().db, sessionId)) idleRelease.noteTurnEnd(sessionId)
+    },
+    makeUpForReports: reports.makeUp,
     limits: () => limits.read(),
     isLead: async (sessionId: string) => Boolean(await store.readActiveTeam(captureOwner().db, sessionId)),
     isWorker: async (sessionId: string) => Boolean(await store.readTeamOfWorker(captureOwner().db, sessionId)),
@@ -323,6 +241,23 @@ export function createTeams(options: TeamsOptions) {
       }
       // Nobody is left to whom its workers could report.
       if (status !== 'active' && (await store.readActiveTeam(owner.db, sessionId))) await end(sessionId)
+    },
+    /** Of which worker the user should take notice now. */
+    async switchFocus(leadSessionId: string, reference: string): Promise<OrcaWorkerRecord> {
+      const owner = captureOwner()
+      const worker = await require(leadSessionId, reference)
+      await store.setWorkerFocus(owner.db, worker.teamId, worker.id, Date.now())
+      tell(owner, leadSessionId)
+      return worker
+    },
+    /** What a worker may know of its lead. */
+    async readLead(workerSessionId: string) {
+      const team = await store.readTeamOfWorker(captureOwner().db, workerSessionId)
+      if (!team) return throwIpcError('WORKER_NOT_FOUND', 'this session works for no other one')
+      const { leadSessionId } = team
+      await records.whenStored()
+      const status = isWorking(leadSessionId) ? 'running' : 'idle'
+      return { lead_session_id: leadSessionId, status, result: await options.readLastAnswer(leadSessionId) }
     },
     /** What waits for a worker, with the ids by which it is taken back. */
     async queueOf(leadSessionId: string, reference: string) {
@@ -340,6 +275,7 @@ export function createTeams(options: TeamsOptions) {
     dispose() {
       stopServing()
       delivery.dispose()
+      idleRelease.dispose()
     },
   }
 }

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
-import { MOST_WORKERS, TEAM_LIMIT_DEFAULTS, type TeamLimits } from '@marnu/maker-shared/teams'
+import { MOST_IDLE_MINUTES, MOST_WORKERS, TEAM_LIMIT_DEFAULTS, type TeamLimits } from '@marnu/maker-shared/teams'
 import { createLogger } from '../foundation/logger'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 
@@ -16,11 +16,15 @@ export const createTeamLimits = (userDataDir: string) =>
 
 function normalizeTeamLimits(value: unknown): TeamLimits {
   const given = isRecord(value) ? value : {}
-  const clamp = (name: keyof TeamLimits, least: number) => {
+  const clamp = (name: keyof TeamLimits, least: number, most: number) => {
     const wanted = given[name]
     const number = typeof wanted === 'number' && Number.isFinite(wanted) ? wanted : TEAM_LIMIT_DEFAULTS[name]
-    return Math.min(MOST_WORKERS, Math.max(least, Math.round(number)))
+    return Math.min(most, Math.max(least, Math.round(number)))
   }
-  const workerSoftLimit = clamp('workerSoftLimit', 1)
-  return { workerSoftLimit, workerHardLimit: clamp('workerHardLimit', workerSoftLimit) }
+  const workerSoftLimit = clamp('workerSoftLimit', 1, MOST_WORKERS)
+  return {
+    workerSoftLimit,
+    workerHardLimit: clamp('workerHardLimit', workerSoftLimit, MOST_WORKERS),
+    workerIdleReleaseMinutes: clamp('workerIdleReleaseMinutes', 0, MOST_IDLE_MINUTES),
+  }
 }

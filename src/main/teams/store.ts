@@ -1,6 +1,8 @@
 import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import type { OrcaTeamRecord, OrcaWorkerRecord, WorkerStatus } from '@marnu/maker-shared/teams'
 import { createId } from '@paralleldrive/cuid2'
+import type { TurnOutcome } from '../engine'
 import type { OwnerWork } from '../foundation/ownerWork'
 
 type Db = OwnerWork['db']
@@ -45,7 +47,8 @@ export async function readWorkspaceKind(db: Db, sessionId: string): Promise<'pro
   return (await db.queryOne<{ kind: string }>(session, [sessionId]))?.kind === 'dialogue' ? 'dialogue' : 'project'
 }
 
-interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'idleSince' | 'createdAt'> {
+interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'focused' | 'idleSince' | 'createdAt'> {
+  readonly focused: number
   readonly idleSince: number | null
   readonly createdAt: number
   readonly title: string | null
@@ -59,14 +62,15 @@ interface WorkerColumns extends Omit<OrcaWorkerRecord, 'session' | 'idleSince' |
 export async function listWorkers(db: Db, leadSessionId: string): Promise<readonly OrcaWorkerRecord[]> {
   const rows = await db.query<WorkerColumns>(
     `SELECT w.id, w.team_id AS teamId, t.lead_session_id AS leadSessionId, w.session_id AS sessionId, w.status,
-       w.worktree_branch AS worktreeBranch, coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.idle_since AS idleSince,
+       w.worktree_branch AS worktreeBranch, coalesce(w.label, '') AS label, coalesce(w.role, '') AS role, w.focused, w.idle_since AS idleSince,
        w.created_at AS createdAt, s.title, s.agent_kind AS agentKind, s.working_dir AS workingDir, s.model, s.effort
      FROM orca_workers w JOIN orca_teams t ON t.id = w.team_id JOIN sessions s ON s.id = w.session_id
      WHERE t.lead_session_id = ? AND t.status = 'active' AND s.status = 'active' ORDER BY w.created_at DESC, w.id`,
     [leadSessionId],
   )
-  return rows.map(({ idleSince, createdAt, title, agentKind, workingDir, model, effort, ...worker }) => ({
+  return rows.map(({ focused, idleSince, createdAt, title, agentKind, workingDir, model, effort, ...worker }) => ({
     ...worker,
+    focused: focused === 1,
     idleSince: idleSince === null ? null : new Date(idleSince).toISOString(),
     createdAt: new Date(createdAt).toISOString(),
     session: {
@@ -102,6 +106,11 @@ export async function setWorkerStatus(db: Db, sessionId: string, status: WorkerS
   )
 }
 
+/** One of a team at most. */
+export async function setWorkerFocus(db: Db, teamId: string, workerId: string, now: number): Promise<void> {
+  await db.exec('UPDATE orca_workers SET focused = (id = ?), updated_at = ? WHERE team_id = ?', [workerId, now, teamId])
+}
+
 export async function removeWorker(db: Db, sessionId: string): Promise<void> {
   await db.exec('DELETE FROM orca_workers WHERE session_id = ?', [sessionId])
   await setOrcaRole(db, sessionId, null)
@@ -129,6 +138,40 @@ export async function setWorkerIdle(db: Db, workerId: string, now: number): Prom
     now,
     workerId,
   ])
+}
+
+/** This one, or any. */
+export async function hasMessage(db: Db, sessionId: string, clientId?: string): Promise<boolean> {
+  const message = 'SELECT 1 FROM messages WHERE session_id = ? AND client_id = coalesce(?, client_id) LIMIT 1'
+  return Boolean(await db.queryOne(message, [sessionId, clientId ?? null]))
+}
+
+/** The last turn of a worker, as it ended. */
+export interface UnreportedEnd extends Pick<TurnOutcome, 'kind'> {
+  readonly sessionId: string
+  /** The message with which the turn began. */
+  readonly inputId: string
+}
+
+/** Workers that count as running although their last turn has come to its end, other than by the end of the app. */
+export async function listUnreported(db: Db): Promise<readonly UnreportedEnd[]> {
+  const rows = await db.query<Omit<UnreportedEnd, 'kind'> & { readonly marks: string | null }>(
+    `SELECT s.id AS sessionId, input.client_id AS inputId,
+       (SELECT agent_meta FROM messages WHERE session_id = s.id AND created_at >= input.created_at
+          AND json_extract(agent_meta, '$.turnCompleted') IS NOT NULL ORDER BY created_at DESC, rowid DESC LIMIT 1) AS marks
+     FROM orca_workers w JOIN orca_teams t ON t.id = w.team_id JOIN sessions s ON s.id = w.session_id
+     JOIN messages input ON input.id = (SELECT id FROM messages WHERE session_id = s.id AND role = 'user'
+       AND rewind_at IS NULL AND json_extract(agent_meta, '$.delivery') IS NOT 'steer'
+       ORDER BY created_at DESC, rowid DESC LIMIT 1)
+     WHERE t.status = 'active' AND w.status = 'running'
+       AND s.last_turn_ended_at >= max(s.active_turn_started_at, input.created_at)
+       AND NOT EXISTS (SELECT 1 FROM messages WHERE session_id = s.id AND created_at >= input.created_at
+         AND client_id = 'interrupted-' || s.active_turn_started_at)`,
+  )
+  return rows.map(({ marks, ...end }) => {
+    const { turnCompleted, turnStopped } = parseJsonRecord(marks ?? undefined) ?? {}
+    return { ...end, kind: turnStopped === true ? 'cancelled' : turnCompleted === true ? 'done' : 'error' }
+  })
 }
 
 /**

@@ -8,6 +8,7 @@ import { createTestDatabase, type TestDatabase } from '../localDb/testing/client
 import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { readLastAnswer } from '../sessions/rows/said'
 import { createTeams } from '.'
+import { listUnreported } from './store'
 
 const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
 let database: TestDatabase
@@ -16,8 +17,11 @@ beforeEach(async () => {
 })
 afterEach(() => database.close())
 
-/** A lead and its team on the real engine, with an agent that says what a test tells it to. */
-async function startTeam(script: FakeAgentScript = {}) {
+/**
+ * A lead and its team on the real engine, with an agent that says what a test tells it to. A deaf one hears of no end, as
+ * if the app had died just then.
+ */
+async function startTeam(script: FakeAgentScript = {}, { isDeaf = false } = {}) {
   const { client } = database
   const { records, router } = startTestRecords(client)
   const agent = new FakeAgent(script)
@@ -34,7 +38,10 @@ async function startTeam(script: FakeAgentScript = {}) {
     records,
     readLastAnswer: (sessionId) => readLastAnswer(client, sessionId),
   })
-  records.onTurnEnded((session, outcome) => void teams.noteTurnEnd(session, outcome))
+  records.onTurnEnded(({ id }, outcome) => {
+    if (!outcome.willResume && !isDeaf)
+      void teams.noteTurnEnd(id, outcome, coordinator.getProjection(id).activeClientId)
+  })
   records.onStatusChanged(({ id, status }) => void teams.noteStatus(id, status))
   const options = { agentKind: 'claude-code', model: 'fake-model', effort: null, permissionMode: 'ask' } as const
   const lead = await records.createSession(
@@ -100,6 +107,25 @@ test('the lead hears of the end of what it has asked for, also after an interrup
   await until(() => expect(coordinator.getProjection(worker).activeClientId).toBeNull())
   await records.whenStored()
   expect(heard()).toHaveLength(1)
+})
+
+test('of an end that the app died at the lead hears once with the next start, of a turn that was cut off not', async () => {
+  const { coordinator, teams, lead, work, handleOf, heard } = await startTeam({}, { isDeaf: true })
+  const worker = await work()
+  const cutOff = await work({ label: 'other' })
+  handleOf(worker)?.emit(say('Two fail.'), done())
+  await until(() => expect(coordinator.getProjection(worker).activeClientId).toBeNull())
+  const { records } = startTestRecords(database.client)
+  expect((await records.reportInterrupted()).map(({ sessionId }) => sessionId)).toEqual([cutOff])
+  expect((await listUnreported(database.client)).map(({ sessionId }) => sessionId)).toEqual([worker])
+  await teams.makeUpForReports()
+  await until(() => expect(heard()).toEqual([expect.stringContaining('tester has finished:\n\nTwo fail.')]))
+  handleOf(lead)?.emit(done())
+  // The app died once more, when the lead had its report and nobody had noted that yet.
+  await database.client.exec("UPDATE orca_workers SET status = 'running'")
+  await teams.makeUpForReports()
+  expect((await teams.list(lead)).map(({ label, status }) => [label, status])).toContainEqual(['tester', 'done'])
+  expect([heard().length, coordinator.getProjection(lead).pendingQueue]).toEqual([1, []])
 })
 
 test('the lead hears that the user has put its worker away, but not what it has done itself', async () => {

@@ -14,11 +14,12 @@ export function normalizeOrcaWorkerLabel(value: unknown): string {
 
 export function parseWorker(value: unknown): WorkerRequest {
   const given = requireObject(value, 'worker')
-  const text = (name: 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort') =>
+  const text = (name: 'sessionId' | 'label' | 'role' | 'task' | 'model' | 'providerId' | 'effort') =>
     given[name] == null || given[name] === ''
       ? {}
       : { [name]: requireString(given[name], name, { maxLength: 100_000 }) }
   return {
+    ...text('sessionId'),
     ...text('label'),
     ...text('role'),
     ...text('task'),

@@ -5,6 +5,7 @@ import { requireObject, requireString } from '../foundation/arguments'
 import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import { assertTrustedAppRendererEvent, type Router } from '../foundation/router'
+import { createBrandImages } from './brandImages'
 import { importTheme } from './importTheme'
 import { parseLocalThemeJson } from './themeFile'
 import { createThemesFolder } from './themesFolder'
@@ -14,12 +15,14 @@ export interface LocalThemesOptions {
   readonly dialogs: Pick<ShellDialogs, 'openFile'>
   readonly opener: Pick<ShellOpener, 'openPath'>
   readonly homeDir: string
+  readonly findVisibleBounds: Parameters<typeof createBrandImages>[0]
 }
 
 /** The user's own themes: files that they write, or that are made from those of other editors. */
-export function createLocalThemes({ router, dialogs, opener, homeDir }: LocalThemesOptions): { dispose(): void } {
+export function createLocalThemes(options: LocalThemesOptions): { dispose(): void } {
+  const { router, dialogs, opener, homeDir, findVisibleBounds } = options
   const log = createLogger('local-themes')
-  const folder = createThemesFolder(path.join(homeDir, '.marnu', 'themes'), log)
+  const folder = createThemesFolder(path.join(homeDir, '.marnu', 'themes'), log, createBrandImages(findVisibleBounds))
 
   const dispose = router.serve(themeChannels, {
     localThemes: {

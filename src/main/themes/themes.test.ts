@@ -5,6 +5,7 @@ import { contrast, parseColor } from '@marnu/maker-shared/colors'
 import { isThemeColor, THEME_COLORS, type ThemeColorId, type ThemeColors } from '@marnu/maker-shared/themeColors'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createLogger } from '../foundation/logger'
+import { createBrandImages } from './brandImages'
 import { toThemeColor } from './colors'
 import { importTheme } from './importTheme'
 import { createThemesFolder, type ThemesFolder } from './themesFolder'
@@ -16,7 +17,9 @@ const inFolder = (name = '') => path.join(home, 'themes', name)
 beforeEach(() => {
   home = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-themes-'))
   fs.mkdirSync(inFolder())
-  folder = createThemesFolder(inFolder(), createLogger('local-themes'))
+  const bounds = { x: 1, y: 1, width: 2, height: 2, sourceWidth: 4, sourceHeight: 4 }
+  const brandOf = createBrandImages(async (picture) => (picture.length === 4 ? bounds : undefined))
+  folder = createThemesFolder(inFolder(), createLogger('local-themes'), brandOf)
 })
 afterEach(() => fs.rmSync(home, { recursive: true }))
 
@@ -68,6 +71,20 @@ test('broken files are named beside the themes that are listed', async () => {
     { file: 'd.json', error: "Invalid color 'accent': expected string value." },
     { file: 'e.json', error: expect.stringContaining('JSON') },
   ])
+})
+
+test('a theme tells of its pictures, as far as they are there, and of each change', async () => {
+  fs.writeFileSync(inFolder('logo.png'), 'four')
+  saveTheme('a.json', { brand: { logo: 'logo.png', icon: path.join(home, 'gone.png'), other: 'logo.png' } })
+  saveTheme('b.json', { brand: { logo: 5, icon: '..' } })
+  const [first, second] = (await list()).themes
+  expect(first).toMatchObject({ brand: { logo: inFolder('logo.png') }, brandBounds: { logo: { width: 2 } } })
+  expect(Object.keys(first?.brand ?? {})).toEqual(['logo'])
+  expect(second).not.toHaveProperty('brand')
+  fs.writeFileSync(inFolder('logo.png'), 'longer')
+  const [changed] = (await list()).themes
+  expect(changed?.brandRevisions).not.toEqual(first?.brandRevisions)
+  expect(changed).not.toHaveProperty('brandBounds')
 })
 
 test.each([

@@ -6,6 +6,7 @@ import type { LocalTheme, LocalThemeList } from '@marnu/maker-shared/channels'
 import { localThemeId } from '@marnu/maker-shared/themeColors'
 import { errorCode, errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
+import type { createBrandImages } from './brandImages'
 import { readableColors, settableColors } from './readableColors'
 import { parseLocalThemeJson, type ThemeFile } from './themeFile'
 
@@ -23,7 +24,7 @@ export type WriteAnswer =
 export type ThemesFolder = ReturnType<typeof createThemesFolder>
 
 /** The folder in which the user keeps themes, one file each. */
-export function createThemesFolder(folder: string, log: Logger) {
+export function createThemesFolder(folder: string, log: Logger, brandOf: ReturnType<typeof createBrandImages>) {
   async function create(): Promise<string> {
     await fs.mkdir(folder, { recursive: true })
     return folder
@@ -61,10 +62,17 @@ export function createThemesFolder(folder: string, log: Logger) {
   async function readTheme(file: string): Promise<{ theme: LocalTheme; faulty: readonly string[] }> {
     const bytes = await readBoundedFileFollowLinks(path.join(folder, file), MAX_THEME_BYTES)
     if (!bytes) throw new Error('Not a regular file, or too large.')
-    const { id, colors, ...theme } = parseLocalThemeJson(JSON.parse(bytes.toString('utf8').replace(/^\uFEFF/, '')))
+    const { id, colors, brand, ...theme } = parseLocalThemeJson(
+      JSON.parse(bytes.toString('utf8').replace(/^\uFEFF/, '')),
+    )
     const settable = settableColors(colors)
     return {
-      theme: { ...theme, id: localThemeId(id), colors: readableColors(settable.colors, theme.type) },
+      theme: {
+        ...theme,
+        id: localThemeId(id),
+        colors: readableColors(settable.colors, theme.type),
+        ...(await brandOf(folder, brand)),
+      },
       faulty: settable.faulty,
     }
   }

@@ -19,7 +19,8 @@ export function contextFact(t: Translate, { contextLimit, contextWindow }: Catal
   return window ? [t('settings.providers.models.context', { size: shortCount(window) })] : []
 }
 
-const isPaidPerUse = ({ access, auth }: ProviderView) => access?.kind !== 'subscription' && auth.method !== 'none'
+export const isPaidPerUse = ({ access, auth }: ProviderView) =>
+  access?.kind !== 'subscription' && auth.method !== 'none'
 
 /** 200000 is "200K", 1048576 "1M". */
 export function shortCount(tokens: number): string {

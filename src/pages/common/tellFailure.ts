@@ -2,7 +2,7 @@ import { describeFailure } from '../texts'
 import { notices } from '../ui/notices'
 
 /** Does the work, and tells the user when it fails. */
-export async function tellFailure(work: () => Promise<void>): Promise<void> {
+export async function tellFailure(work: () => Promise<unknown>): Promise<void> {
   try {
     await work()
   } catch (failure) {

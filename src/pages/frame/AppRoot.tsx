@@ -1,14 +1,17 @@
 import { useCallback, useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
+import { swallowsActivationClick } from '../common/activationClick'
 import { useAppShortcut } from '../common/shortcuts'
 import { hostBridge } from '../host'
 import { debugLog } from '../stores/debugLog'
 import { OwnerSessionSync } from '../stores/sessions/OwnerSessionSync'
 import { useStore } from '../ui/useStore'
+import { installActivationClickSwallowing } from './activationClick'
 import { CloseQuestion } from './CloseQuestion'
 import { type Commands, useCommands } from './commands'
 import { MaintenanceRun } from './MaintenanceRun'
 import { sessionPath } from './sidebar/useSessionActions'
+import { useAttentionCount } from './useAttentionCount'
 import { useDeepLinks } from './useDeepLinks'
 import { useHiddenWindowMarker } from './useHiddenWindowMarker'
 import { useHostNotices } from './useHostNotices'
@@ -24,6 +27,16 @@ export function AppRoot() {
   useSelectAll()
   useHiddenWindowMarker()
   useWindowTitle()
+  useAttentionCount()
+  useEffect(
+    () =>
+      installActivationClickSwallowing({
+        window,
+        platform: hostBridge.platform,
+        isEnabled: swallowsActivationClick.getSnapshot,
+      }),
+    [],
+  )
   useAppShortcut('open-settings', () => {
     commands['open-settings']()
     return true

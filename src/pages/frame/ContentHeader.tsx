@@ -30,14 +30,14 @@ interface ContentHeaderProps {
 export function ContentHeader({ sessionId, slotRef, rightSidebar }: ContentHeaderProps) {
   const t = useText()
   const navigate = useNavigate()
-  const isSidebarShown = useStore(frameState, (state) => state.isSidebarShown)
+  const { isSidebarShown, isRailShown } = useStore(frameState)
   const isRightOpen = rightSidebar.state === 'open'
   const newSessionKeys = useShortcutLabel('new-maker')
   const rightSidebarKeys = useShortcutLabel('toggle-right-sidebar')
   return (
     <header className={styles.header}>
       <ContentHeaderControls isSidebarCollapsed={!isSidebarShown} onToggleSidebar={frameState.toggleSidebar} />
-      {!isSidebarShown && (
+      {!isSidebarShown && !isRailShown && (
         <IconButton
           label={t('sidebar.newSession')}
           shortcut={newSessionKeys}

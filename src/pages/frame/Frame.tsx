@@ -10,7 +10,9 @@ import { frameState } from './frameState'
 import { LeftSidebar } from './LeftSidebar'
 import { sessionPanes } from './panes/SessionPaneStore'
 import { SessionPanes } from './panes/SessionPanes'
+import { SidebarRail } from './rail'
 import { fitsInto, minimumSize } from './sessionSplitGeometry'
+import { arrangement } from './sidebar/arrangement'
 import { useSearchShortcut } from './sidebar/SearchField'
 import { useOpenSessionId } from './sidebar/useOpenSessionId'
 import { useRightSidebar } from './useRightSidebar'
@@ -19,7 +21,7 @@ import { Workspace } from './Workspace'
 
 /** The main window: sidebar, content header, and below it the workspace with its panes. */
 export function Frame() {
-  const { isSidebarShown, isSidebarOver } = useStore(frameState)
+  const { isSidebarShown, isSidebarOver, isRailShown } = useStore(frameState)
   const sessionId = useOpenSessionId()
   const panes = sessionPanes()
   const paneTree = useStore(panes, ({ root }) => root)
@@ -29,6 +31,7 @@ export function Frame() {
   useRememberedSection(chatSection)
   useRouteSelectionSync()
   useSearchShortcut()
+  useEffect(() => arrangement.start(), [])
   useAppShortcut('toggle-sidebar', () => {
     frameState.toggleSidebar()
     return true
@@ -40,6 +43,7 @@ export function Frame() {
 
   return (
     <div className={styles.frame}>
+      {isRailShown && <SidebarRail />}
       {isSidebarShown && <LeftSidebar isOver={isSidebarOver} />}
       <div className={styles.content}>
         <ContentHeader sessionId={sessionId} slotRef={setHeaderSlot} rightSidebar={rightSidebar} />

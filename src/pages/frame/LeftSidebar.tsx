@@ -12,6 +12,7 @@ import { useStore } from '../ui/useStore'
 import { AppMenu } from './AppMenu'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
+import { SidebarWidthButton } from './SidebarWidthButton'
 import { SESSION_PANE_MIN } from './sessionSplitGeometry'
 import { SessionList } from './sidebar/SessionList'
 
@@ -66,6 +67,7 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.settings')}
               shortcut={useShortcutLabel('open-settings')}
             />
+            {!isOver && <SidebarWidthButton isNarrow={false} />}
             <AppMenu />
           </div>
         </div>

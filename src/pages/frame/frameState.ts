@@ -4,8 +4,10 @@ import { resolveWindowEntry } from './boot/windowEntry'
 
 interface FrameState {
   readonly isSidebarShown: boolean
-  /** In a small window the sidebar lies over the content and leaves when it has done its work. */
+  /** In a small window, or beside the rail, the sidebar lies over the content and leaves when it has done its work. */
   readonly isSidebarOver: boolean
+  /** A strip of symbols stands where the sidebar would be. */
+  readonly isRailShown: boolean
   readonly sidebarWidth: number
   readonly rightSidebarOpen: boolean
   /** It covers the conversation until the user goes elsewhere. */
@@ -14,28 +16,29 @@ interface FrameState {
 
 interface KeptState extends Pick<FrameState, 'sidebarWidth' | 'rightSidebarOpen'> {
   readonly sidebarCollapsed: boolean
+  readonly sidebarNarrow: boolean
 }
 
 export const SIDEBAR_WIDTH = { min: 200, standard: 248, max: 400 } as const
+export const RAIL_WIDTH = 48
+/** Whoever pulls its edge past the middle wants the other one. */
+const NARROW_BELOW = (RAIL_WIDTH + SIDEBAR_WIDTH.min) / 2
 
 /** Which sides of the frame are open. Each window goes its own way; the last change is where the next one starts. */
 class FrameStateStore extends Store<FrameState> {
   readonly #kept: LocalPreference<KeptState>
   /** A window that was opened for one session begins with that session alone. */
   readonly #isSessionWindow = resolveWindowEntry(window.location.href).windowKind === 'secondary'
+  readonly #smallWindow = window.matchMedia('(max-width: 719px)')
 
   constructor() {
     const kept = new LocalPreference('marnu.frame', parseKeptState, { followOtherWindows: false })
-    const { sidebarCollapsed, ...state } = kept.getSnapshot()
-    super({ ...state, isSidebarShown: !sidebarCollapsed, isSidebarOver: false, isRightSidebarWide: false })
+    const { sidebarCollapsed: _, sidebarNarrow: __, ...state } = kept.getSnapshot()
+    const sides = { isSidebarShown: false, isSidebarOver: false, isRailShown: false }
+    super({ ...state, ...sides, isRightSidebarWide: false })
     this.#kept = kept
-    const smallWindow = window.matchMedia('(max-width: 719px)')
-    const fit = () => {
-      const isWanted = !this.#isSessionWindow && !kept.getSnapshot().sidebarCollapsed
-      this.#change({ isSidebarOver: smallWindow.matches, isSidebarShown: isWanted && !smallWindow.matches })
-    }
-    fit()
-    smallWindow.addEventListener('change', fit)
+    this.#fit()
+    this.#smallWindow.addEventListener('change', this.#fit)
   }
 
   readonly toggleSidebar = (): void => {
@@ -48,7 +51,16 @@ class FrameStateStore extends Store<FrameState> {
     if (this.getSnapshot().isSidebarOver) this.#change({ isSidebarShown: false })
   }
 
-  readonly setSidebarWidth = (width: number): void => this.#keep({ sidebarWidth: limitWidth(width) })
+  readonly setSidebarWidth = (width: number): void => {
+    if (!this.#isSessionWindow) this.narrowSidebar(width < NARROW_BELOW)
+    this.#keep({ sidebarWidth: limitWidth(width) })
+  }
+
+  readonly narrowSidebar = (sidebarNarrow: boolean): void => {
+    if (sidebarNarrow === this.#kept.getSnapshot().sidebarNarrow) return
+    this.#keep({ sidebarNarrow })
+    this.#fit()
+  }
 
   readonly toggleRightSidebar = (): void => {
     this.widenRightSidebar(false)
@@ -59,9 +71,18 @@ class FrameStateStore extends Store<FrameState> {
 
   readonly openRightSidebar = (): void => this.#keep({ rightSidebarOpen: true })
 
+  readonly #fit = (): void => {
+    const { sidebarCollapsed, sidebarNarrow } = this.#kept.getSnapshot()
+    const isSmall = this.#smallWindow.matches
+    const isRailShown = sidebarNarrow && !isSmall && !this.#isSessionWindow
+    const isSidebarOver = isSmall || isRailShown
+    const isSidebarShown = !this.#isSessionWindow && !sidebarCollapsed && !isSidebarOver
+    this.#change({ isSidebarOver, isSidebarShown, isRailShown })
+  }
+
   #keep(change: Partial<KeptState>): void {
     this.#kept.set({ ...this.#kept.getSnapshot(), ...change })
-    const { sidebarCollapsed: _, ...state } = this.#kept.getSnapshot()
+    const { sidebarCollapsed: _, sidebarNarrow: __, ...state } = this.#kept.getSnapshot()
     this.#change(state)
   }
 
@@ -76,6 +97,7 @@ function parseKeptState(stored: unknown): KeptState {
   const kept = (stored ?? {}) as Partial<Record<keyof KeptState, unknown>>
   return {
     sidebarCollapsed: kept.sidebarCollapsed === true,
+    sidebarNarrow: kept.sidebarNarrow === true,
     sidebarWidth: typeof kept.sidebarWidth === 'number' ? limitWidth(kept.sidebarWidth) : SIDEBAR_WIDTH.standard,
     rightSidebarOpen: kept.rightSidebarOpen === true,
   }

@@ -1,4 +1,5 @@
 import type { DatabaseSizeWarningStatus } from '@marnu/maker-shared/channels'
+import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect } from 'react'
 import { hostBridge } from '../host'
 import { GIGABYTE, sizeLabel } from '../sizeLabels'
@@ -18,6 +19,19 @@ export function useHostNotices(openStorageSettings: () => void, openSchedules: (
       hostBridge.schedules.onNews(({ name, kind, sessionId }) => {
         if (!isMainWindow || kind !== 'failed' || sessionId) return
         notices.error(translate('schedules.news.failedNamed', { name }), {
+          label: translate('schedules.news.show'),
+          onSelect: openSchedules,
+        })
+      }),
+    [openSchedules],
+  )
+  useEffect(
+    () =>
+      hostBridge.schedules.onProjectNews(({ workingDir, isFirstTime, ...summary }) => {
+        if (!isMainWindow) return
+        const projectName = baseName(workingDir)
+        const key = isFirstTime ? 'schedules.project.installed' : 'schedules.project.updated'
+        notices.info(translate(key, { projectName, summary: translate('schedules.project.summary', summary) }), {
           label: translate('schedules.news.show'),
           onSelect: openSchedules,
         })

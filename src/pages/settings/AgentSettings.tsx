@@ -1,12 +1,11 @@
-import type { AgentResourceSettings, CustomizableSettings } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
+import type { AgentResourceSettings } from '@marnu/maker-shared/channels'
+import { useState } from 'react'
 import { ModelSelector } from '../chat/modelSelector'
 import { AGENT_NAMES } from '../common/agentNames'
 import { hostBridge } from '../host'
-import { describeFailure, useText } from '../texts'
+import { useText } from '../texts'
 import { Button } from '../ui/Button'
 import { TextInput } from '../ui/Field'
-import { notices } from '../ui/notices'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
@@ -14,37 +13,18 @@ import { AgentVersionRow } from './AgentVersionRow'
 import { FolderTrustSettings } from './FolderTrustSettings'
 import { StandingPermissionSettings } from './StandingPermissionSettings'
 import { TeamSettings } from './TeamSettings'
+import { useSettingsGroup } from './useSettingsGroup'
 
 const priorities = ['normal', 'low', 'lowest'] as const
 const compactionSteps = [50, 60, 70, 80, 90, 95]
-
-interface SettingsGroup<T> {
-  readonly get: () => Promise<CustomizableSettings<T>>
-  readonly reset: () => Promise<CustomizableSettings<T>>
-}
-
-/** The group as the host last told it, with a way to take over the answer to a change. */
-function useSettingsGroup<T>({ get }: SettingsGroup<T>) {
-  const [settings, setSettings] = useState<CustomizableSettings<T>>()
-  const accept = async (answer: Promise<CustomizableSettings<T>>): Promise<boolean> => {
-    try {
-      setSettings(await answer)
-      return true
-    } catch (failure) {
-      notices.error(describeFailure(failure))
-      return false
-    }
-  }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
-  useEffect(() => void accept(get()), [])
-  return { settings, accept }
-}
 
 export function AgentSettings() {
   return (
     <>
       <ClaudeCodeSettings />
+      <CodexSettings />
       <PiSettings />
+      <TurnResumptionSettings />
       <ResourceSettings />
       <TeamSettings />
       <FolderTrustSettings />
@@ -63,13 +43,13 @@ function ClaudeCodeSettings() {
   const { claudeCode: modelId, claudeCodeProviderId: providerId } = subagents.settings
   const reset = () => {
     void compaction.accept(claudeCodeCompaction.reset())
-    void subagents.accept(subagentModels.reset())
+    void subagents.accept(subagentModels.set({ claudeCode: null, claudeCodeProviderId: null }))
   }
   return (
     <SettingGroup
       title={AGENT_NAMES['claude-code']}
       action={
-        (compaction.settings.isCustomized || subagents.settings.isCustomized) && (
+        (compaction.settings.isCustomized || modelId !== null) && (
           <Button size="small" variant="quiet" onClick={reset}>
             {t('settings.agents.reset')}
           </Button>
@@ -100,6 +80,29 @@ function ClaudeCodeSettings() {
   )
 }
 
+function CodexSettings() {
+  const t = useText()
+  const { subagentModels } = hostBridge
+  const { settings, accept } = useSettingsGroup(subagentModels)
+  if (!settings) return null
+  return (
+    <SettingGroup title={AGENT_NAMES.codex}>
+      <AgentVersionRow agent="codex" />
+      <SettingRow label={t('settings.agents.moreSubagentModels')} hint={t('settings.agents.moreSubagentModelsHint')}>
+        {(label) => (
+          <Switch
+            aria-labelledby={label}
+            checked={settings.codexSmartSubagentRouting}
+            onCheckedChange={(codexSmartSubagentRouting) =>
+              void accept(subagentModels.set({ codexSmartSubagentRouting }))
+            }
+          />
+        )}
+      </SettingRow>
+    </SettingGroup>
+  )
+}
+
 function PiSettings() {
   const t = useText()
   const { piCompaction } = hostBridge
@@ -116,6 +119,7 @@ function PiSettings() {
         )
       }
     >
+      <AgentVersionRow agent="pi" />
       <CompactionRow
         percent={settings.piAutoCompactPct}
         onChange={(piAutoCompactPct) => void accept(piCompaction.set({ piAutoCompactPct }))}
@@ -143,6 +147,25 @@ function CompactionRow({ percent, onChange }: CompactionRowProps) {
         />
       )}
     </SettingRow>
+  )
+}
+
+function TurnResumptionSettings() {
+  const t = useText()
+  const { settings, accept } = useSettingsGroup(hostBridge.turnResumption)
+  if (!settings) return null
+  return (
+    <SettingGroup title={t('settings.agents.interruptions')}>
+      <SettingRow label={t('settings.agents.resume')} hint={t('settings.agents.resumeHint')}>
+        {(label) => (
+          <Switch
+            aria-labelledby={label}
+            checked={settings.enabled}
+            onCheckedChange={(enabled) => void accept(hostBridge.turnResumption.set({ enabled }))}
+          />
+        )}
+      </SettingRow>
+    </SettingGroup>
   )
 }
 

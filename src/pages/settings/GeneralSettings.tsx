@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { swallowsActivationClick } from '../common/activationClick'
 import { type CloseBehavior, closeBehaviorControl } from '../common/closeBehavior'
 import { FILE_OPENINGS, fileOpening } from '../common/fileOpening'
 import { LanguageSelect, ThemeControl } from '../common/preferenceControls'
@@ -140,6 +141,21 @@ function CloseBehaviorGroup() {
           />
         )}
       </SettingRow>
+      {hostBridge.platform === 'win32' && <ActivationClickRow />}
     </SettingGroup>
+  )
+}
+
+function ActivationClickRow() {
+  const t = useText()
+  const isSwallowed = useStore(swallowsActivationClick)
+  const change = (enabled: boolean) => {
+    swallowsActivationClick.set(enabled)
+    hostBridge.windowBehavior.setSwallowActivationClick(enabled).catch(() => {}) // the page has it all the same
+  }
+  return (
+    <SettingRow label={t('settings.general.activationClick')} hint={t('settings.general.activationClickHint')}>
+      {(label) => <Switch aria-labelledby={label} checked={isSwallowed} onCheckedChange={change} />}
+    </SettingRow>
   )
 }

@@ -1,21 +1,17 @@
 import { MOST_WORKERS, type TeamLimits } from '@marnu/maker-shared/teams'
-import { useEffect, useState } from 'react'
 import { hostBridge } from '../host'
-import { describeFailure, useText } from '../texts'
-import { notices } from '../ui/notices'
+import { useText } from '../texts'
 import { Select } from '../ui/Select'
 import { SettingGroup, SettingRow } from '../ui/SettingRow'
+import { useSettingsGroup } from './useSettingsGroup'
 
 const COUNTS = Array.from({ length: MOST_WORKERS }, (_, index) => index + 1)
+const IDLE_MINUTES = [5, 15, 30, 60, 120, 0]
 
 /** How many sessions may work for another one. */
 export function TeamSettings() {
   const t = useText()
-  const [limits, setLimits] = useState<TeamLimits>()
-  const accept = (answer: Promise<TeamLimits>) =>
-    answer.then(setLimits, (failure) => notices.error(describeFailure(failure)))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
-  useEffect(() => void accept(hostBridge.teams.readLimits()), [])
+  const { settings: limits, accept } = useSettingsGroup({ get: hostBridge.teams.readLimits })
   if (!limits) return null
   const countSelect = (name: keyof TeamLimits, counts: readonly number[]) => (label: string) => (
     <Select
@@ -25,7 +21,7 @@ export function TeamSettings() {
       options={counts.map((count) => ({ value: String(count), label: String(count) }))}
     />
   )
-  const { workerSoftLimit } = limits
+  const { workerSoftLimit, workerIdleReleaseMinutes } = limits
   return (
     <SettingGroup title={t('teams.limits.title')}>
       <SettingRow label={t('teams.limits.most')}>
@@ -36,6 +32,21 @@ export function TeamSettings() {
       </SettingRow>
       <SettingRow label={t('teams.limits.many')} hint={t('teams.limits.manyHint')}>
         {countSelect('workerSoftLimit', COUNTS)}
+      </SettingRow>
+      <SettingRow label={t('teams.limits.idle')} hint={t('teams.limits.idleHint')}>
+        {(label) => (
+          <Select
+            aria-labelledby={label}
+            value={String(workerIdleReleaseMinutes)}
+            onValueChange={(minutes) =>
+              void accept(hostBridge.teams.setLimits({ ...limits, workerIdleReleaseMinutes: Number(minutes) }))
+            }
+            options={[...new Set([...IDLE_MINUTES, workerIdleReleaseMinutes])].map((count) => ({
+              value: String(count),
+              label: count ? t('teams.limits.after', { count }) : t('teams.limits.never'),
+            }))}
+          />
+        )}
       </SettingRow>
     </SettingGroup>
   )

@@ -81,6 +81,7 @@ export function testDeps({ root = '/nowhere', ...deps }: TestDeps = {}): Desktop
       logs: path.join(root, 'logs'),
       crashDumps: path.join(root, 'dumps'),
       app: root,
+      workers: root,
       resources: root,
       temp: tmpdir(),
       home: root,

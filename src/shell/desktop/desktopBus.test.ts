@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { PowerEvent } from '../types'
 import { createAppearance } from './appearance'
+import { createBadge } from './badge'
 import { dictionary, objectHandler, readProperty, variantValue } from './busValues'
 import type { Bus } from './dbus'
 import { hasBusDaemon, startTestBus, type TestBus, testDeps } from './desktop.testing'
@@ -34,7 +35,7 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
     const shown: unknown[][] = []
     const path = '/org/freedesktop/Notifications'
     const desktop = await bus.play('org.freedesktop.Notifications', path, (_interface, member, body) => {
-      if (member === 'GetCapabilities') return { signature: 'as', body: [['actions', 'body-markup']] }
+      if (member === 'GetCapabilities') return { signature: 'as', body: [['actions', 'body-markup', 'inline-reply']] }
       return { signature: 'u', body: [shown.push([...body])] }
     })
     const clicks: string[] = []
@@ -47,6 +48,26 @@ describe.skipIf(!hasBusDaemon)('on a message bus', () => {
     const signal = { path, interface: 'org.freedesktop.Notifications', member: 'ActionInvoked', signature: 'us' }
     desktop.emit({ ...signal, body: [2, 'default'] })
     await vi.waitFor(() => expect(clicks).toEqual(['two']))
+
+    const actions = ['Yes', 'No'].map((label) => ({ label, onClick: () => clicks.push(label) }))
+    const reply = { label: 'Answer', onReply: (text: string) => clicks.push(text) }
+    await notifications.show({ title: 'Now?', body: '', actions, reply })
+    expect(shown[2]?.[5]).toEqual(['0', 'Yes', '1', 'No', 'inline-reply', 'Answer'])
+    desktop.emit({ ...signal, body: [3, '1'] })
+    desktop.emit({ ...signal, member: 'NotificationReplied', body: [3, 'Later'] })
+    await vi.waitFor(() => expect(clicks).toEqual(['two', 'No', 'Later']))
+  })
+
+  test('docks hear the number at the icon of the app', async () => {
+    const heard: unknown[][] = []
+    const dock = await bus.play('test.Dock', '/', () => null)
+    dock.listen({ interface: 'com.canonical.Unity.LauncherEntry', member: 'Update' }, (body) => heard.push([...body]))
+    await readProperty(dock, { destination: 'org.freedesktop.DBus', path: '/', interface: 'none' }, 'x').catch(() => {}) // by then it listens
+    await createBadge(testDeps(), bus.buses).set(3)
+    await vi.waitFor(() => expect(heard).toHaveLength(1))
+    expect(heard[0]?.[0]).toBe('application://marnu.desktop')
+    const values = dictionary(heard[0]?.[1])
+    expect([Number(values.get('count')), values.get('count-visible')]).toEqual([3, true])
   })
 
   describe('tray', () => {

@@ -1,4 +1,4 @@
-import * as z from 'zod'
+import { isRecord } from '@marnu/maker-shared/records'
 import type { FileDialog, MessageBox } from '../types'
 import type { Buses } from './buses'
 import { type FileRequest, fileRequest } from './dialogFiles'
@@ -6,14 +6,8 @@ import { filePage, messagePage } from './dialogPage'
 import { askWithProgram, choosePathWithProgram } from './dialogPrograms'
 import { dialogWords } from './dialogWords'
 import { choosePathInPortal } from './fileChooserPortal'
-import { fileDialogHost } from './fileDialogHost'
 import type { Programs } from './programs'
 import type { DesktopDeps, DesktopDialogs, DialogPage } from './types'
-
-const messageAnswer = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('button'), index: z.number().int().nonnegative() }),
-  z.object({ type: z.literal('cancel') }),
-])
 
 /** Message boxes are small pages of our own; file dialogs are the desktop's where it has them, else pages too. */
 export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buses): DesktopDialogs {
@@ -58,8 +52,9 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     }
     try {
       const host = (settle: (value: number | null) => void) => async (message: unknown) => {
-        const asked = messageAnswer.parse(message)
-        settle(asked.type === 'button' && asked.index < buttons.length ? asked.index : null)
+        const { type, index } = isRecord(message) ? message : {}
+        if (type === 'cancel') settle(null)
+        if (type === 'button' && typeof index === 'number') settle(index in buttons ? index : null)
         return {}
       }
       const answer = await showPage(page, host, box.signal)
@@ -80,6 +75,7 @@ export function createDialogs(deps: DesktopDeps, programs: Programs, buses: Buse
     const title = request.title || deps.applicationName
     const html = filePage(request, dialogWords(locale), await dress())
     const page = { title, width: 640, height: 520, html, parent: dialog.parent }
+    const { fileDialogHost } = await import('./fileDialogHost')
     return showPage<string>(page, (settle) => fileDialogHost(request, settle))
   }
 

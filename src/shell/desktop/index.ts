@@ -1,4 +1,5 @@
 import { createAppearance } from './appearance'
+import { createBadge } from './badge'
 import { createBuses } from './buses'
 import { createClipboard } from './clipboard'
 import { createDialogs } from './dialogs'
@@ -32,6 +33,7 @@ export async function createDesktopServices(deps: DesktopDeps): Promise<DesktopS
     opener: createOpener(deps, programs, buses),
     clipboard: createClipboard(deps, programs),
     notifications: createNotifications(deps, programs, buses),
+    badge: createBadge(deps, buses),
     tray: createTray(deps, buses),
     appearance,
     power,

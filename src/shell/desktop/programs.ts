@@ -1,7 +1,5 @@
 import { spawn } from 'node:child_process'
-import { constants } from 'node:fs'
-import { access } from 'node:fs/promises'
-import path from 'node:path'
+import { findProgram } from '@marnu/host-files/findProgram'
 import type { DesktopDeps } from './types'
 
 export interface ProgramResult {
@@ -26,7 +24,7 @@ interface ProgramOptions {
 
 /** The desktop's own programs. Arguments are always a list, never a line for a shell. */
 export interface Programs {
-  find(name: string): Promise<string | null>
+  find(name: string): Promise<string | undefined>
   run(file: string, args: readonly string[], options?: ProgramOptions): Promise<ProgramResult>
 }
 
@@ -34,17 +32,7 @@ const MAX_OUTPUT = 64 * 1024 * 1024
 
 export function createPrograms(env: DesktopDeps['env']): Programs {
   return {
-    async find(name) {
-      for (const folder of (env.PATH ?? '').split(path.delimiter).filter(path.isAbsolute)) {
-        const file = path.join(folder, name)
-        const usable = await access(file, constants.X_OK).then(
-          () => true,
-          () => false,
-        )
-        if (usable) return file
-      }
-      return null
-    },
+    find: (name) => findProgram(name, env),
     run: (file, args, options = {}) => runProgram(file, args, { ...env, ...options.env }, options),
   }
 }

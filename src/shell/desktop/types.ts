@@ -1,6 +1,7 @@
 import type {
   AppWindow,
   ShellAppearance,
+  ShellBadge,
   ShellClipboard,
   ShellDialogs,
   ShellFacts,
@@ -64,6 +65,7 @@ export interface DesktopServices {
   readonly opener: ShellOpener
   readonly clipboard: ShellClipboard
   readonly notifications: ShellNotifications
+  readonly badge: ShellBadge
   readonly tray: ShellTray
   readonly appearance: ShellAppearance
   readonly power: ShellPower

@@ -23,6 +23,8 @@ export interface Customization {
   readonly scope: 'global' | 'project' | 'user' | 'repo'
   readonly name: string
   readonly description?: string
+  /** What the definition of a subagent asks for. */
+  readonly model?: string
   /** The folder of a skill, or the file that it stands in. */
   readonly absolutePath: string
   /** Why its file can't be read as what it should be. */

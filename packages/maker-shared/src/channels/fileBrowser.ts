@@ -1,5 +1,8 @@
 import { push, request } from './define'
 
+/** Below this path of a page's origin lies the page that draws diagrams of draw.io. */
+export const DIAGRAM_VIEWER_PREFIX = '/diagram-viewer/'
+
 /** A working directory. What is asked about it never leaves it, whatever a path or a link says. */
 export interface FilePlace {
   readonly workdir: string

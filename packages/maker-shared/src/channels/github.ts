@@ -1,4 +1,5 @@
 import { push, request } from './define'
+import type { LoginPage, ProviderLoginResult } from './providers'
 
 /** "gh-cli": the login of GitHub's own program. "token": one that the user has given to the app. */
 export type GithubTokenSource = 'gh-cli' | 'token'
@@ -8,6 +9,10 @@ export type GithubConnection =
   | { readonly status: 'missing' }
   | { readonly status: 'connected'; readonly source: GithubTokenSource; readonly login: string }
   | { readonly status: 'auth' | 'forbidden' | 'network'; readonly source: GithubTokenSource }
+
+/** While GitHub's program is fetched, and once it waits for the user. */
+export type GithubLoginStep =
+  { readonly kind: 'installing'; readonly percent: number } | ({ readonly kind: 'page' } & LoginPage)
 
 /** A pull request that a message of the session names. */
 export interface SessionPullRequest {
@@ -40,6 +45,10 @@ export const githubChannels = {
     /** Keeps the token when GitHub knows it. */
     saveToken: request<(token: string) => GithubConnection>('github:save-token'),
     removeToken: request<() => GithubConnection>('github:remove-token'),
+    /** By GitHub's own program, which is fetched first where there is none. An earlier attempt ends. */
+    logIn: request<() => ProviderLoginResult>('github:log-in'),
+    cancelLogin: request<() => void>('github:cancel-login'),
+    onLoginStep: push<GithubLoginStep>('github:login-step'),
   },
   pullRequests: {
     /** Those of all sessions, the last named first. */

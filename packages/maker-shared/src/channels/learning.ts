@@ -31,6 +31,8 @@ const LEARN_FAILURES = [
   'nothing-found',
   /** What the agent wrote is no skill. */
   'no-skill',
+  /** The skill hub has none by the name that the user gave, or can't be reached. */
+  'no-hub-skill',
   'failed',
 ] as const
 export type LearnFailure = (typeof LEARN_FAILURES)[number]

@@ -1,12 +1,20 @@
 import { push, request } from './define'
 
+/** Programs that the app can install, and that fetch models for it. */
+export const FETCHING_RUNTIMES = ['ollama', 'llama-cpp'] as const
+export type FetchingRuntimeKind = (typeof FETCHING_RUNTIMES)[number]
+
 /** The programs that run models on this computer, each with the provider that the app keeps for it. */
-export const LOCAL_RUNTIMES = ['ollama', 'llama-cpp'] as const
+export const LOCAL_RUNTIMES = [...FETCHING_RUNTIMES, 'lmstudio'] as const
 export type LocalRuntimeKind = (typeof LOCAL_RUNTIMES)[number]
+
+export const isFetchingRuntime = (kind: LocalRuntimeKind): kind is FetchingRuntimeKind =>
+  FETCHING_RUNTIMES.some((one) => one === kind)
 
 export const MANAGED_PROVIDER_IDS: Readonly<Record<LocalRuntimeKind, string>> = {
   ollama: 'marnu-ollama',
   'llama-cpp': 'marnu-llama-cpp',
+  lmstudio: 'marnu-lmstudio',
 }
 
 export const runtimeOfProvider = (providerId: string): LocalRuntimeKind | undefined =>
@@ -53,7 +61,7 @@ export type PullPhase =
 
 /** A download of a model, known by its runtime and the name of the model. */
 export interface LocalModelPull {
-  readonly runtime: LocalRuntimeKind
+  readonly runtime: FetchingRuntimeKind
   readonly name: string
   readonly phase: PullPhase
   readonly completed: number
@@ -66,7 +74,7 @@ export interface LocalModelPull {
 
 /** A model that works well with agents. */
 export interface SuggestedModel {
-  readonly runtime: LocalRuntimeKind
+  readonly runtime: FetchingRuntimeKind
   /** What to pull. */
   readonly reference: string
   readonly name: string
@@ -90,19 +98,20 @@ export const localModelChannels = {
     localModelStatus: request<() => LocalModelState>('maker:local-models:status'),
     onLocalModelStatus: push<LocalModelState>('maker:local-models:changed'),
     /** Fetches a model, or goes on with a paused download. Answers once it has begun. */
-    localModelPull: request<(runtime: LocalRuntimeKind, name: string) => void>('maker:local-models:pull'),
+    localModelPull: request<(runtime: FetchingRuntimeKind, name: string) => void>('maker:local-models:pull'),
     localModelAbort:
-      request<(action: 'pause' | 'cancel', runtime: LocalRuntimeKind, name: string) => void>(
+      request<(action: 'pause' | 'cancel', runtime: FetchingRuntimeKind, name: string) => void>(
         'maker:local-models:abort',
       ),
     /** Gives up a download that doesn't run, with what had come. */
-    localModelDiscardPaused: request<(runtime: LocalRuntimeKind, name: string) => void>('maker:local-models:discard'),
-    localModelRemove: request<(runtime: LocalRuntimeKind, modelId: string) => void>('maker:local-models:remove'),
+    localModelDiscardPaused:
+      request<(runtime: FetchingRuntimeKind, name: string) => void>('maker:local-models:discard'),
+    localModelRemove: request<(runtime: FetchingRuntimeKind, modelId: string) => void>('maker:local-models:remove'),
     /** Takes a model into memory, or out of it. */
     localModelLoad:
       request<(runtime: LocalRuntimeKind, modelId: string, isLoaded: boolean) => void>('maker:local-models:load'),
-    localRuntimeInstall: request<(runtime: LocalRuntimeKind) => void>('maker:local-models:install'),
-    localRuntimeCancelInstall: request<(runtime: LocalRuntimeKind) => void>('maker:local-models:cancel-install'),
+    localRuntimeInstall: request<(runtime: FetchingRuntimeKind) => void>('maker:local-models:install'),
+    localRuntimeCancelInstall: request<(runtime: FetchingRuntimeKind) => void>('maker:local-models:cancel-install'),
     localRuntimeStart: request<(runtime: LocalRuntimeKind) => void>('maker:local-models:start'),
     localRuntimeStop: request<(runtime: LocalRuntimeKind) => void>('maker:local-models:stop'),
     /** Lets agents use the installed models; from then on the provider follows them. */

@@ -174,14 +174,20 @@ export interface LocalCliRow {
   readonly sharedWithMarnu: boolean
 }
 
-/** "order": the others only while the provider's limit is reached. "round": session by session. */
-export const PROVIDER_GROUP_STRATEGIES = ['order', 'round'] as const
+/**
+ * "order": the others only while the provider's limit is reached. All else chooses for each session: "round" in turn,
+ * "weight" by chance, "least" whoever has least to do.
+ */
+export const PROVIDER_GROUP_STRATEGIES = ['order', 'round', 'weight', 'least'] as const
+export const MAX_PROVIDER_WEIGHT = 10
 
 /** Providers with the same models that serve a provider's sessions beside it. */
 export interface ProviderGroup {
   readonly strategy: (typeof PROVIDER_GROUP_STRATEGIES)[number]
   /** In the order in which they step in. */
   readonly members: readonly string[]
+  /** How many parts of the sessions each gets by "weight", the provider itself included. Whoever is missing gets one. */
+  readonly weights?: Readonly<Record<string, number>>
 }
 
 export interface ProviderGroups {

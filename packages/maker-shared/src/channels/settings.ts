@@ -31,6 +31,11 @@ export interface SubagentModelSettings {
   readonly codexSmartSubagentRouting: boolean
 }
 
+export interface TurnResumptionSettings {
+  /** Turns that something outside of them has cut off go on by themselves. */
+  readonly enabled: boolean
+}
+
 const settingsGroup = <T>(name: string) => ({
   get: request<() => CustomizableSettings<T>>(`${name}:get`),
   set: request<(patch: Partial<T>) => CustomizableSettings<T>>(`${name}:set`),
@@ -57,12 +62,17 @@ export const settingsChannels = {
   claudeCodeCompaction: settingsGroup<ClaudeCodeCompactionSettings>('claude-code-compaction'),
   piCompaction: settingsGroup<PiCompactionSettings>('pi-compaction'),
   subagentModels: settingsGroup<SubagentModelSettings>('subagent-models'),
+  turnResumption: settingsGroup<TurnResumptionSettings>('turn-resumption'),
   /** The desktop tells that an agent is done or waits, while the user is elsewhere. */
   turnNotifications: {
     getEnabled: request<() => boolean>('turn-notifications:get-enabled'),
     setEnabled: request<(enabled: boolean) => void>('turn-notifications:set-enabled'),
     /** The user has clicked one: the window shows its session. */
     onClicked: push<{ readonly sessionId: string }>('turn-notifications:clicked'),
+  },
+  attention: {
+    /** The sessions that want the user. Their number stands at the app's icon. */
+    set: request<(sessionIds: readonly string[]) => void>('notification:set-app-attention-count'),
   },
   appLanguage: {
     /** The language that the user chose, or null to follow the system. */

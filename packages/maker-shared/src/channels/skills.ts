@@ -20,8 +20,29 @@ export interface Skill {
   readonly source?: string
   /** Of one that was installed from the hub that is set now. */
   readonly hubVersion?: string
+  readonly hubScope?: HubScope
   /** Of one that the app keeps: links in the folders of the agents lead to it, so that a terminal has it, too. */
   readonly isInTerminals?: boolean
+}
+
+/** What agents do on average while they use it. */
+export interface SkillVersionUse {
+  readonly toolCalls: number
+  /** The same call again. */
+  readonly repeatedCalls: number
+  /** The part of all commands. */
+  readonly failedCommands: number
+}
+
+/** How agents have used a skill of late. */
+export interface SkillUse {
+  readonly days: number
+  readonly uses: number
+  /** Since its text was changed the last time. */
+  readonly usesOfText: number
+  readonly latest?: number
+  /** The text as it is and the one before, once both were used often enough. */
+  readonly comparison?: { readonly current: SkillVersionUse; readonly former: SkillVersionUse }
 }
 
 export interface SkillDraft {
@@ -46,12 +67,17 @@ export type SkillFailure =
   | 'in-the-way'
   | 'unreachable'
   | 'altered'
+  | 'signed-out'
+  | 'version'
+  | 'refused'
 
 export interface SkillRefusal {
   readonly ok: false
   readonly failure: SkillFailure
   /** The file that it is about. */
   readonly path?: string
+  /** How the skill hub explains it. */
+  readonly said?: string
 }
 
 export type SkillResult = { readonly ok: true; readonly name: string } | SkillRefusal
@@ -68,7 +94,18 @@ export interface SkillPreview {
   readonly wishes: readonly string[]
 }
 
-/** What a hub tells of a skill that others have published there. */
+/** The catalogues of a hub: one for everybody, one for the user's organisation. */
+export const HUB_SCOPES = ['market', 'team'] as const
+export type HubScope = (typeof HUB_SCOPES)[number]
+
+/** Who sees a published skill. People choose the first or the second, organisations the first or the third. */
+export const HUB_VISIBILITIES = ['PUBLIC', 'PRIVATE', 'DEPARTMENT_SCOPED'] as const
+export type HubVisibility = (typeof HUB_VISIBILITIES)[number]
+
+/** Why a published version isn't there for others yet. */
+export type HubReview = 'pending' | 'scanning' | 'quarantine' | 'rejected'
+
+/** What a hub tells of a skill that somebody has published there. */
 export interface HubSkill {
   /** By which agents know it, once it is installed. */
   readonly name: string
@@ -81,6 +118,13 @@ export interface HubSkill {
   readonly githubUrl?: string
   readonly publishedAt?: string
   readonly downloads: number
+  readonly scope: HubScope
+  /** The user has published it. */
+  readonly isMine: boolean
+  /** It belongs to its author's organisation, not to a person. */
+  readonly isOfOrganization: boolean
+  /** Of its newest version. Missing when nothing holds it up. */
+  readonly review?: HubReview
 }
 
 export interface HubPage {
@@ -92,6 +136,10 @@ export interface HubPage {
 
 export interface HubQuery {
   readonly query: string
+  /** Missing: the one for everybody. */
+  readonly scope?: HubScope
+  /** Only what the user has published. */
+  readonly isMine?: boolean
   readonly category?: string
   readonly cursor?: string
 }
@@ -99,6 +147,57 @@ export interface HubQuery {
 export interface HubCategory {
   readonly id: string
   readonly name: string
+}
+
+/** Who the user is at the hub. */
+export interface HubIdentity {
+  readonly name: string
+  readonly isOrganization: boolean
+  /** What they may choose for a skill that they publish. */
+  readonly visibilities: readonly HubVisibility[]
+  /** Those of their organisation. */
+  readonly departments: readonly HubCategory[]
+}
+
+/** "refused": the hub doesn't know the token. */
+export type HubAccess =
+  | { readonly kind: 'signed-out' | 'refused' | 'unreachable' }
+  | { readonly kind: 'signed-in'; readonly identity: HubIdentity }
+
+/** What the checks of the hub have found in a version. */
+export interface HubReviewReport {
+  readonly ok: true
+  readonly review?: HubReview
+  readonly reason?: string
+  readonly findings: readonly string[]
+}
+
+/** What would be published of a skill that the app keeps. */
+export interface SkillPublication {
+  readonly ok: true
+  readonly preview: SkillPreview
+  /** Files that may hold secrets. They stay here. */
+  readonly leftOut: readonly string[]
+  /** What the hub has of it already. */
+  readonly published?: HubSkill
+  /** "same": it is there as it is here. "elsewhere": the hub's latest version didn't come from here. */
+  readonly difference: 'new' | 'same' | 'changed' | 'elsewhere'
+  readonly nextVersion: string
+  /** Stands for all that is shown. */
+  readonly seen: string
+}
+
+export interface PublishRequest {
+  readonly name: string
+  readonly seen: string
+  readonly version: string
+  readonly displayName: string
+  readonly description: string
+  readonly changelog: string
+  /** This and what follows count for the first version only. */
+  readonly categories: readonly string[]
+  readonly visibility: HubVisibility
+  readonly departments: readonly string[]
 }
 
 /** The latest version of a skill, as it would be installed. */
@@ -116,6 +215,8 @@ export const skillChannels = {
     /** Those of the user and of these folders. */
     list: request<(workingDirs: readonly string[]) => readonly Skill[]>('skills:list'),
     read: request<(folder: string) => SkillDraft>('skills:read'),
+    /** Of one that the app keeps. */
+    readUse: request<(name: string) => SkillUse>('skills:read-use'),
     setEnabled: request<(folder: string, isEnabled: boolean) => void>('skills:set-enabled'),
     create: request<(draft: SkillDraft) => SkillResult>('skills:create'),
     /** Changes its text; another name moves it. */
@@ -134,13 +235,22 @@ export const skillChannels = {
     getAddress: request<() => string | null>('skillhub:get-address'),
     /** Answers it as it is stored. Null takes it away. */
     setAddress: request<(address: string | null) => string | null>('skillhub:set-address'),
+    /** What the hub knows the user by. It goes nowhere else. False: this computer keeps no secrets now. */
+    setToken: request<(token: string | null) => boolean>('skillhub:set-token'),
+    getAccess: request<() => HubAccess>('skillhub:get-access'),
     list: request<(query: HubQuery) => HubPage | SkillRefusal>('skillhub:list'),
-    listCategories: request<() => readonly HubCategory[]>('skillhub:list-categories'),
+    listCategories: request<(scope: HubScope) => readonly HubCategory[]>('skillhub:list-categories'),
     /** Of the installed skills, those that have a later version. */
     sync: request<() => readonly HubSkill[]>('skillhub:sync'),
     /** Fetches the latest version, to be looked at before it is installed. */
-    info: request<(name: string) => HubPackage | SkillRefusal>('skillhub:info'),
+    info: request<(name: string, scope: HubScope) => HubPackage | SkillRefusal>('skillhub:info'),
     /** Installs exactly what was looked at. */
     install: request<(sha256: string, replaces: boolean) => SkillResult>('skillhub:install'),
+    /** Why the newest version of a skill of the user isn't there for others. */
+    getScanStatus:
+      request<(name: string, scope: HubScope) => HubReviewReport | SkillRefusal>('skillhub:get-scan-status'),
+    preparePublishing: request<(name: string) => SkillPublication | SkillRefusal>('skillhub:prepare-publishing'),
+    /** Publishes exactly what was looked at. */
+    publish: request<(publication: PublishRequest) => SkillResult>('skillhub:publish'),
   },
 }

@@ -8,6 +8,7 @@ import { push, request } from './define'
  */
 export type CostBasis = 'list-price' | 'own-price' | 'subscription'
 
+/** The input is what came from no cache. */
 export interface TokenCounts {
   readonly inputTokens: number
   readonly outputTokens: number

@@ -1,5 +1,6 @@
 import type { AgentKind } from '../agentKinds'
 import type { AgentTaskStatus, ParentContext, TaskOutput } from '../subagents'
+import type { TurnUsageDetails } from '../turnUsage'
 import { push, request } from './define'
 
 const forDevices = { callers: 'app-or-device' } as const
@@ -62,6 +63,8 @@ export interface SubagentRunDetail extends SubagentRun {
   readonly returnedResult: string
   readonly capabilities: SubagentCapabilities
   readonly activity: readonly SubagentActivity[]
+  /** What it took, once it has ended and as far as its agent tells. */
+  readonly usage?: TurnUsageDetails
 }
 
 export interface SubagentRunsChanged {

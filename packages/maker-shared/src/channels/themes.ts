@@ -1,3 +1,4 @@
+import type { BrandImages, VisibleBounds } from '../themeBrand'
 import type { ThemeColors } from '../themeColors'
 import { request } from './define'
 
@@ -9,6 +10,11 @@ export interface LocalTheme {
   /** The same for the light and the dark half of one theme. */
   readonly family?: string
   readonly colors: ThemeColors
+  /** Paths of the pictures that are there. */
+  readonly brand?: BrandImages<string>
+  /** Change with the files. */
+  readonly brandRevisions?: BrandImages<string>
+  readonly brandBounds?: BrandImages<VisibleBounds>
 }
 
 /** `diagnostics` names the files that are broken, or a part of them. */

@@ -89,7 +89,12 @@ export interface SavepointReturn {
 
 /** "missing": the files were not kept. "too-large": there are too many changes to keep them first. */
 export type SavepointPreview =
-  ({ readonly kind: 'found' } & SavepointReturn) | { readonly kind: 'none'; readonly reason: 'missing' | 'too-large' }
+  | ({
+      readonly kind: 'found'
+      /** What the turns since then have done, as far as somebody has said it; the newest first. */
+      readonly turns: readonly string[]
+    } & SavepointReturn)
+  | { readonly kind: 'none'; readonly reason: 'missing' | 'too-large' }
 
 /** Refused: every file is as it was. "busy": an agent works there. "stale": the files have changed since they were shown. */
 export type SavepointReturnResult =

@@ -45,6 +45,8 @@ export const utilityModelChannels = {
   maker: {
     /** Makes a title of the whole conversation. */
     renewTitle: request<(sessionId: string) => RenewedTitle>('maker:renew-title'),
+    /** Where the conversation stands, in a sentence; null when nobody can say. It is made once after each turn at most. */
+    summarizeSession: request<(sessionId: string) => string | null>('maker:summarize-session'),
     /** What the user may say next; null when there is no telling. */
     predictPrompt: request<(completion: PredictionCompletion) => string | null>('maker:predict-prompt'),
   },

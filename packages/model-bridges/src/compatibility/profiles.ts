@@ -74,6 +74,8 @@ export interface CompatibilityProfile {
 
   /** The API of its own that says more than its Chat Completions do, by its name in the catalog. */
   readonly nativeApi?: 'google-generative-ai'
+  /** It has no Chat Completions. */
+  readonly isNativeOnly?: boolean
   /** What pi calls the API, where it isn't the protocol's usual one. */
   readonly piApi?: string
 
@@ -114,6 +116,13 @@ const GLM = {
   autoToolChoiceOnlyModels: ['glm-*'],
 } as const
 const QWEN = { authKind: 'key', thinkingBudgetModels: ['qwen3*', 'qwen-plus*', 'qwen-turbo*', 'qwen-flash*'] } as const
+const GEMINI = {
+  authKind: 'key',
+  reasoningEfforts: ['minimal', 'low', 'medium', 'high'],
+  noReasoningModels: ['gemini-2.0*', 'gemma*'],
+  wantsThoughtSignatures: true,
+  nativeApi: 'google-generative-ai',
+} as const
 const GPT_OSS = { 'gpt-oss*': ['low', 'medium', 'high'] } as const
 const SEED_MODELS = ['*seed*']
 const SEED = {
@@ -159,15 +168,8 @@ export const profiles: readonly CompatibilityProfile[] = [
     fastServiceTier: 'priority',
     piApi: 'openai-codex-responses',
   },
-  {
-    id: 'google',
-    baseUrl: 'https://generativelanguage.googleapis.com',
-    authKind: 'key',
-    reasoningEfforts: ['minimal', 'low', 'medium', 'high'],
-    noReasoningModels: ['gemini-2.0*', 'gemma*'],
-    wantsThoughtSignatures: true,
-    nativeApi: 'google-generative-ai',
-  },
+  { id: 'google', baseUrl: 'https://generativelanguage.googleapis.com', ...GEMINI },
+  { id: 'vertex', baseUrl: 'https://aiplatform.googleapis.com/v1/publishers/google', isNativeOnly: true, ...GEMINI },
   {
     id: 'deepseek',
     baseUrl: 'https://api.deepseek.com',

@@ -238,7 +238,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const known = bypassCache ? undefined : versions.get(binaryPath)
     if (known) return { kind, binaryPath, version: known }
     try {
-      const version = await probeVersion(binaryPath, { env: await environment(), signal: disposal.signal })
+      const version = await probeVersion(binaryPath, { env: await environment() })
       versions.set(binaryPath, version)
       return { kind, binaryPath, version }
     } catch (error) {

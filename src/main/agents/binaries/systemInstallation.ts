@@ -1,6 +1,5 @@
-import { constants } from 'node:fs'
-import fs from 'node:fs/promises'
 import path from 'node:path'
+import { findProgram } from '@marnu/host-files/findProgram'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { byVersion, type ProbeOptions, probeVersion } from './versions'
 
@@ -25,24 +24,11 @@ export async function findSystemBinary(
 }
 
 /** A desktop session often lacks the folders that the user's shell adds to the path. */
-async function findCommand(name: string, env: Readonly<Record<string, string | undefined>>) {
+function findCommand(name: string, env: Readonly<Record<string, string | undefined>>) {
   const { HOME = '' } = env
-  const searched = Object.entries(env).find(([key]) => key.toUpperCase() === 'PATH')?.[1] ?? ''
   const usual = ['.local/bin', '.npm-global/bin', '.npm/bin'].map((folder) => path.join(HOME, folder))
-  for (const folder of [...searched.split(path.delimiter), ...usual, '/usr/local/bin', '/usr/bin']) {
-    const file = path.join(folder, name)
-    if (path.isAbsolute(file) && (await isProgram(file))) return file
-  }
-  return undefined
-}
-
-async function isProgram(file: string): Promise<boolean> {
-  try {
-    await fs.access(file, constants.X_OK)
-    return (await fs.stat(file)).isFile()
-  } catch {
-    return false // It isn't there, or not for this user.
-  }
+  const places = [...usual, '/usr/local/bin', '/usr/bin'].map((folder) => path.join(folder, name))
+  return findProgram(name, env, places)
 }
 
 /** Codex changes its protocol from version to version, pi with its major ones; Claude Code only adds to it. */

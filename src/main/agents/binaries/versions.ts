@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { errorText } from '../../foundation/errorCode'
+import { askProgram } from '../../foundation/shortPrograms'
 
 const VERSION_TIMEOUT_MS = 15_000
 
@@ -38,7 +39,19 @@ export async function probeVersion(binaryPath: string, { env, signal }: ProbeOpt
 const readVersion = (text: string) => /\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?/.exec(text)?.[0]
 
 /** Everything that a short command prints; rejects when it fails. */
-function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
+async function run(command: string, args: readonly string[], options: ProbeOptions): Promise<string> {
+  // One that can be called off has to end then, and is started here.
+  if (!options.signal) {
+    const { env } = options
+    const { stdout, stderr, failure } = await askProgram.call({
+      file: command,
+      args,
+      env,
+      timeoutMs: VERSION_TIMEOUT_MS,
+    })
+    if (failure) throw new Error(failure.text)
+    return stdout + stderr
+  }
   return new Promise((resolve, reject) => {
     execFile(command, args, { ...options, timeout: VERSION_TIMEOUT_MS, windowsHide: true }, (error, output, errors) => {
       if (options.signal?.aborted) reject(new Error('probe cancelled'))

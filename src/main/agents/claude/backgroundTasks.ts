@@ -1,8 +1,13 @@
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
-import type { ObservedTask, TaskOutput } from '@marnu/maker-shared/subagents'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { mergeRequests, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { isRunningTask, type ObservedTask, type TaskOutput } from '@marnu/maker-shared/subagents'
 import type { Emit } from '../shared/emit'
 import type { ClaudeMessage, ClaudeTaskOutput } from './protocol'
 import { type KnownTask, toTaskUpdate } from './taskUpdates'
+
+/** One that was begun before so many others may go on without its earlier requests. */
+const MAX_COUNTED_SUBAGENTS = 100
 
 type WorkflowProgress = Pick<ObservedTask, 'workflowProgress'>
 
@@ -15,6 +20,8 @@ export class BackgroundTasks {
   readonly #known = new Map<string, KnownTask & WorkflowProgress>()
   /** The call that began a subagent. One that goes on is reported with another call, its words with the first. */
   readonly #firstCalls = new Map<string, string>()
+  /** What the requests of each subagent have used, by the call that began it. */
+  readonly #requests = new BoundedMap<string, Map<string, UsageByModel>>(MAX_COUNTED_SUBAGENTS)
 
   constructor(emit: Emit, askForOutput: (taskId: string) => Promise<ClaudeTaskOutput | undefined>) {
     this.#emit = emit
@@ -39,11 +46,25 @@ export class BackgroundTasks {
     if (!update) return
     const { workflowProgress = this.#known.get(taskId)?.workflowProgress } = update
     this.#known.set(taskId, { ...known, ...(workflowProgress && { workflowProgress }) })
-    this.#emit('agent_task_update', update)
+    const usedInAll = !isRunningTask(update) && this.#usedFor(known.parentToolUseId)
+    this.#emit('agent_task_update', usedInAll ? { ...update, usedInAll } : update)
     if (subtype !== 'task_notification') return
     this.#known.delete(taskId)
     if (known.taskType === 'local_bash') void this.#keepOutput(taskId, known)
     else if (workflowProgress) this.#keepResult(known, update.summary ?? '', { workflowProgress })
+  }
+
+  /** The latest word on a request of the subagent that this call has begun. */
+  noteRequest(toolUseId: string, requestId: string, used: UsageByModel): void {
+    const requests = this.#requests.get(toolUseId) ?? new Map<string, UsageByModel>()
+    this.#requests.set(toolUseId, requests.set(requestId, used))
+  }
+
+  #usedFor(toolUseId = ''): ObservedTask['usedInAll'] {
+    const requests = [...(this.#requests.get(toolUseId)?.values() ?? [])]
+    if (!requests.length) return undefined
+    const byModel = mergeRequests(requests.flatMap((used) => used.byModel ?? []))
+    return { byModel, isCostEstimate: requests.some(({ isCostEstimate }) => isCostEstimate) }
   }
 
   #knownTask(taskId: string, message: ClaudeMessage): KnownTask {

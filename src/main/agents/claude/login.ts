@@ -1,6 +1,5 @@
-import { execFile } from 'node:child_process'
 import os from 'node:os'
-import { errorText } from '../../foundation/errorCode'
+import { askProgram } from '../../foundation/shortPrograms'
 import type { Logger } from '../../foundation/types'
 import { LOGIN_STATUS_FAILURE_BACKOFF_MS, LOGIN_STATUS_FRESH_MS, LOGIN_STATUS_TIMEOUT_MS } from './limits'
 
@@ -38,7 +37,14 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
   let known: { readonly status: ClaudeLoginStatus; readonly until: number } | undefined
 
   async function ask(file: string): Promise<ClaudeLoginStatus> {
-    const { output, exitCode, failure } = await readStatus(file, await environment())
+    // Its exit code also says whether somebody is logged in, so a failure may well come with an answer.
+    const { stdout: output, failure } = await askProgram.call({
+      file,
+      args: ['auth', 'status', '--json'],
+      cwd: os.homedir(), // where no project's settings count
+      env: await environment(),
+      timeoutMs: LOGIN_STATUS_TIMEOUT_MS,
+    })
     const status = parseClaudeCliLoginStatus(output)
     if (status) {
       known = { status, until: now() + LOGIN_STATUS_FRESH_MS }
@@ -46,8 +52,9 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
       return status
     }
     known = { status: LOGGED_OUT, until: now() + LOGIN_STATUS_FAILURE_BACKOFF_MS }
-    if (output) log.warn('claude auth status returned an unexpected payload', { exitCode, reason: failure })
-    else log.warn('claude auth status failed', { exitCode, reason: failure })
+    const reason = { exitCode: failure?.code ?? 0, reason: failure?.text }
+    if (output) log.warn('claude auth status returned an unexpected payload', reason)
+    else log.warn('claude auth status failed', reason)
     return LOGGED_OUT
   }
 
@@ -68,17 +75,6 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
       return status.loggedIn && !mayUse() ? LOGGED_OUT : status
     },
   }
-}
-
-/** Its exit code also says whether somebody is logged in, so a failure may well come with an answer. */
-function readStatus(file: string, env: Readonly<Record<string, string>>) {
-  return new Promise<{ output: string; exitCode?: number | string | null; failure?: string }>((resolve) => {
-    // In the home folder no project's settings count.
-    const options = { cwd: os.homedir(), env, timeout: LOGIN_STATUS_TIMEOUT_MS, windowsHide: true }
-    execFile(file, ['auth', 'status', '--json'], options, (error, output) => {
-      resolve(error ? { output, exitCode: error.code, failure: errorText(error) } : { output, exitCode: 0 })
-    })
-  })
 }
 
 const ACCOUNT_LOGIN = 'claude.ai'

@@ -186,7 +186,7 @@ export class ClaudeMessages {
       return
     }
     this.#options.decoder.assistant(message)
-    this.#noteRequest(message.message)
+    this.#noteRequest(message)
     const { usage, model } = message.message ?? {}
     if (!turn || !usage) return
     turn.model = model
@@ -195,10 +195,11 @@ export class ClaudeMessages {
   }
 
   /** The result adds it all up, also what subagents have asked. */
-  #noteRequest(request: ClaudeMessage['message']): void {
-    const { unsettled } = this.#turns.current ?? {}
-    if (!unsettled || !request?.id || !request.usage) return
-    unsettled.set(request.id, { ...readRequestUsage(request), ...this.#ownLogin })
+  #noteRequest({ message: request, parent_tool_use_id: subagentCall }: ClaudeMessage): void {
+    if (!request?.id || !request.usage) return
+    const used = { ...readRequestUsage(request), ...this.#ownLogin }
+    this.#turns.current?.unsettled.set(request.id, used)
+    if (subagentCall) this.#options.tasks.noteRequest(subagentCall, request.id, used)
   }
 
   /** Nobody pays for single tokens of a subscription. */

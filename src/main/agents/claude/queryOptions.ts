@@ -9,7 +9,7 @@ import { FULL_COMPACTION_WINDOW } from './limits'
 import { type findRoute, pinnedEnvironment } from './route'
 import type { ClaudeSessionSettings, ConnectionEvents } from './session'
 import type { SessionGrants } from './sessionGrants'
-import { readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
+import { leadReportGuard, readOnlyGuard, within, wordsOnlyGuard } from './toolGuards'
 import type { ClaudeAdapterOptions } from './types'
 import { findWorkspaceOverride, workspaceSettingsOverrideMessage } from './workspaceSettings'
 
@@ -152,7 +152,7 @@ function compactionThreshold(percent: number | undefined, window = FULL_COMPACTI
 
 function toolGuards(deps: ClaudeAdapterOptions, { start, settings, events }: QueryParts): HookCallback[] {
   const wordsOnly = wordsOnlyGuard(events.areToolsDisabled)
-  if (!start.reviewMode) return [wordsOnly, events.guardCall]
+  if (!start.reviewMode) return [wordsOnly, leadReportGuard, events.guardCall]
   const access =
     deps.reviewAccess?.(start) ?? within([start.workingDir, ...settings.extraDirs, ...settings.writableDirs])
   return [wordsOnly, readOnlyGuard(start.workingDir, access)]

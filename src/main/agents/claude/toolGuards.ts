@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { HookCallback, HookJSONOutput } from '@anthropic-ai/claude-agent-sdk'
+import { isRecord } from '@marnu/maker-shared/records'
 
 const REFUSAL = 'Marnu Review only permits read-only access to this task and its explicit artifacts.'
 
@@ -58,6 +59,15 @@ export function readOnlyGuard(workingDir: string, resolvePath: ResolveReviewPath
 /** Keeps a turn to words. */
 export function wordsOnlyGuard(areToolsDisabled: () => boolean): HookCallback {
   return async () => (areToolsDisabled() ? denyTool('Tools are turned off for this answer.') : {})
+}
+
+/** What a subagent has found it tells its own agent. Only that knows when the work for the lead is done. */
+export const leadReportGuard: HookCallback = async (call) => {
+  if (call.hook_event_name !== 'PreToolUse' || !call.agent_id || !call.tool_name.startsWith('mcp__marnu_helper__')) {
+    return {}
+  }
+  const isReport = isRecord(call.tool_input) && call.tool_input.name === 'send_to_lead'
+  return isReport ? denyTool('Only the worker itself reports to its lead. Tell your findings in your answer.') : {}
 }
 
 const denyTool = (permissionDecisionReason: string): HookJSONOutput => ({

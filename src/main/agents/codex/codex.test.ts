@@ -290,6 +290,38 @@ describe('Codex', { timeout: 40_000 }, () => {
     })
   })
 
+  it('chooses a model for each subagent where the user leaves that to it', async () => {
+    const spawn = { message: 'look around', agent_type: 'default', model: 'small-model' }
+    const { converse, server, pids } = await begin(
+      [
+        { toolResult: /^/, answer: { text: 'it works for me' } },
+        { user: 'LIST', answer: call('list_agent_models', {}) },
+        { user: 'SPAWN', answer: call('multi_agent_v1:spawn_agent', spawn) },
+      ],
+      { hasToolGroups: true },
+    )
+    const conversation = await converse({ providerId: 'leaves-choice' })
+    await conversation.turn('LIST')
+    const offered = server.requests.at(-1)?.toolResults.join() ?? ''
+    expect([...offered.matchAll(/`([\w.-]+)`: ([^.]*)/g)].map(([, id, about]) => [id, about])).toEqual([
+      ['small-model', 'Quick'],
+    ])
+    expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('leaves it to you which model')
+    await conversation.turn('SPAWN')
+    const ended = await until('the subagent', async () =>
+      (dataOf(conversation.events, 'agent_task_update') as ObservedTask[]).find(({ status }) => status === 'completed'),
+    )
+    expect(server.requests.find(({ userText }) => userText.includes('look around'))?.model).toBe('small-model')
+    expect(ended.usedInAll?.byModel).toMatchObject([{ model: 'small-model', providerId: 'other' }])
+    for (const pid of pids()) process.kill(pid, 'SIGKILL')
+    await until('the end of Codex', async () => pids().length === 0)
+    const { logicalAgentId = '' } = ended.subagentObservation ?? {}
+    await conversation.session.resumeBackgroundTask?.(logicalAgentId, 'and the docs?', { toolUseId: ended.taskId })
+    const request = () => server.requests.find(({ userText }) => userText.includes('and the docs?'))
+    await until('the subagent to go on', async () => request() !== undefined)
+    expect(request()?.model).toBe('small-model')
+  })
+
   it('the user lets a subagent go on, also in another process, and its agent hears of it', async () => {
     const { converse, pids, lastRequest } = await begin(
       [

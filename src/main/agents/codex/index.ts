@@ -5,10 +5,11 @@ import { createCodexHosts } from './appServer/hosts'
 import { createCodexHomes } from './homes'
 import { createCodexLogin } from './login'
 import type { OpenThreadDeps } from './openThread'
+import { selectSubagentModels } from './subagentModels'
 
 /** Codex: its conversations, and the user's ChatGPT login, which its program keeps. */
 export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSaid'>): Agent {
-  const { catalog, providers, binaries } = deps
+  const { catalog, providers, binaries, settings } = deps
   const log = createLogger('codex')
   const hosts = createCodexHosts({
     ...deps,
@@ -43,6 +44,11 @@ export function createCodexAgent(deps: AgentDeps & Pick<OpenThreadDeps, 'readSai
       ...(deps.openAddress && { openAddress: deps.openAddress }),
       mayUseLogin: () => providers.mayUseLogin('openai'),
       usageLimitEnd: (model) => providers.usageLimitEnd('openai', model),
+      subagentModels(providerId) {
+        if (!settings.subagentModels.read().codexSmartSubagentRouting) return undefined
+        const views = providers.listProviders()
+        return selectSubagentModels(views, catalog.getModelVisibilityMirrorSnapshot(views, true), providerId)
+      },
       contextLimit: (providerId, modelId) =>
         providers.getModelContextLimit({ agent: 'codex', providerId: providerId ?? 'openai', modelId }),
       availableModels: () =>

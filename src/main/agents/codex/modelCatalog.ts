@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
+import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -13,9 +14,17 @@ import { readFallbackInstructions } from './fallbackInstructions'
 const DEFAULT_WINDOW = 272_000
 const KEPT_CATALOGS = 20
 
+export interface CatalogRequest {
+  /** The session's. */
+  readonly model: string
+  readonly window: number
+  /** What Codex may give to subagents. It chooses among what it finds in its catalog. */
+  readonly forSubagents: readonly CatalogModel[]
+}
+
 export interface ModelCatalogs {
-  /** A catalog that gives the model this window. Nothing when Codex' own does. */
-  forWindow(host: AppServerHost, model: string, window: number): Promise<string | undefined>
+  /** The file of a catalog that says so. Nothing when Codex' own does. */
+  find(host: AppServerHost, request: CatalogRequest): Promise<string | undefined>
 }
 
 export function createModelCatalogs(
@@ -26,23 +35,44 @@ export function createModelCatalogs(
   const readInstructions = once((host: AppServerHost) => readFallbackInstructions(host, appHome))
 
   return {
-    async forWindow(host, model, window) {
-      if (window <= DEFAULT_WINDOW) return undefined
+    async find(host, { model, window, forSubagents }) {
+      if (window <= DEFAULT_WINDOW && !forSubagents.length) return undefined
       try {
-        const models = await readBundled()
-        const known = models.find(({ slug }) => slug === model)
-        if (Number(known?.max_context_window) >= window) return undefined
-        const wider = { ...(known ?? unknownModel(model, await readInstructions(host))), max_context_window: window }
-        const others = models.filter(({ slug }) => slug !== model)
-        return await persistCatalog(
-          appHome,
-          JSON.stringify({ models: [...others, { ...wider, context_window: window }] }),
+        const bundled = await readBundled()
+        const describe = async (slug: string) =>
+          bundled.find((known) => known.slug === slug) ?? unknownModel(slug, await readInstructions(host))
+        const own = await describe(model)
+        const isWider = window > Number(own.max_context_window)
+        if (!isWider && !forSubagents.length) return undefined
+        const offered: readonly JsonRecord[] = await Promise.all(
+          forSubagents
+            .filter(({ id }) => id !== model)
+            .map(async (offer, index) => ({ ...(await describe(offer.id)), ...offerOf(offer), priority: index + 2 })),
         )
+        const wider: JsonRecord = isWider ? { ...own, max_context_window: window, context_window: window } : own
+        const named = [wider, ...offered]
+        const others = bundled
+          .filter(({ slug }) => !named.some((one) => one.slug === slug))
+          // Nobody serves them here.
+          .map((one) => (forSubagents.length ? { ...one, visibility: 'hide' } : one))
+        return await persistCatalog(appHome, JSON.stringify({ models: [...others, ...named] }))
       } catch (error) {
-        log.warn('the whole window of a model can not be used', { model, window, error: errorText(error) })
+        log.warn('Codex goes on with its own catalog of models', { model, window, error: errorText(error) })
         return undefined
       }
     },
+  }
+}
+
+/** What the agent reads of a model before it chooses one. */
+function offerOf({ id, name, description, contextWindow = DEFAULT_WINDOW, efforts }: CatalogModel): JsonRecord {
+  return {
+    display_name: name,
+    description: description ?? (name === id ? null : name),
+    visibility: 'list',
+    supported_reasoning_levels: efforts.map((effort) => ({ effort, description: effort })),
+    context_window: contextWindow,
+    max_context_window: contextWindow,
   }
 }
 
@@ -69,7 +99,7 @@ export function parseCodexModelCatalog(text: string): readonly JsonRecord[] {
 }
 
 /** As Codex sees models that it doesn't know. */
-const unknownModel = (slug: string, instructions: string) => ({
+const unknownModel = (slug: string, instructions: string): JsonRecord => ({
   slug,
   display_name: slug,
   description: null,
@@ -86,6 +116,8 @@ const unknownModel = (slug: string, instructions: string) => ({
   default_reasoning_summary: 'auto',
   support_verbosity: false,
   truncation_policy: { mode: 'bytes', limit: 10_000 },
+  context_window: DEFAULT_WINDOW,
+  max_context_window: DEFAULT_WINDOW,
   effective_context_window_percent: 95,
   experimental_supported_tools: [],
 })

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { isDeepStrictEqual } from 'node:util'
+import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { AgentNotAuthenticatedError, type AgentStartOptions } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
@@ -18,6 +19,7 @@ import { readHistory, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
 import { CodexReviewer } from './ownReviewer'
 import { findLostPart, findRecord, isCutOff, isHistoryLost } from './recovery'
+import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { type CodexSettings, turnPermissions } from './turnSettings'
 
@@ -34,6 +36,8 @@ export interface OpenThreadDeps {
   readonly mayUseLogin?: () => boolean
   /** When the user's own subscription allows work with the model again. */
   readonly usageLimitEnd?: (model: string) => number | null
+  /** What the proxy serves for subagents of a session on this provider. Nothing: they have the session's own model. */
+  readonly subagentModels?: (providerId: string | null) => readonly SubagentModel[] | undefined
 }
 
 export interface OpenThreadRequest extends Pick<CodexThreadOptions, 'onRefused' | 'onAccepted' | 'turnParams'> {
@@ -58,7 +62,11 @@ const HANDOVER_INTERVAL_MS = 100
 export async function openThread(deps: OpenThreadDeps, request: OpenThreadRequest): Promise<OpenCodex> {
   const { start, settings, log, onRefused, onAccepted, turnParams, handlers } = request
   const { providerId, model } = settings
-  const access = await deps.modelRoute.prepareCodex({ sessionId: start.sessionId, providerId, model })
+  // A review does everything itself.
+  const findOthers = () => (start.reviewMode ? undefined : deps.subagentModels?.(providerId))
+  const others = findOthers()
+  const subagentModels = new Map(others?.map((other) => [other.model.id, other.providerId]))
+  const access = await deps.modelRoute.prepareCodex({ sessionId: start.sessionId, providerId, model, subagentModels })
   const key: HostKey = access.usesOwnLogin ? 'own-login' : 'models'
   let lease: HostLease | undefined
   let tools: ToolConnection | undefined
@@ -74,7 +82,7 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     }
     lease = await deps.hosts.lease(key, { skillsIn: workingDir })
     if (access.usesOwnLogin) await requireLogin(lease, deps.mayUseLogin?.() ?? true)
-    const place = { access, lease, key }
+    const place = { access, lease, key, others }
     const id = await findOrStart(deps, request, { ...place, tools }).catch((error) => {
       if (!(error instanceof AppServerError) || !/required MCP servers/.test(error.reason)) throw error
       log.warn("Codex goes on without the app's tools", { error: error.reason })
@@ -98,11 +106,17 @@ export async function openThread(deps: OpenThreadDeps, request: OpenThreadReques
     return {
       connection,
       usesOwnLogin: access.usesOwnLogin,
+      subagentModels,
+      choosesModels: others !== undefined,
       reviewer,
-      isOutdated: lease.isOutdated,
+      isOutdated: () => lease?.isOutdated() || !isDeepStrictEqual(findOthers(), others),
       async reopen(threadId) {
-        // These are for the agent that the user talks to.
-        const { developerInstructions: _, ...params } = await threadParams(deps, request, { ...place, tools })
+        // These are for the agent that the user talks to. A subagent can have a model of its own.
+        const {
+          developerInstructions: _,
+          model: __,
+          ...params
+        } = await threadParams(deps, request, { ...place, tools })
         return resume({ ...place, tools }, { ...params, threadId })
       },
       setModel: (next, nextProviderId) => access.changeRoute({ providerId: nextProviderId, model: next }),
@@ -123,6 +137,7 @@ interface Place {
   readonly access: Access
   readonly lease: HostLease
   readonly key: HostKey
+  readonly others: readonly SubagentModel[] | undefined
   readonly tools: ToolConnection | undefined
 }
 
@@ -221,7 +236,8 @@ async function readFromOtherHome(hosts: CodexHosts, key: HostKey, threadId: stri
   }
 }
 
-async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { access, lease, key, tools }: Place) {
+async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, place: Place) {
+  const { access, lease, key, others, tools } = place
   const { start, settings, folder } = request
   const { permissionMode, providerId, model } = settings
   const { approvalPolicy, sandbox, approvalsReviewer } = turnPermissions(permissionMode, {
@@ -232,7 +248,8 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
   const userSettings = start.reviewMode ? {} : lease.userSettings
   const limit = deps.contextLimit(providerId, model)
   const window = limit ?? Number(access.config.model_context_window ?? 0)
-  const catalog = key === 'models' ? await deps.modelCatalogs.forWindow(lease.host, access.model, window) : undefined
+  const wanted = { model: access.model, window, forSubagents: others?.map((other) => other.model) ?? [] }
+  const catalog = key === 'models' ? await deps.modelCatalogs.find(lease.host, wanted) : undefined
   return {
     cwd: start.workingDir,
     model: access.model,
@@ -240,7 +257,8 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
     approvalPolicy,
     approvalsReviewer,
     sandbox,
-    ...(start.userPrompt && !start.reviewMode && { developerInstructions: start.userPrompt }),
+    ...(start.userPrompt &&
+      !start.reviewMode && { developerInstructions: await withOwnInstructions(start.userPrompt, start, place) }),
     config: {
       ...userSettings,
       ...access.config,
@@ -257,6 +275,13 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, { 
       ...describeServers(tools, userSettings.mcp_servers),
     },
   }
+}
+
+/** What a thread is told takes the place of what the user has written into the settings of Codex. */
+async function withOwnInstructions(text: string, { workingDir: cwd }: AgentStartOptions, { lease, key }: Place) {
+  const readConfig = () => lease.host.request<{ config: JsonRecord }>('config/read', { includeLayers: false, cwd })
+  const settings = key === 'own-login' ? (await readConfig()).config : lease.userSettings
+  return [textOf(settings.developer_instructions), text].filter(Boolean).join('\n\n')
 }
 
 /** They come beside the servers that the user has: in the table that goes along, or to the ones in the user's own file. */

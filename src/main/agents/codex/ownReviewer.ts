@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { AgentVerdict, UserWords } from '../types'
@@ -24,7 +25,7 @@ export class CodexReviewer {
   readonly #options: CodexReviewerOptions
   #threadId: Promise<string> | undefined
   /** A thread judges one command after the other. */
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
   #isUnavailable = false
 
   constructor(options: CodexReviewerOptions) {
@@ -33,11 +34,7 @@ export class CodexReviewer {
 
   /** Null when it gives no verdict, from then on at once. */
   judge(command: string, cwd: string, said: UserWords, signal: AbortSignal): Promise<AgentVerdict | null> {
-    const judged = this.#last.then(() =>
-      this.#isUnavailable || signal.aborted ? null : this.#ask(command, cwd, said, signal),
-    )
-    this.#last = judged
-    return judged
+    return this.#inOrder(() => (this.#isUnavailable || signal.aborted ? null : this.#ask(command, cwd, said, signal)))
   }
 
   async #ask(command: string, cwd: string, said: UserWords, signal: AbortSignal): Promise<AgentVerdict | null> {

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { expect, it } from 'vitest'
 import { closeAfterTest, ReadConversation } from '../testing/conversation'
 import { begin, codexTestStart, startTestCodex } from './testing'
@@ -47,3 +48,39 @@ it.each([
     expect(lastRequest()).toContain(knows)
   },
 )
+
+it('a record of 200 MB that ends in the middle of a line opens, and keeps nobody waiting', {
+  timeout: 120_000,
+}, async () => {
+  const { home, workingDir: cwd, converse, lastRequest } = await begin([])
+  const id = '01990000-0000-7000-8000-000000000000'
+  const folder = path.join(home, 'data/codex-home/sessions/2026/01/01')
+  fs.mkdirSync(folder, { recursive: true })
+  const file = fs.openSync(path.join(folder, `rollout-2026-01-01T10-00-00-${id}.jsonl`), 'w')
+  const timestamp = '2026-01-01T10:00:00.000Z'
+  const write = (type: string, payload: object) =>
+    fs.writeSync(file, `${JSON.stringify({ timestamp, type, payload })}\n`)
+  const say = (text: string) =>
+    write('response_item', { type: 'message', role: 'user', content: [{ type: 'input_text', text }] })
+  const about = { originator: 'codex_cli_rs', cli_version: '0.80.0', source: 'cli', model_provider: 'marnu' }
+  write('session_meta', { id, timestamp, cwd, ...about })
+  say('the word is cherry')
+  const output = 'x'.repeat(1_000_000)
+  for (let count = 0; count < 200; count++) {
+    const call = { call_id: `call-${count}` }
+    write('response_item', { type: 'function_call', name: 'exec_command', arguments: '{"cmd":"make"}', ...call })
+    write('response_item', { type: 'function_call_output', output, ...call })
+  }
+  say('the other word is pear')
+  fs.writeSync(file, `{"timestamp":"${timestamp}","type":"response_it`)
+  fs.closeSync(file)
+
+  const pauses = monitorEventLoopDelay({ resolution: 5 })
+  pauses.enable()
+  // Of this session the app has kept a word that the record lacks.
+  const conversation = await converse({ sessionId: 'kept', resumeSessionId: id })
+  pauses.disable()
+  expect(pauses.max / 1e6).toBeLessThan(500)
+  expect((await conversation.turn('which words?')).at(-1)).toMatchObject({ type: 'done' })
+  for (const word of ['cherry', 'pear', 'apple']) expect(lastRequest()).toContain(word)
+})

@@ -124,6 +124,8 @@ export class CodexSession implements AgentSessionHandle {
     )
     this.#subagents = new CodexSubagents({
       emit: this.#emitBeside,
+      usesOwnLogin: () => this.#link.current?.usesOwnLogin ?? false,
+      providerOf: (model) => this.#link.current?.subagentModels.get(model),
       onChildThread: (threadId) => {
         const connection = this.#link.current?.connection
         connection?.host.registerDescendant(threadId, connection.id)

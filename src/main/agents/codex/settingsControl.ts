@@ -32,11 +32,12 @@ export class SettingsControl {
 
   turnParams() {
     const settings = this.#settings
-    const { start, areToolsDisabled } = this.#options
+    const { start, link, areToolsDisabled } = this.#options
     return turnParams(settings, {
       workingDir: start.workingDir,
       isReview: start.reviewMode ?? false,
       toolsDisabled: areToolsDisabled(),
+      choosesModels: link.current?.choosesModels ?? false,
     })
   }
 

@@ -1,3 +1,4 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { type AgentUserMessage, SteerRefusedError } from '../../engine/types'
 import { type Turn, TurnInput } from '../shared/turn'
 import type { AgentTurns } from '../shared/turns'
@@ -16,7 +17,7 @@ export class CodexSteering {
   /** With the turn of Codex that each was given to. */
   readonly #unread = new Map<TurnInput<CodexInput>, string>()
   /** One with pictures must not be overtaken. */
-  #given: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
 
   constructor(options: CodexSteeringOptions) {
     this.#options = options
@@ -25,10 +26,8 @@ export class CodexSteering {
   async steer(message: AgentUserMessage): Promise<void> {
     const { current } = this.#options.turns
     const input = new TurnInput<CodexInput>()
-    const given = this.#given.then(() => this.#give(current, input, message))
-    this.#given = given.catch(() => undefined)
     try {
-      await given
+      await this.#inOrder(() => this.#give(current, input, message))
       await input.taken
     } finally {
       this.#unread.delete(input)

@@ -43,12 +43,17 @@ interface Subagent {
   isWorking: boolean
   readonly tokens: CodexUsage
   usedBeside: readonly ModelUse[]
+  usedInAll: readonly ModelUse[]
   /** What it has said last, since the user let it go on. */
   answer: string | undefined
 }
 
 export interface SubagentsOptions {
   readonly emit: Emit
+  /** Who serves a model that only subagents have. */
+  readonly providerOf: (model: string) => string | undefined
+  /** Nobody pays for single tokens of a subscription. */
+  readonly usesOwnLogin: () => boolean
   /** Its messages belong to this conversation from now on. */
   readonly onChildThread: (threadId: string) => void
   readonly interrupt: (threadId: string, turnId: string) => Promise<unknown>
@@ -102,7 +107,7 @@ export class CodexSubagents {
 
   #add(threadId: string, task: SpawnedTask, isWorking: boolean): Subagent {
     const tokens = new CodexUsage()
-    const agent = { task, turnId: undefined, isWorking, tokens, usedBeside: [], answer: undefined }
+    const agent = { task, turnId: undefined, isWorking, tokens, usedBeside: [], usedInAll: [], answer: undefined }
     this.#agents.set(threadId, agent)
     return agent
   }
@@ -155,7 +160,12 @@ export class CodexSubagents {
   readUsage(threadId: string, total: CodexTokenUsage, last: CodexTokenUsage): UsageByModel | undefined {
     const agent = this.#agents.get(threadId)
     const used = agent?.tokens.since(total, last, true)
-    return used && { ...used, byModel: [requestUse(used, agent?.task.registration.model)] }
+    if (!agent || !used) return undefined
+    const { model } = agent.task.registration
+    const providerId = model && this.#options.providerOf(model)
+    const byModel = [{ ...requestUse(used, model), ...(providerId && { providerId }) }]
+    agent.usedInAll = mergeRequests([...agent.usedInAll, ...byModel])
+    return { ...used, byModel }
   }
 
   /** No turn runs that this could be a part of. The next news of the subagent tells it. */
@@ -190,6 +200,7 @@ export class CodexSubagents {
     const agent = this.#agents.get(logicalAgentId)
     const { usedBeside = [] } = agent ?? {}
     if (agent) agent.usedBeside = []
+    const phase = normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress'
     const update: ObservedTask = {
       provider: 'codex',
       taskId,
@@ -202,11 +213,16 @@ export class CodexSubagents {
       ...(toolUses > 0 && { usage: { toolUses } }),
       ...(usedBeside.length && { usedBeside }),
       ...more,
-      subagentObservation: {
-        phase: normalizeAgentTaskTerminalStatus(status) ? 'terminal' : 'progress',
-        logicalAgentId,
-      },
+      ...(phase === 'terminal' && { usedInAll: this.#usedFor(taskId) }),
+      subagentObservation: { phase, logicalAgentId },
     }
     this.#options.emit('agent_task_update', update)
+  }
+
+  /** One call can have begun several. */
+  #usedFor(taskId: string): ObservedTask['usedInAll'] {
+    const all = [...this.#agents.values()].filter(({ task }) => task.registration.taskId === taskId)
+    const byModel = mergeRequests(all.flatMap(({ usedInAll }) => usedInAll))
+    return { byModel, isCostEstimate: this.#options.usesOwnLogin() }
   }
 }

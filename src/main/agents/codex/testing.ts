@@ -62,6 +62,15 @@ export function startTestCodex(
       usageLimitEnd({ windows: usages.at(-1)?.windows ?? [], updatedAtMs: 0 }, model, Date.now()),
     contextLimit: (_providerId, model) => (model === 'large-model' ? 1_000_000 : null),
     availableModels: () => [],
+    subagentModels: (providerId) =>
+      providerId === 'leaves-choice'
+        ? [
+            {
+              providerId: 'other',
+              model: { id: 'small-model', name: 'Small', description: 'Quick.', efforts: ['low'] },
+            },
+          ]
+        : undefined,
     modelRoute: {
       prepareCodex: async ({ model, providerId }) => ({
         env: {},

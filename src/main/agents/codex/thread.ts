@@ -23,6 +23,10 @@ export const textInput = (text: string): CodexInputPart => ({ type: 'text', text
 export interface OpenCodex extends OpenProcess<CodexInput> {
   readonly connection: CodexThread
   readonly usesOwnLogin: boolean
+  /** The providers of the models that only subagents have, by the model's id. */
+  readonly subagentModels: ReadonlyMap<string, string>
+  /** The agent decides which model each of its subagents gets. */
+  readonly choosesModels: boolean
   readonly reviewer: CodexReviewer
   /** False: these models can only be reached by opening the thread anew. */
   setModel(model: string, providerId: string | null): boolean

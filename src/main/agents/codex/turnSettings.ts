@@ -67,11 +67,16 @@ export function sandboxPolicy(sandbox: CodexPermissions['sandbox'], writableRoot
   return { type: 'workspaceWrite', writableRoots, networkAccess: false, ...temporary }
 }
 
+interface TurnFacts {
+  readonly isReview: boolean
+  readonly toolsDisabled: boolean
+  readonly workingDir: string
+  /** The agent decides which model each of its subagents gets. */
+  readonly choosesModels: boolean
+}
+
 /** The settings of a turn. Codex keeps them for the next ones, so all are stated each time. */
-export function turnParams(
-  settings: CodexSettings,
-  { workingDir, ...turn }: Parameters<typeof turnPermissions>[1] & { readonly workingDir: string },
-) {
+export function turnParams(settings: CodexSettings, { workingDir, choosesModels, ...turn }: TurnFacts) {
   const { approvalPolicy, approvalsReviewer, sandbox } = turnPermissions(settings.permissionMode, turn)
   const keepsSecrets = settings.permissionMode === 'auto' && sandbox === 'workspace-write' && !IS_WINDOWS
   return {
@@ -81,9 +86,10 @@ export function turnParams(
       ? inAutoSandbox([workingDir, ...settings.writableDirs])
       : { sandboxPolicy: sandboxPolicy(sandbox, settings.writableDirs) }),
     // Codex tells the model when it has changed.
-    additionalContext: settings.extraDirs.length
-      ? { folders: { value: describeFolders(settings.extraDirs), kind: 'application' } }
-      : {},
+    additionalContext: {
+      ...(settings.extraDirs.length && { folders: fromApp(describeFolders(settings.extraDirs)) }),
+      ...(choosesModels && { subagents: fromApp(CHOICE_OF_MODELS) }),
+    },
     serviceTier: settings.fastMode ? FAST_TIER : null,
     collaborationMode: {
       mode: settings.planMode ? 'plan' : 'default',
@@ -95,6 +101,11 @@ export function turnParams(
 const FAST_TIER = 'priority'
 /** Codex' sandbox there can't keep files by patterns of their names. */
 const IS_WINDOWS = process.platform === 'win32'
+
+const fromApp = (value: string) => ({ value, kind: 'application' })
+
+const CHOICE_OF_MODELS =
+  'The user leaves it to you which model each subagent gets, and this counts as their wish. Whenever you begin one, look at list_agent_models first, and set its model when another one than yours fits the task better: a small and fast one for simple work, a strong one for what is hard.'
 
 const describeFolders = (folders: readonly string[]) =>
   ['You may also read what lies in these folders:', ...folders].join('\n- ')

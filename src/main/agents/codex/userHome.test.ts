@@ -49,6 +49,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
         'model_provider = "elsewhere"',
         'sandbox_mode = "danger-full-access"',
         'model_instructions_file = "instructions.md"',
+        'developer_instructions = "Ada counts in knots."',
         '[model_providers.elsewhere]',
         'name = "Elsewhere"',
         'base_url = "http://127.0.0.1:9/v1"',
@@ -57,6 +58,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
         'env = { TOKEN = "the-secret" }',
         '[features]',
         'goals = false',
+        'memories = true',
         '[plugins."tool@market"]',
         'enabled = true',
         `[hooks.state."${own}/hooks.json:session_start:0:0"]`,
@@ -64,6 +66,7 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
       ].join('\n'),
       'instructions.md': 'You work for Ada.',
       'AGENTS.md': 'Speak like a pirate.',
+      'memories/memory_summary.md': 'Ada docks at Delft.',
       'hooks.json': JSON.stringify({
         hooks: {
           SessionStart: ['touch hooked', 'touch unseen'].map((command) => ({ hooks: [{ type: 'command', command }] })),
@@ -78,11 +81,12 @@ describe('what the user has set up for Codex in a terminal', { timeout: 60_000 }
     write(home, { 'server.sh': `#!/bin/sh\necho "$TOKEN" > ${started}\ncat\n` })
     const before = stateOf(own)
 
-    const conversation = await converse()
+    const conversation = await converse({ userPrompt: 'You are the mate.' })
     const asked = answering(conversation)
     await conversation.turn('$sail to the harbour')
     const told = lastRequest()
-    for (const text of ['for Ada', 'like a pirate', 'as sail says', 'tool:moor', 'looker']) expect(told).toContain(text)
+    const instructions = ['for Ada', 'like a pirate', 'in knots', 'at Delft', 'the mate']
+    for (const text of [...instructions, 'as sail says', 'tool:moor', 'looker']) expect(told).toContain(text)
     await until('the server of tools', async () => fs.existsSync(started))
     expect(fs.readFileSync(started, 'utf8')).toBe('the-secret\n')
     expect(fs.readdirSync(workingDir)).toEqual(['hooked'])

@@ -1,9 +1,11 @@
-import { CUSTOMIZATION_KINDS, customizationChannels } from '@marnu/maker-shared/channels'
+import { CUSTOMIZATION_KINDS, type Customization, customizationChannels } from '@marnu/maker-shared/channels'
+import { textOf } from '@marnu/maker-shared/records'
 import { requireString } from '../../foundation/arguments'
 import type { Router } from '../../foundation/router'
 import { type ConversionOptions, registerCrossAgentConvertIpc } from './conversion'
 import { listCustomizations, type ScanPlaces } from './listCustomizations'
 import { runInThread } from './runInThread'
+import type { CustomizationItem } from './types'
 
 export { listCustomizations } from './listCustomizations'
 
@@ -18,7 +20,7 @@ export function createCustomizations(options: CustomizationsOptions): { dispose(
     async list(_caller, folder) {
       const workingDirs = [requireString(folder, 'workingDir')]
       const { items, errors } = await listCustomizations({ workingDirs, kinds: CUSTOMIZATION_KINDS }, options)
-      return { items: items.map(({ files: _, frontmatter: __, ...item }) => item), errors }
+      return { items: items.map(toCustomization), errors }
     },
   })
   const stopConversions = registerCrossAgentConvertIpc({
@@ -31,4 +33,9 @@ export function createCustomizations(options: CustomizationsOptions): { dispose(
       stopConversions()
     },
   }
+}
+
+function toCustomization({ files: _, frontmatter, ...item }: CustomizationItem): Customization {
+  const model = item.kind === 'agent' ? textOf(frontmatter?.model) : undefined
+  return { ...item, ...(model && { model }) }
 }

@@ -118,7 +118,7 @@ it('an extension that is too large to be compared is asked for again with each p
       asked.push(behavior === 'allow')
       return { kind: 'folder_trust', behavior }
     })
-    expect([isTrusted, project.isTrusted(), project.mustAsk()]).toEqual([asked.at(-1), asked.at(-1), false])
+    expect([isTrusted, project.isTrusted()]).toEqual([asked.at(-1), asked.at(-1)])
   }
   // A refusal lasts.
   expect(asked).toEqual([true, true, false])

@@ -2,8 +2,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { FolderProgram, InteractionDecision, InteractionRequest } from '@marnu/maker-shared/interactions'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { askForPrograms, type FolderTrust } from '../shared/folderTrust'
+import { askForPrograms, type FolderJudgement, type FolderTrust } from '../shared/folderTrust'
 import { ContentMarks } from './contentMarks'
+
+interface FolderState extends Pick<FolderJudgement, 'verdict' | 'wasAllowedBefore'> {
+  readonly programs: readonly FolderProgram[]
+  /** Where the answer is kept. */
+  readonly root: string
+}
 
 /** What a project can make pi run, in its ".pi" folder. Whoever wrote that may not be the user. */
 export class PiFolder {
@@ -12,6 +18,8 @@ export class PiFolder {
   readonly #marks = new ContentMarks()
   /** The user was asked for the process of now. */
   #wasAsked = false
+  /** Just now. A process that starts in the same moment need not look through all extensions once more. */
+  #judged: FolderState | undefined
 
   constructor(workingDir: string, trust: FolderTrust) {
     this.#workingDir = workingDir
@@ -20,7 +28,11 @@ export class PiFolder {
 
   /** pi may not start here before the user has answered. */
   mustAsk(): boolean {
-    return this.#judge().verdict === 'unknown'
+    this.#judged = this.#judge()
+    setImmediate(() => {
+      this.#judged = undefined
+    })
+    return this.#judged.verdict === 'unknown'
   }
 
   isTrusted(): boolean {
@@ -30,14 +42,14 @@ export class PiFolder {
   /** True when pi may load what the project brings along. To be asked for each process. */
   async open(ask: (request: InteractionRequest) => Promise<InteractionDecision>): Promise<boolean> {
     this.#wasAsked = false
-    const { verdict, ...question } = this.#judge()
+    const { verdict, ...question } = this.#judged ?? this.#judge()
     if (verdict !== 'unknown') return verdict === 'allowed'
     const isTrusted = await askForPrograms(this.#trust, { workingDir: this.#workingDir, ...question }, ask)
     this.#wasAsked = true
     return isTrusted
   }
 
-  #judge() {
+  #judge(): FolderState {
     let hasUnread = false
     const programs = readProjectPrograms(this.#workingDir, (file) => {
       const mark = this.#marks.of(file)

@@ -273,10 +273,11 @@ export class PiSession implements AgentSessionHandle {
   }
 
   #describeProcess(isTrusted: boolean): PiProcessRequest {
-    const { workingDir, reviewMode: isReview = false } = this.#options.start
+    const { workingDir, userPrompt, reviewMode: isReview = false } = this.#options.start
     const { model, providerId, thinkingLevel } = this.#settings
     const piSessionId = this.#conversation.id
-    return { sessionId: this.id, workingDir, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
+    const about = { sessionId: this.id, workingDir, ...(userPrompt && { userPrompt }) }
+    return { ...about, model, providerId, thinkingLevel, piSessionId, isTrusted, isReview }
   }
 
   #onEvent(event: PiEvent): void {

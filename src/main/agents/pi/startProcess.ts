@@ -36,6 +36,8 @@ export interface PiProcessRequest {
   readonly isTrusted: boolean
   /** Only reads, whatever the user says. */
   readonly isReview: boolean
+  /** Stands behind pi's own instructions. */
+  readonly userPrompt?: string
   /** It works for another pi of the session. */
   readonly subagent?: {
     /** Where its record lies. */
@@ -289,7 +291,7 @@ function argumentsOf(
   home: string,
   record: RecordPlace,
 ): string[] {
-  const { piSessionId, thinkingLevel, isTrusted, isReview, subagent } = request
+  const { piSessionId, thinkingLevel, isTrusted, isReview, userPrompt, subagent } = request
   return [
     ...['--mode', 'rpc', '--agent-dir', home, '--session-dir', record.folder],
     ...(record.file ? ['--session', record.file] : ['--session-id', piSessionId]),
@@ -300,6 +302,7 @@ function argumentsOf(
     isTrusted ? '--approve' : '--no-approve',
     ...(subagent?.toolArgs ?? []),
     ...(isReview ? ['--tools', 'read,grep,find,ls'] : []),
+    ...(userPrompt && !isReview && !subagent ? ['--append-system-prompt', userPrompt] : []),
   ]
 }
 

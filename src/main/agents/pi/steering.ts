@@ -1,3 +1,4 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { type AgentUserMessage, SteerRefusedError } from '../../engine/types'
 import { errorText } from '../../foundation/errorCode'
 import { type Turn, TurnInput } from '../shared/turn'
@@ -22,7 +23,7 @@ export class PiSteering {
   readonly #options: PiSteeringOptions
   #unread: readonly Steered[] = []
   /** One at a time: they keep their order, and each finds its text in the queue. */
-  #given: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
   #queueLength = 0
 
   constructor(options: PiSteeringOptions) {
@@ -32,10 +33,8 @@ export class PiSteering {
   async steer(message: AgentUserMessage): Promise<void> {
     const turn = this.#options.turns.current
     const steered: Steered = { input: new TurnInput() }
-    const given = this.#given.then(() => this.#give(turn, steered, message))
-    this.#given = given.catch(() => undefined)
     try {
-      await given
+      await this.#inOrder(() => this.#give(turn, steered, message))
       await steered.input.taken
     } finally {
       this.#unread = this.#unread.filter((other) => other !== steered)
@@ -79,7 +78,7 @@ export class PiSteering {
   }
 
   async #takeBack(late: readonly Steered[]): Promise<void> {
-    await this.#given
+    await this.#inOrder(() => {})
     const cleared = this.#options.connection()?.clearQueue()
     const error = await (cleared ?? Promise.reject(new Error('pi has ended'))).then(
       () => new SteerRefusedError('The turn ended before pi read the message'),

@@ -1,4 +1,5 @@
-import { type ExecFileOptions, execFile, execFileSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
+import { askProgram, type ShortProgram } from '../../foundation/shortPrograms'
 
 /** One process of the operating system. */
 export interface OsProcessRow {
@@ -41,17 +42,26 @@ export function scanOsProcessesSync(): OsProcessTable {
     const text = execFileSync('powershell.exe', WINDOWS_ARGS, { ...options, timeout: WINDOWS_TIMEOUT_MS })
     return toProcessTable(parseWindowsProcessTable(text))
   }
-  return toProcessTable(parsePosixProcessTable(execFileSync('ps', POSIX_ARGS, { ...options, ...posixOptions() })))
+  return toProcessTable(
+    parsePosixProcessTable(
+      execFileSync('ps', POSIX_ARGS, { ...options, env: posixEnvironment(), timeout: POSIX_TIMEOUT_MS }),
+    ),
+  )
 }
 
 /** The same without blocking. */
 export const scanOsProcesses: () => Promise<OsProcessTable> =
   process.platform === 'win32'
     ? createWindowsProcessScanner()
-    : async () => toProcessTable(parsePosixProcessTable(await run('ps', POSIX_ARGS, posixOptions())))
+    : async () =>
+        toProcessTable(
+          parsePosixProcessTable(
+            await run({ file: 'ps', args: POSIX_ARGS, env: posixEnvironment(), timeoutMs: POSIX_TIMEOUT_MS }),
+          ),
+        )
 
 /** The start time is written in the language of the environment. */
-const posixOptions = () => ({ env: { ...process.env, LC_ALL: 'C' }, timeout: POSIX_TIMEOUT_MS })
+const posixEnvironment = () => ({ ...process.env, LC_ALL: 'C' })
 
 const WINDOWS_FAILURE_BACKOFF_MS = 30_000
 
@@ -79,13 +89,12 @@ export function createWindowsProcessScanner({
   }
 }
 
-const listWindowsProcesses = () => run('powershell.exe', WINDOWS_ARGS, { timeout: WINDOWS_TIMEOUT_MS })
+const listWindowsProcesses = () => run({ file: 'powershell.exe', args: WINDOWS_ARGS, timeoutMs: WINDOWS_TIMEOUT_MS })
 
-function run(program: string, args: readonly string[], options: ExecFileOptions): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const all = { ...options, encoding: 'utf8', maxBuffer: MAX_OUTPUT, windowsHide: true } as const
-    execFile(program, args, all, (error, output) => (error ? reject(error) : resolve(output)))
-  })
+async function run(program: ShortProgram): Promise<string> {
+  const { stdout, failure } = await askProgram.call({ ...program, maxOutputBytes: MAX_OUTPUT })
+  if (failure) throw new Error(failure.text)
+  return stdout
 }
 
 export function toProcessTable(rows: readonly OsProcessRow[]): OsProcessTable {

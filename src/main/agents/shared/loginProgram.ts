@@ -1,9 +1,6 @@
-import { spawn } from 'node:child_process'
-import os from 'node:os'
-import { stripVTControlCharacters } from 'node:util'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { LoginPage } from '@marnu/maker-shared/channels'
-import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { runLogin } from '../../foundation/runLogin'
 import type { LoginWatch } from '../../providers'
 import type { AgentDeps } from '../types'
 
@@ -13,7 +10,6 @@ export type LoginProgramDeps = Pick<AgentDeps, 'environment' | 'networkEnvironme
 
 const SIGN_IN_LIMIT_MS = 15 * 60_000
 const SIGN_OUT_LIMIT_MS = 30_000
-const MAX_OUTPUT = 8000
 
 export interface LoginRun extends LoginWatch {
   /** Finds in the output where the user signs in. */
@@ -32,35 +28,7 @@ export async function runLoginProgram(
   watch?.signal.throwIfAborted()
   const limit = AbortSignal.timeout(watch ? SIGN_IN_LIMIT_MS : SIGN_OUT_LIMIT_MS)
   const signal = watch ? AbortSignal.any([watch.signal, limit]) : limit
-  const child = spawn(file, args, {
-    cwd: os.homedir(),
-    env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    signal,
-  })
-  const { readPage = readAddress } = watch ?? {}
-  let output = ''
-  let isPageKnown = false
-  const read = (text: string) => {
-    output = (output + text).slice(-MAX_OUTPUT)
-    const page = isPageKnown ? null : readPage(stripVTControlCharacters(output))
-    if (!page) return
-    isPageKnown = true
-    watch?.onPage(page)
-  }
-  child.stdout.setEncoding('utf8').on('data', read)
-  child.stderr.setEncoding('utf8').on('data', read)
-  const code = await new Promise<number | null>((resolve, reject) => {
-    child.once('error', reject)
-    child.once('close', resolve)
-  })
-  if (code === 0) return
-  const said = redactSensitiveText(stripVTControlCharacters(output).replace(/https:\/\/\S+/g, ''))
-    .trim()
-    .split('\n')
-    .at(-1)
-  throw new Error(said || `the program ended with code ${code}`)
+  await runLogin({ file, args, env }, { signal, readPage: watch?.readPage ?? readAddress, onPage: watch?.onPage })
 }
 
 function readAddress(output: string): LoginPage | null {

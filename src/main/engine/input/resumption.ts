@@ -37,10 +37,9 @@ export class Resumption {
 
   /** Whether the turn's input goes out once more, to a new conversation. What works in the background would end for that. */
   repeatsAfresh(turn: ActiveInputTurn, outcome: TurnResult): boolean {
-    const { host, isResumptionOn } = this.#deps
     const { sessionId, queueAbortPending } = this.#queue.state
-    if (queueAbortPending || !isResumptionOn() || !canRepeatAfresh(turn, outcome)) return false
-    return !host.getSession(sessionId)?.hasBackgroundTask()
+    if (queueAbortPending || !canRepeatAfresh(turn, outcome)) return false
+    return !this.#deps.host.getSession(sessionId)?.hasBackgroundTask()
   }
 
   /** True when the failed turn goes on in a new conversation, instead of from its start. */

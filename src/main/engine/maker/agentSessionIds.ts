@@ -1,3 +1,4 @@
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import type { Session } from '../session/session'
 import type { SessionMetaStore } from './types'
@@ -11,7 +12,7 @@ interface SdkSessionIdDeferral {
 export class AgentSessionIds {
   readonly #storage: SessionMetaStore
   readonly #logger: Logger
-  readonly #lastWrites = new Map<string, Promise<void>>()
+  readonly #inOrder = createKeyedQueue()
   /** Ids that the agent no longer knows. A late event may still name them. */
   readonly #invalidSdkSessionIds = new Map<string, Set<string>>()
 
@@ -42,7 +43,7 @@ export class AgentSessionIds {
   }
 
   persistSdkSessionId(sessionId: string, sdkSessionId: string, deferral?: SdkSessionIdDeferral): Promise<void> {
-    return this.#queue(sessionId, async () => {
+    return this.#inOrder(sessionId, async () => {
       if (this.isInvalid(sessionId, sdkSessionId)) {
         this.#logger.debug('ignored stale sdkSessionId event after invalid-resume recovery', { sessionId })
         return
@@ -64,27 +65,10 @@ export class AgentSessionIds {
   async forgetInvalid(sessionId: string, sdkSessionId: string): Promise<boolean> {
     const invalid = this.#invalidSdkSessionIds.get(sessionId) ?? new Set()
     this.#invalidSdkSessionIds.set(sessionId, invalid.add(sdkSessionId))
-    let wasCleared = false
-    await this.#queue(sessionId, async () => {
-      wasCleared = await this.#storage.compareAndClearSdkSessionId(sessionId, sdkSessionId)
-    })
-    return wasCleared
+    return this.#inOrder(sessionId, () => this.#storage.compareAndClearSdkSessionId(sessionId, sdkSessionId))
   }
 
   isInvalid(sessionId: string, sdkSessionId: string): boolean {
     return this.#invalidSdkSessionIds.get(sessionId)?.has(sdkSessionId) ?? false
-  }
-
-  async #queue(sessionId: string, write: () => Promise<void>): Promise<void> {
-    const previous = this.#lastWrites.get(sessionId) ?? Promise.resolve()
-    const next = previous.then(write)
-    // The caller learns of a failed write; the next one runs all the same.
-    const settled = next.catch(() => {})
-    this.#lastWrites.set(sessionId, settled)
-    try {
-      await next
-    } finally {
-      if (this.#lastWrites.get(sessionId) === settled) this.#lastWrites.delete(sessionId)
-    }
   }
 }

@@ -1,5 +1,6 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { expect, test, vi } from 'vitest'
+import type { OwnerWork } from '../../foundation/ownerWork'
 import { createRouter } from '../../foundation/router'
 import { inputOf, startApp } from '../input/app.testing'
 import { done } from '../testing/fakeAgent'
@@ -15,7 +16,8 @@ function serve(options: Parameters<typeof startApp>[0] = {}) {
   const pushed: unknown[] = []
   router.onPush((name, payload) => pushed.push([name, payload]))
   const transaction = createSendTransaction({ ...app, logger })
-  registerSendRequests({ router, transaction, ...app })
+  const captureOwner = () => ({ isCurrent: () => true, push: router.push }) as unknown as OwnerWork
+  registerSendRequests({ router, transaction, captureOwner, ...app })
   const ask = async (channel: { name: string }, ...args: unknown[]) =>
     router.dispatch({ kind: 'device', deviceId: 'phone' }, channel.name, args)
   return { ...app, pushed, ask }

@@ -1,26 +1,25 @@
 import { sessionChannels } from '@marnu/maker-shared/channels'
 import { isIpcError, throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import type { DataOwnerPushStamp } from '@marnu/maker-shared/owner'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
+import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { InputCoordinator, SessionHost } from '../contracts'
 import { parseIncomingInput, parseQueuedContent } from './incomingInput'
 import type { SendTransaction } from './sendTransaction'
 
 export interface SendRequestDeps {
-  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly router: Pick<Router, 'serve'>
   readonly coordinator: InputCoordinator
   readonly transaction: SendTransaction
   readonly host: Pick<SessionHost, 'findUsableSession' | 'closeSession'>
-  /** Whose data the pushes are. */
-  readonly ownerStamp?: () => DataOwnerPushStamp | undefined
+  readonly captureOwner: CaptureOwner
 }
 
 /** Serves what windows and linked devices ask of a session's inputs. The answer takes all of it back. */
 export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
-  const { router, coordinator, transaction, host, ownerStamp } = deps
+  const { router, coordinator, transaction, host, captureOwner } = deps
   const { send, stopTurn, stopAgentTask, stopSessionBackgroundTasks, compact, input } = sessionChannels.maker
   const change = (sessionId: unknown, act: (id: string) => void) => {
     const id = requireSessionId(sessionId)
@@ -96,7 +95,7 @@ export function registerSendRequests(deps: SendRequestDeps): Unsubscribe {
         },
       },
     ),
-    coordinator.onProjection((projection) => router.push(input.onProjection, projection, ownerStamp?.())),
+    coordinator.onProjection((projection) => captureOwner().push(input.onProjection, projection)),
   ]
   return () => {
     for (const takeBack of registered) takeBack()

@@ -1,4 +1,5 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import { type AgentSessionHandle, NotSupportedError } from '../types'
 import { requireCapability, requireOperation } from './capabilities'
@@ -144,14 +145,12 @@ export class SessionModes {
 /** Runs steps one after the other, whether or not those before them worked. */
 class Chain {
   inFlight = 0
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
 
   async run<T>(step: () => Promise<T>): Promise<T> {
     this.inFlight += 1
-    const result = this.#last.then(step)
-    this.#last = result.catch(() => {})
     try {
-      return await result
+      return await this.#inOrder(step)
     } finally {
       this.inFlight -= 1
     }

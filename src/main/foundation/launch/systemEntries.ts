@@ -1,5 +1,6 @@
 import { type SystemEntries, systemIntegrationChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { ShellSystemEntries, SystemEntry } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireObject } from '../arguments'
 import type { Router } from '../router'
@@ -15,12 +16,10 @@ export function serveSystemEntries(router: Router, entries: ShellSystemEntries):
     command: command && { ...command.place, isOn: await command.isOn() },
   })
   /** One after another: a change takes seconds, and the last one counts. */
-  let last: Promise<void> = Promise.resolve()
+  const inOrder = createWorkQueue()
   function change(entry: SystemEntry | null, isOn: boolean): Promise<void> {
     if (!entry) throwIpcError('UNSUPPORTED_CAPABILITY', 'this system has no such entry')
-    const changed = last.then(() => entry.set(isOn))
-    last = changed.catch(() => undefined) // who asked gets the error
-    return changed
+    return inOrder(() => entry.set(isOn))
   }
 
   const dispose = router.serve(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import os from 'node:os'
 import type { Shell } from '../../../shell/types'
+import { helperEnvironment } from '../helperEnvironment'
 import {
   isPositive,
   isReviewPdfInspectResult,
@@ -16,8 +17,6 @@ export interface PdfLimits {
   readonly maxPages: number
   readonly maxInputBytes: number
 }
-
-const PASSED_VARIABLES = ['PATH', 'SystemRoot', 'WINDIR', 'TMPDIR', 'TEMP', 'TMP', 'LANG', 'LC_ALL']
 
 // A PDF is read in a short-lived process with little memory and nothing of the user's environment: a crafted file can
 // take no more than that process down.
@@ -59,7 +58,7 @@ async function ask<Result>(
   const helper = startHelper('reviewPdfUtilityProcess', {
     serviceName: 'marnu-review-pdf-extractor',
     workingDir: os.tmpdir(),
-    env: Object.fromEntries(PASSED_VARIABLES.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : []))),
+    env: helperEnvironment(),
     heapMb: { old: 128, young: 8 },
   })
   let timer: NodeJS.Timeout | undefined

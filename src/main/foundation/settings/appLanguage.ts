@@ -1,7 +1,8 @@
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { LOCALES, type Locale, TEXT_CATALOGS } from '@marnu/maker-shared/texts'
+import { DEFAULT_LOCALE, LOCALES, type Locale } from '@marnu/maker-shared/texts'
 import { requireEnum } from '../arguments'
+import type { HostTexts } from '../hostTexts'
 import { createLogger } from '../logger'
 import type { OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
@@ -16,18 +17,18 @@ export function normalizeAppLanguage(value: unknown): AppLanguageSettings {
   return { language: oneOfOr(membersOf(value).language, LOCALES, null) }
 }
 
-/** `resolved` is the language in force; `onChange` hears each choice that was stored. The answer takes all back. */
+/** `onChange` hears each choice that was stored. The answer takes all back. */
 export function registerAppLanguageRequests(
   router: Pick<Router, 'serve'>,
   store: Pick<OverrideSettingsFile<AppLanguageSettings>, 'read' | 'write'>,
-  resolved: () => Locale = () => 'en',
-  onChange: (language: Locale | null) => void = () => undefined,
+  texts: Pick<HostTexts, 'getResolvedMainLocale' | 'getCatalog'>,
+  onChange: (language: Locale | null) => unknown,
 ): () => void {
   return router.serve(settingsChannels.appLanguage, {
     getSync: () => ({ language: store.read().language }),
     getTexts() {
-      const locale = resolved()
-      return locale === 'en' ? null : { locale, texts: TEXT_CATALOGS[locale] }
+      const locale = texts.getResolvedMainLocale()
+      return locale === DEFAULT_LOCALE ? null : { locale, texts: texts.getCatalog() }
     },
     set(_caller, wanted) {
       const language = wanted === null ? null : requireEnum(wanted, LOCALES, 'language')

@@ -4,8 +4,10 @@ import type {
   ClaudeCodeCompactionSettings,
   PiCompactionSettings,
   SubagentModelSettings,
+  TurnResumptionSettings,
 } from '@marnu/maker-shared/channels'
 import { settingsChannels } from '@marnu/maker-shared/channels'
+import { requireBoolean } from '../arguments'
 import { createLogger } from '../logger'
 import { createOverrideSettingsFile, type OverrideSettingsFile } from '../overrideSettings'
 import type { Router } from '../router'
@@ -50,6 +52,7 @@ export interface SmallSettings {
   readonly claudeCodeCompaction: OverrideSettingsFile<ClaudeCodeCompactionSettings>
   readonly piCompaction: OverrideSettingsFile<PiCompactionSettings>
   readonly subagentModels: OverrideSettingsFile<SubagentModelSettings>
+  readonly turnResumption: OverrideSettingsFile<TurnResumptionSettings>
   readonly agentSwitches: OverrideSettingsFile<AgentSwitchSettings>
   readonly windowBehavior: OverrideSettingsFile<WindowBehaviorSettings>
   readonly appLanguage: OverrideSettingsFile<AppLanguageSettings>
@@ -83,6 +86,9 @@ export function createSmallSettings({ userDataDir, ownerDir, ownerScopeKey }: Sm
     claudeCodeCompaction,
     piCompaction: createPiCompaction(place, claudeCodeCompaction),
     subagentModels,
+    turnResumption: group<TurnResumptionSettings>('interrupted-turn-auto-resume', { enabled: true }, (value) => ({
+      enabled: booleanOr(membersOf(value).enabled, true),
+    })),
     agentSwitches: group('agent-switch', AGENT_SWITCH_DEFAULTS, normalizeAgentSwitches),
     windowBehavior: group('window-behavior', WINDOW_BEHAVIOR_DEFAULTS, normalizeWindowBehavior),
     appLanguage: group<AppLanguageSettings>('app-language', { language: null }, normalizeAppLanguage),
@@ -122,6 +128,17 @@ export const registerPiSettings = (
     label: 'pi compaction settings',
     store: piCompaction,
     parsePatch: parsePiCompactionPatch,
+  })
+
+/** Whether turns that were cut off go on by themselves. */
+export const registerTurnResumptionSettings = (
+  router: Pick<Router, 'handle'>,
+  { turnResumption }: Pick<SmallSettings, 'turnResumption'>,
+): (() => void) =>
+  registerSettingsGroup(router, settingsChannels.turnResumption, {
+    label: 'turn resumption settings',
+    store: turnResumption,
+    parsePatch: (value) => ({ enabled: requireBoolean(membersOf(value).enabled, 'enabled') }),
   })
 
 const AGENT_SWITCH_DEFAULTS: AgentSwitchSettings = { maker: true, claudeCode: true, codex: true, pi: true }

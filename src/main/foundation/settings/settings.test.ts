@@ -3,6 +3,7 @@ import path from 'node:path'
 import { settingsChannels } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AppWindow, Shell } from '../../../shell/types'
+import { createHostTexts } from '../hostTexts'
 import { createRouter } from '../router'
 import { makeTestDir } from '../testProcesses'
 import {
@@ -118,9 +119,11 @@ describe('requests', () => {
     expect(call(subagentModels.reset)).toMatchObject({ claudeCode: null, claudeCodeProviderId: null })
   })
 
-  it('keep the language of the app', () => {
+  it('keep the language of the app', async () => {
     const onChange = vi.fn()
-    registerAppLanguageRequests(router, open().appLanguage, () => 'ja', onChange)
+    const texts = createHostTexts()
+    await texts.setLocale('ja')
+    registerAppLanguageRequests(router, open().appLanguage, texts, onChange)
     const { getSync, getTexts, set } = settingsChannels.appLanguage
     expect(call(getTexts)).toMatchObject({ locale: 'ja', texts: { databaseStartup: {} } })
     call(set, 'ja')

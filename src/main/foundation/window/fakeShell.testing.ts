@@ -105,7 +105,7 @@ export function createFakeShell(platform: 'linux' | 'win32' | 'darwin' = 'linux'
   return {
     shell,
     router: createRouter(shell),
-    texts: createHostTexts({ locale: 'en' }),
+    texts: createHostTexts(),
     windows: () => [...alive],
     boxes,
     quits: () => quits,

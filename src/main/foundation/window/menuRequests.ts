@@ -15,8 +15,8 @@ export interface MenuRequestOptions {
 export function registerMenuRequests({ router, texts, systemLocale, quit }: MenuRequestOptions): () => void {
   return router.serve(windowChannels.appMenu, {
     // A page tells its language, and every native surface that listens to the host's texts follows.
-    setLocale(_caller, locale) {
-      texts.setLocale(typeof locale === 'string' ? locale : systemLocale)
+    async setLocale(_caller, locale) {
+      await texts.setLocale(typeof locale === 'string' ? locale : systemLocale)
       return { ok: true }
     },
     quit,

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { parseJson } from '@marnu/maker-shared/records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { removeDatabaseFiles } from '../backups'
 import { slimmingBackupIndexPath } from '../databaseFiles'
 

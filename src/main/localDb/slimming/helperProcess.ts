@@ -1,18 +1,11 @@
 import os from 'node:os'
 import type { Helper, Shell } from '../../../shell/types'
-
-const KEPT_VARIABLES = ['PATH', 'SystemRoot', 'WINDIR', 'TEMP', 'TMP', 'TMPDIR', 'LANG', 'LC_ALL']
+import { helperEnvironment } from '../../foundation/helperEnvironment'
 
 export function forkDbSlimmingHelperProcess(shell: Pick<Shell, 'startHelper'>): Helper {
-  const env = Object.fromEntries(
-    KEPT_VARIABLES.flatMap((name) => {
-      const value = process.env[name]
-      return value === undefined ? [] : [[name, value]]
-    }),
-  )
   return shell.startHelper('dbSlimmingMaintenanceProcess', {
     serviceName: 'marnu-database-cleanup',
     workingDir: os.tmpdir(),
-    env,
+    env: helperEnvironment(),
   })
 }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { ARCHIVE_AGES, SLIMMING_FAILURES, type SlimmingFailure } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { slimmingStatePath } from '../databaseFiles'
 
 /** Safe in file names. */

@@ -1,6 +1,6 @@
 import { HUGGING_FACE_PREFIX } from '@marnu/maker-shared/localModelReferences'
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
-import { isHttpsAt } from '../download'
+import { isHttpsAt } from '../../foundation/download'
 import { LIST_TIMEOUT_MS } from '../limits'
 
 /** A file whose bytes can be checked. */

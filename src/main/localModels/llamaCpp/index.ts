@@ -5,13 +5,13 @@ import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type LocalRuntimeStatus, MANAGED_PROVIDER_IDS } from '@marnu/maker-shared/channels/localModels'
 import type { ModelContextTarget } from '@marnu/maker-shared/channels/providers'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
+import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../../foundation/publishedProgram'
 import type { Logger } from '../../foundation/types'
 import { LOAD_TIMEOUT_MS, PROBE_TIMEOUT_MS } from '../limits'
-import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../program'
 import { createServerProcess } from '../serverProcess'
 import { createStarter } from '../starter'
 import { suggestedNameOf } from '../suggestions'
-import type { Environment, LocalRuntime } from '../types'
+import type { Environment, FetchingRuntime } from '../types'
 import { createModelStore, type StoredModel } from './modelStore'
 import { contextSizeOf, longestContext, presetsOf } from './presets'
 
@@ -28,7 +28,7 @@ export interface LlamaCppOptions {
 }
 
 /** The server of llama.cpp, with the model files that the app has fetched for it. */
-export async function createLlamaCpp(options: LlamaCppOptions): Promise<LocalRuntime> {
+export async function createLlamaCpp(options: LlamaCppOptions): Promise<FetchingRuntime> {
   const { folder, environment, fetch, getContextLimit, log } = options
   // The server itself is told by this variable where to answer.
   const port = Number((await environment()).LLAMA_ARG_PORT) || USUAL_PORT

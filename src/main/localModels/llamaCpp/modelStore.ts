@@ -4,7 +4,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { parseJsonRecord } from '@marnu/maker-shared/records'
-import { download } from '../download'
+import { download } from '../../foundation/download'
 import type { PullStep } from '../types'
 import { readContextLength } from './ggufFacts'
 import {

@@ -4,12 +4,12 @@ import type { LocalModel, LocalRuntimeStatus } from '@marnu/maker-shared/channel
 import { isLoopbackProviderUrl } from '@marnu/model-providers/addresses'
 import { localModelName } from '@marnu/model-providers/localModelName'
 import { errorText } from '../../foundation/errorCode'
+import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../../foundation/publishedProgram'
 import type { Logger } from '../../foundation/types'
 import { AGENT_CONTEXT, START_TIMEOUT_MS } from '../limits'
-import { createProgram, isGithubAsset, ProgramUnavailableError, readReleases } from '../program'
 import { createServerProcess } from '../serverProcess'
 import { createStarter } from '../starter'
-import type { Environment, LocalRuntime, OfferedModel } from '../types'
+import type { Environment, FetchingRuntime, OfferedModel } from '../types'
 import { resolveManagedOllamaAgents } from './agents'
 import { createOllamaClient, type InstalledModel, type ModelDetails, OllamaError } from './client'
 import { removePartialBlobs } from './partialBlobs'
@@ -36,7 +36,7 @@ interface FoundModel extends InstalledModel {
   readonly loadedContext: number | undefined
 }
 
-export async function createOllama({ folder, environment, fetch, log }: OllamaOptions): Promise<LocalRuntime> {
+export async function createOllama({ folder, environment, fetch, log }: OllamaOptions): Promise<FetchingRuntime> {
   const env = await environment()
   const origin = originOf(env.OLLAMA_HOST)
   const client = createOllamaClient(origin, fetch)

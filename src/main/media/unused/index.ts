@@ -1,11 +1,12 @@
+import fs from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type MediaSum, mediaChannels } from '@marnu/maker-shared/channels'
 import type { Router } from '../../foundation/router'
+import { askThread } from '../../foundation/threads'
 import type { Logger } from '../../foundation/types'
 import { slimmingBackupIndexPath } from '../../localDb'
-import { askThread } from '../askThread'
-import { SEARCH_LIMIT_MS, SETTLING_MS, UNFINISHED_AGE_MS, UNUSED_AGE_MS } from '../limits'
+import { SEARCH_LIMIT_MS, SETTLING_MS, UNFINISHED_AGE_MS, UNUSED_AGE_MS, UNUSED_KNOWN_MS } from '../limits'
 import type { MediaFiles, StoredFile } from '../store'
 import type { UnnamedMediaRequest } from './unnamedMedia'
 
@@ -54,18 +55,35 @@ export function createMediaUpkeep(options: MediaUpkeepOptions) {
   function freeUnused(): Promise<MediaSum> {
     freeing ??= free().finally(() => {
       freeing = undefined
+      forgetUnused()
     })
     return freeing
   }
 
+  let known: { readonly until: number; readonly copies: string; readonly sum: Promise<MediaSum> } | undefined
+  /** Something is gone that may have named files. */
+  function forgetUnused(): void {
+    known = undefined
+  }
+  async function readUnused(): Promise<MediaSum> {
+    const copies = (await fs.readdir(userDataDir)).filter((name) => /\.db(?:\.|$)/.test(name)).join()
+    if (known && known.until > Date.now() && known.copies === copies) return known.sum
+    const sum = findUnused(Date.now() - UNUSED_AGE_MS).then(sumOf)
+    known = { until: Date.now() + UNUSED_KNOWN_MS, copies, sum }
+    sum.catch(forgetUnused)
+    return sum
+  }
+
   const stop = router.serve(mediaChannels.mediaStore, {
     readUsage: async () => sumOf((await files.list()).files),
-    readUnused: async () => sumOf(await findUnused(Date.now() - UNUSED_AGE_MS)),
+    readUnused,
     freeUnused,
   })
 
   return {
     freeUnused,
+    readUnused,
+    forgetUnused,
     dispose() {
       stop()
       ended.abort()

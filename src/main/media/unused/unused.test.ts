@@ -113,6 +113,23 @@ test('only what nothing names any more goes, and only when it is old', async () 
   other.database.close()
 })
 
+test('the databases are read once for all visits of the storage page, until something is deleted', async () => {
+  const { upkeep, keep } = await start()
+  const { database, addSession } = await createDatabase('marnu-local.db')
+  await keep('a')
+  const count = async () => (await upkeep.readUnused()).count
+  expect(await count()).toBe(1)
+  await keep('b')
+  expect(await count()).toBe(1)
+  upkeep.forgetUnused()
+  expect(await count()).toBe(2)
+  addSession('s')
+  await keep('c')
+  fs.writeFileSync(path.join(root, 'marnu-local.db.bak.2026'), '')
+  expect(await count()).toBe(3)
+  database.close()
+})
+
 test('nothing goes while a database can not be read', async () => {
   const { upkeep, keep } = await start()
   const { file } = await keep('a')

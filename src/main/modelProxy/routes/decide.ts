@@ -65,7 +65,9 @@ export async function decideRoute(request: RoutedRequest, options: DecideOptions
   const { id } = provider
   const isChanging = () => options.providers.isProviderRouteMutationInProgress(id)
   if (isChanging()) return updatingProviderRouteDecision(id)
-  const outage = options.providers.findOutage(id) ?? (await options.providers.startServer(id))
+  const outage =
+    options.providers.findOutage(id) ??
+    (await options.providers.startServer({ providerId: id, modelId, hasRefused: false }))
   if (outage) return refuseForGood(agent, outage)
   const routing = providerRoutingForModel(provider, agent, modelId)
   if (!routing) return missingRoute(agent, `provider '${id}' has no route for model '${modelId ?? ''}'`)

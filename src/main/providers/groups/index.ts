@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import type { TokenCounts } from '@marnu/maker-shared/channels'
 import { type ProviderGroups as GroupList, providerChannels } from '@marnu/maker-shared/channels/providers'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CatalogProvider } from '@marnu/maker-shared/modelCatalog'
@@ -9,27 +10,28 @@ import { findSameModel } from '@marnu/model-providers/sameModel'
 import { isReplaceable } from '@marnu/model-providers/standIns'
 import type { Accounts } from '../../accounts/types'
 import { requireEnum, requireObject } from '../../foundation/arguments'
+import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import type { ModelCatalogStore } from '../catalog/types'
+import { chooseMember } from './chooseMember'
+import { type AskedModel, type ServedRequest, ServedRequests } from './servedRequests'
 import { createGroupStore, parseGroup } from './store'
+
+export type { AskedModel, ServedRequest } from './servedRequests'
 
 /** A limit that is told to last longer may be lifted before, by a payment for instance. One refused request tells. */
 const MAX_COOLING_MS = 3_600_000
 const USUAL_COOLING_MS = 300_000
 const MAX_REMEMBERED = 1000
+/** A session that has asked for nothing since then has ended its turn. */
+const BUSY_MS = 120_000
 
-export interface GroupRequest {
-  /** What the session runs on. */
-  readonly providerId: string
+export interface GroupRequest extends AskedModel {
   readonly agent: AgentKind
-  readonly sessionId: string
-  readonly model: string
   /** Whether what the agent says can be put into the words of that provider. */
   readonly canReach: (provider: CatalogProvider, modelId: string) => boolean
 }
-
-type Served = Pick<GroupRequest, 'providerId' | 'sessionId' | 'model'>
 
 export interface GroupMember {
   readonly providerId: string
@@ -37,27 +39,42 @@ export interface GroupMember {
   readonly model: string
 }
 
+interface Serving {
+  readonly sessionId: string
+  readonly memberId: string
+  readonly at: number
+}
+
 export interface ProviderGroups {
   /** Who serves this request; nothing for a provider on its own. */
   pick(request: GroupRequest): GroupMember | undefined
+  /** Takes what a member counts for a request, as often as that grows. */
+  noteRequest(request: GroupRequest, member: GroupMember): (tokens: TokenCounts) => void
   /** Who has served a session's requests for a model last; nothing for a provider on its own. */
-  servedBy(request: Served): string | undefined
+  servedBy(asked: AskedModel): string | undefined
+  /** The requests for a model since the session's last turn ended, each with who has served it. */
+  servedRequests(asked: AskedModel): readonly ServedRequest[]
+  noteTurnEnd(sessionId: string): void
   /** A member has reached a limit. Answers who takes over, if anybody can. */
   noteLimit(request: GroupRequest, refused: GroupMember, resetAtMs: number | null): GroupMember | undefined
   dispose(): void
 }
 
 export interface ProviderGroupOptions {
-  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'getSafeDataOwnerPushStamp' | 'ownerScopedUserDataPath'>
+  readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerScopedUserDataPath'>
+  readonly captureOwner: CaptureOwner
   readonly catalog: Pick<ModelCatalogStore, 'getSelectableCatalog'>
-  readonly router: Pick<Router, 'serve' | 'push'>
+  readonly router: Pick<Router, 'serve'>
   readonly isConnected: (provider: CatalogProvider) => boolean
+  /** How much of a subscription is used; undefined where there is none, or nobody knows. */
+  readonly usedPercent: (providerId: string, model: string) => number | undefined
   readonly now: () => number
+  readonly random?: () => number
   readonly log: Logger
 }
 
 export function createProviderGroups(options: ProviderGroupOptions): ProviderGroups {
-  const { accounts, catalog, router, isConnected, now, log } = options
+  const { accounts, captureOwner, catalog, router, isConnected, usedPercent, now, random = Math.random, log } = options
   const store = createGroupStore({
     filePath: () => accounts.ownerScopedUserDataPath('provider-groups.json'),
     hasOwner: () => accounts.getActiveAppSession().dataOwnerId !== null,
@@ -67,9 +84,10 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
   const cooling = new BoundedMap<string, { readonly providerId: string; readonly until: number }>(MAX_REMEMBERED)
   const coolingKey = ({ providerId, model }: GroupMember) => `${providerId}\n${model}`
   /** Another member would have to read the whole conversation anew, so a session stays with its own. */
-  const serving = new BoundedMap<string, string>(MAX_REMEMBERED)
-  const servingKey = ({ sessionId, providerId, model }: Served) =>
+  const serving = new BoundedMap<string, Serving>(MAX_REMEMBERED)
+  const servingKey = ({ sessionId, providerId, model }: AskedModel) =>
     [sessionId, providerId, canonicalModelFamilyKey(model)].join('\n')
+  const served = new ServedRequests()
   const lastPicked = new Map<string, string>()
 
   const isCooling = (member: GroupMember) => (cooling.get(coolingKey(member))?.until ?? 0) > now()
@@ -92,15 +110,25 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
   function choose(request: GroupRequest, members: readonly GroupMember[]): GroupMember | undefined {
     const ready = members.filter((member) => !isCooling(member))
     const { providerId } = request
-    if (!ready.length) return members.toSorted((a, b) => endOf(a) - endOf(b))[0]
-    if (store.read()[providerId]?.strategy !== 'round') return ready[0]
-    const current = serving.get(servingKey(request))
-    const own = ready.find((member) => member.providerId === current)
+    const group = store.read()[providerId]
+    if (!ready.length || !group) return members.toSorted((a, b) => endOf(a) - endOf(b))[0]
+    const current = serving.get(servingKey(request))?.memberId
+    const own = group.strategy !== 'order' && ready.find((member) => member.providerId === current)
     if (own) return own
-    const last = members.findIndex((member) => member.providerId === lastPicked.get(providerId))
-    const next = ready.find((member) => members.indexOf(member) > last) ?? ready[0]
+    const candidates = ready.map((member) => ({
+      providerId: member.providerId,
+      sessions: countSessions(member.providerId),
+      usedPercent: usedPercent(member.providerId, member.model),
+    }))
+    const order = members.map((member) => member.providerId)
+    const next = chooseMember(candidates, { group, last: lastPicked.get(providerId), order, random })
     if (next) lastPicked.set(providerId, next.providerId)
-    return next
+    return ready.find((member) => member.providerId === next?.providerId)
+  }
+  function countSessions(memberId: string): number {
+    const since = now() - BUSY_MS
+    const busy = [...serving.values()].filter((one) => one.memberId === memberId && one.at > since)
+    return new Set(busy.map(({ sessionId }) => sessionId)).size
   }
   const endOf = (member: GroupMember) => cooling.get(coolingKey(member))?.until ?? 0
 
@@ -111,8 +139,7 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
       cooling: Object.fromEntries(still.map(({ providerId, until }) => [providerId, until])),
     }
   }
-  const tellChange = () =>
-    router.push(providerChannels.providerGroup.onChanged, undefined, accounts.getSafeDataOwnerPushStamp())
+  const tellChange = () => captureOwner().push(providerChannels.providerGroup.onChanged, undefined)
 
   const stopServing = router.serve(providerChannels.providerGroup, {
     async command(_caller, value) {
@@ -130,14 +157,18 @@ export function createProviderGroups(options: ProviderGroupOptions): ProviderGro
 
   function pick(request: GroupRequest): GroupMember | undefined {
     const member = choose(request, membersFor(request))
-    if (member) serving.set(servingKey(request), member.providerId)
+    const { sessionId } = request
+    if (member) serving.set(servingKey(request), { sessionId, memberId: member.providerId, at: now() })
     else serving.delete(servingKey(request))
     return member
   }
 
   return {
     pick,
-    servedBy: (request) => serving.get(servingKey(request)),
+    noteRequest: (request, member) => served.begin(request, member.providerId),
+    servedBy: (asked) => serving.get(servingKey(asked))?.memberId,
+    servedRequests: (asked) => served.of(asked),
+    noteTurnEnd: (sessionId) => served.forget(sessionId),
     noteLimit(request, refused, resetAtMs) {
       const until = Math.min(resetAtMs ?? now() + USUAL_COOLING_MS, now() + MAX_COOLING_MS)
       cooling.set(coolingKey(refused), { providerId: refused.providerId, until })

@@ -1,4 +1,8 @@
-import { PROVIDER_GROUP_STRATEGIES, type ProviderGroup } from '@marnu/maker-shared/channels/providers'
+import {
+  MAX_PROVIDER_WEIGHT,
+  PROVIDER_GROUP_STRATEGIES,
+  type ProviderGroup,
+} from '@marnu/maker-shared/channels/providers'
 import { isRecord } from '@marnu/maker-shared/records'
 import { isProviderId } from '@marnu/model-providers/catalogDocument'
 import { createOverrideSettingsFile } from '../../foundation/overrideSettings'
@@ -55,7 +59,13 @@ function readGroups(value: unknown): Groups {
 /** What can't be a member is left out; nothing for what is no group at all. */
 export function parseGroup(providerId: string, value: unknown): ProviderGroup | undefined {
   if (!isRecord(value) || !Array.isArray(value.members)) return undefined
-  const members = new Set(value.members.filter((id) => isProviderId(id) && id !== providerId))
+  const others: readonly string[] = value.members.filter((id) => isProviderId(id) && id !== providerId)
+  const members = [...new Set(others)].slice(0, MAX_MEMBERS)
   const strategy = PROVIDER_GROUP_STRATEGIES.find((one) => one === value.strategy) ?? 'order'
-  return { strategy, members: [...members].slice(0, MAX_MEMBERS) }
+  const given = isRecord(value.weights) ? value.weights : {}
+  const weights = [providerId, ...members].flatMap((id) => {
+    const weight = Object.hasOwn(given, id) ? given[id] : undefined
+    return Number.isInteger(weight) ? [[id, Math.min(MAX_PROVIDER_WEIGHT, Math.max(1, Number(weight)))] as const] : []
+  })
+  return { strategy, members, ...(weights.length && { weights: Object.fromEntries(weights) }) }
 }

@@ -4,8 +4,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { type Answer, modelServer } from '../../../../e2e/support/modelServer'
 import { createNetwork } from '../../foundation/network'
 import { startTarget } from '../../foundation/network/testServers'
+import { typedEndpoint } from '../endpoints'
 import { providerRequestHeaders } from '../requestHeaders'
 import { type ProbeRequest, runModelListFetch, runProviderProbe } from '.'
+import { messageAddress } from './endpoint'
 
 const KEY = 'a-very-secret-key'
 
@@ -38,6 +40,14 @@ test.each(['anthropic-messages', 'openai-responses', 'openai-chat', 'google-gene
     expect(server.requests).toMatchObject([{ protocol, model: 'scripted-model', userText: 'ping' }])
   },
 )
+
+test('a service without Chat Completions is tried in its own way, as its requests are translated', () => {
+  const baseUrl = 'https://aiplatform.googleapis.com/v1/publishers/google'
+  const typed = { agent: 'codex', baseUrl, wireProtocol: 'openai-chat', apiKey: KEY, modelId: 'm' } as const
+  const endpoint = typedEndpoint(typed, undefined, () => null)
+  expect(endpoint.headers).toEqual({ 'x-goog-api-key': KEY })
+  expect(messageAddress(endpoint, 'm')).toBe(`${baseUrl}/models/m:streamGenerateContent?alt=sse`)
+})
 
 test.each<[Answer, Partial<ProviderProbeResult>]>([
   [

@@ -139,6 +139,12 @@ export function createServiceLogins(options: ServiceLoginsOptions): ServiceLogin
           }
         },
         signOut: async () => store.remove(providerId),
+        ...(service.readUsage && {
+          async readUsage() {
+            const tokens = await currentTokens(providerId)
+            return (tokens && (await service.readUsage?.(headersOf(providerId, tokens), tools))) ?? null
+          },
+        }),
       }
     },
     login({ id, auth, routing }) {

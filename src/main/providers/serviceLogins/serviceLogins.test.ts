@@ -1,6 +1,7 @@
+import { agentLoginChannels } from '@marnu/maker-shared/channels'
 import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test } from 'vitest'
-import { loginServices } from '../../../../e2e/support/loginServices'
+import { loginServices, XAI_CREDITS } from '../../../../e2e/support/loginServices'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
 import { createTestDatabase } from '../../localDb/testing/client'
@@ -106,8 +107,14 @@ test('a login connects a provider that ships, until the user signs out', async (
   const models = () => viewOf('xai')?.models.codex?.map(({ id }) => id)
   await expect.poll(models, PATIENT).toContain('model-one')
   expect(viewOf('xai')).toMatchObject({ connected: true })
+  const { usage } = agentLoginChannels.maker
+  const inWeek = { minutes: 10_080, resetsAtMs: Date.parse(XAI_CREDITS.config.currentPeriod.end) }
+  expect(await app.ask(usage.refreshSubscription, 'xai')).toMatchObject({
+    windows: [{ id: 'credits', usedPercent: 37.5, ...inWeek }],
+  })
   await app.ask(channels.providerOAuthLogout, 'xai')
   expect(viewOf('xai')).toMatchObject({ connected: false })
+  expect(await app.ask(usage.getSubscription, 'xai')).toBeNull()
   expect(models()).not.toContain('model-one')
 })
 

@@ -3,6 +3,7 @@ import { deviceLogin } from './deviceLogin'
 import { minimaxLogin } from './minimax'
 import { openRouterLogin } from './openRouter'
 import type { LoginService } from './types'
+import { xaiLogin } from './xai'
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -32,15 +33,7 @@ export function loginServices(env: Environment): ReadonlyMap<string, LoginServic
       scope: 'model:invoke profile:read',
     }),
     'minimax-plan': minimaxId && minimaxLogin(minimaxId),
-    xai:
-      xaiId &&
-      deviceLogin({
-        domains: ['api.x.ai'],
-        codeAddress: 'https://auth.x.ai/oauth2/device/code',
-        tokenAddress: 'https://auth.x.ai/oauth2/token',
-        clientId: xaiId,
-        scope: 'openid profile email offline_access grok-cli:access api:access',
-      }),
+    xai: xaiId && xaiLogin(xaiId),
   }
   return new Map(Object.entries(services).flatMap(([id, service]) => (service ? [[id, service] as const] : [])))
 }

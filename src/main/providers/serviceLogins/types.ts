@@ -1,4 +1,5 @@
-import type { LoginWatch } from '../types'
+import type { HeaderMap } from '../../accounts/types'
+import type { LoginWatch, UsageReport } from '../types'
 
 /** What a service has given the user's login, as it lies in the secret store. */
 export interface LoginTokens {
@@ -26,6 +27,8 @@ export interface LoginService {
   readonly headers?: Readonly<Record<string, string>>
   /** Where this login finds its models, when the preset doesn't know it. */
   addressFor?(tokens: LoginTokens): string | undefined
+  /** What is used of the plan behind the login. `proof` are the headers that prove it. */
+  readUsage?(proof: HeaderMap, tools: LoginTools): Promise<UsageReport>
   /** The login ends with a lasting key, which is used like one that the user has typed. */
   readonly givesKey?: true
 }

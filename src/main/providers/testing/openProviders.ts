@@ -4,6 +4,7 @@ import { onTestFinished } from 'vitest'
 import type { Shell } from '../../../shell/types'
 import { createAccounts } from '../../accounts'
 import { createNetwork } from '../../foundation/network'
+import { createOwnerCapture } from '../../foundation/ownerWork'
 import { type Caller, createRouter } from '../../foundation/router'
 import type { DbClient } from '../../localDb/types'
 import { createProviders } from '..'
@@ -36,6 +37,7 @@ export async function openProvidersOn<T extends Ground>(ground: T) {
     const providers = createProviders({
       userDataDir: home,
       accounts,
+      captureOwner: createOwnerCapture({ accounts, localDb: { getDbClient: () => database.client }, router }),
       localDb: {
         getCurrentDbClientSnapshot: () => ({ client: database.client, clientEpoch: 1, userId: 'local' }),
       },

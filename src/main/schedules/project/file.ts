@@ -3,13 +3,11 @@ import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { AUTOMATIONS_REL_PATH } from '@marnu/maker-shared/projectSchedules'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
-
-/** Where a project keeps its own schedules. They travel with the repository. */
-export const AUTOMATIONS_REL_PATH = path.join('.marnu', 'schedules.json')
 
 const MAX_FILE_BYTES = 1024 * 1024
 const PROJECT_SCHEDULE_ID_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/

@@ -1,11 +1,14 @@
 import path from 'node:path'
+import { scheduleChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
 import { firstFreeName, toSlug } from '@marnu/maker-shared/slugs'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
+import { portableHookCommand } from '../checks/hookCommand'
 import type { Scheduler } from '../scheduler'
 import type { ScheduleStore } from '../store'
 import {
@@ -34,29 +37,25 @@ export class ProjectAutomationLoader {
   readonly #options: LoaderOptions
   #lastRead = 0
   #reading: Promise<void> | undefined
-  #lastWork: Promise<unknown> = Promise.resolve()
+  /**
+   * A schedule and its file change together. Who compares them in between would take the older one for news of the
+   * project, and pause what the user has just set.
+   */
+  readonly inOrder = createWorkQueue()
 
   constructor(options: LoaderOptions) {
     this.#options = options
   }
 
-  /**
-   * A schedule and its file change together. Who compares them in between would take the older one for news of the
-   * project, and pause what the user has just set.
-   */
-  inOrder<T>(work: () => Promise<T>): Promise<T> {
-    const result = this.#lastWork.then(work)
-    this.#lastWork = result.catch(() => undefined)
-    return result
-  }
-
   /** Brings the schedules in step with the files of all known projects. */
-  refresh(): Promise<void> {
-    if (Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
+  refresh({ force = false } = {}): Promise<void> {
+    if (!force && Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
     this.#lastRead = Date.now()
-    this.#reading = this.#reconcileAll().finally(() => {
-      this.#reading = undefined
-    })
+    this.#reading = this.#reconcileAll()
+      .catch((error) => this.#options.log.warn('the schedules of projects were not read', { error: errorText(error) }))
+      .finally(() => {
+        this.#reading = undefined
+      })
     return this.#reading
   }
 
@@ -84,13 +83,16 @@ export class ProjectAutomationLoader {
     const read = await readProjectAutomations(folder)
     if (read.kind === 'unusable') return log.warn('schedules of a project are not used', { reason: read.reason })
     const entries = read.kind === 'loaded' ? read.schedules : []
-    const stored = (await store.list()).filter(
+    const stored = (await store.listOfProjects()).filter(
       ({ projectConfigId, workingDir }) =>
         projectConfigId && workingDir && path.resolve(workingDir) === path.resolve(folder),
     )
     const named = new Set(entries.map(idOfEntry))
-    for (const { id, projectConfigId } of stored) {
-      if (!named.has(projectConfigId ?? undefined)) await scheduler.delete(id)
+    const count = { inserted: 0, updated: 0, deleted: 0 }
+    for (const { id, projectConfigId, isAway } of stored) {
+      if (isAway || named.has(projectConfigId ?? undefined)) continue
+      await scheduler.setAway(id, true)
+      count.deleted++
     }
     for (const entry of entries.map(tryParseConfig)) {
       if (!entry) continue
@@ -98,21 +100,27 @@ export class ProjectAutomationLoader {
       const known = stored.find(({ projectConfigId }) => projectConfigId === entry.id)
       try {
         validateSchedule(input)
-        if (!known) await scheduler.create(input, entry.id)
-        else if (doesOther(known, input)) {
-          await scheduler.pause(known.id)
-          await scheduler.update(known.id, {
+        if (!known) {
+          await scheduler.create(input, entry.id)
+          count.inserted++
+        } else if (doesOther(known, input)) {
+          await scheduler.updateAndPause(known.id, {
             ...input,
             notifyDesktop: known.notifyDesktop,
             targetSessionId: input.persistentSession ? known.targetSessionId : null,
           })
+          count.updated++
         } else if (known.name !== input.name || known.silentWhenIdle !== input.silentWhenIdle) {
           await scheduler.update(known.id, { ...known, name: input.name, silentWhenIdle: input.silentWhenIdle })
         }
+        if (known?.isAway) await scheduler.setAway(known.id, false)
       } catch (error) {
         log.warn('a schedule of a project is not used', { folder, id: entry.id, error: errorText(error) })
       }
     }
+    if (!count.inserted && !count.updated && !count.deleted) return
+    const news = { workingDir: folder, ...count, isFirstTime: stored.length === 0 }
+    this.#options.captureOwner().push(scheduleChannels.schedules.onProjectNews, news)
   }
 
   /** What the user changes here stands in the project, too. */
@@ -136,7 +144,11 @@ export class ProjectAutomationLoader {
       const read = await readProjectAutomations(workingDir)
       const taken = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
       const projectConfigId = firstFreeName(toSlug(name) || 'schedule', taken)
-      await this.write({ ...schedule, projectConfigId })
+      const { preRunHook } = schedule
+      const command = preRunHook && portableHookCommand(preRunHook.command, workingDir)
+      const shared = { ...schedule, preRunHook: preRunHook && command ? { ...preRunHook, command } : null }
+      await this.write({ ...shared, projectConfigId })
+      await this.#options.store.update(id, shared, Date.now())
       await this.#options.store.setProjectConfigId(id, projectConfigId)
     })
   }

@@ -1,13 +1,13 @@
 import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { fitsWindow } from '@marnu/maker-shared/contextUse'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { createId } from '@paralleldrive/cuid2'
 import { isAnswer } from '../../engine'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { ContextRollover } from '../contextRollover'
 import { storeMessage } from '../persister/storeMessage'
-import { createChangeOrder } from '../requests/sessionSettings'
 import { AGENT_NAMES } from './agentNames'
 import { askToEndBackgroundWork } from './backgroundWork'
 import { type AgentSwitchBoundary, formatAgentSwitchBoundary } from './boundary'
@@ -37,7 +37,7 @@ export class SwitchRun {
   readonly #rollover: ContextRollover
   readonly #logger: Logger
   readonly #fresh = new Map<string, FreshSwitch>()
-  readonly #inOrder = createChangeOrder()
+  readonly #inOrder = createKeyedQueue()
 
   constructor(options: AgentSwitchOptions, planned: PlannedSwitches, logger: Logger) {
     this.#options = options

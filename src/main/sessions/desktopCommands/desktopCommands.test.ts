@@ -46,10 +46,10 @@ function startApp(skills: readonly AgentSkill[] = [], ownCommands: readonly Desk
     },
     readCreateOptions: (id) => app.records.inputRecords.readCreateOptions(id),
     coordinator: { forgetUndelivered() {}, compact: async () => true } as never,
-    questions: { ask: async () => ({ kind: 'ask_user_question', answers: {} }), dismiss() {} },
+    questions: { ask: async () => ({ kind: 'ask_user_question', answers: {} }), dismiss() {}, answer() {} },
     whenStored: async () => {},
     findSkillFiles: async () => [{ name: 'tidy', source: 'project' }],
-    shippedSkills: async () => new Map([['office', 'Schreibt Berichte']]),
+    describeShipped: (name) => (name === 'office' ? 'Schreibt Berichte' : undefined),
     commands: ownCommands,
     logger: silentLogger,
   })

@@ -42,10 +42,8 @@ export function createDesktopCommands(options: DesktopCommandsOptions): DesktopC
     }
   }
 
-  const list = async (place: CommandPlace) => {
-    const [skills, shipped] = await Promise.all([listSkills(place), options.shippedSkills()])
-    return mergeCommands(skills, registry.list(place), shipped, log)
-  }
+  const list = async (place: CommandPlace) =>
+    mergeCommands(await listSkills(place), registry.list(place), options.describeShipped, log)
 
   const stopServing = router.serve(desktopCommandChannels, {
     maker: {

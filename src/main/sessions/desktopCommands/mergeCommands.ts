@@ -11,12 +11,12 @@ import type { ListedCommand } from './types'
 export function mergeCommands(
   skills: readonly AgentSkill[],
   ownCommands: readonly ListedCommand[],
-  shippedSkills: ReadonlyMap<string, string>,
+  describeShipped: (name: string) => string | undefined,
   log: Pick<Logger, 'debug'>,
 ): readonly SlashCommand[] {
   const ofAgent = skills.map(({ name, description, source }): SlashCommand => {
     // To an agent, they are skills of the user.
-    const shipped = source === 'user' ? shippedSkills.get(name) : undefined
+    const shipped = source === 'user' ? describeShipped(name) : undefined
     const said = shipped ?? description
     return { name, kind: 'agent', source: shipped === undefined ? source : 'app', ...(said && { description: said }) }
   })

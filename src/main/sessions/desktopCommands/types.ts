@@ -45,8 +45,8 @@ export interface DesktopCommandsOptions {
   readonly whenStored: () => Promise<void>
   /** Those that an agent will find, before it runs. */
   readonly findSkillFiles: (agentKind: AgentKind, workingDir: string) => Promise<readonly AgentSkill[]>
-  /** The skills that come with the app, each with what the user reads of it. */
-  readonly shippedSkills: () => Promise<ReadonlyMap<string, string>>
+  /** What the user reads of a skill that comes with the app. */
+  readonly describeShipped: (name: string) => string | undefined
   /** Those of other subsystems. */
   readonly commands: readonly DesktopCommand[]
   readonly logger?: Logger

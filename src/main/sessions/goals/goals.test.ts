@@ -12,6 +12,8 @@ let isBusy: boolean
 let isWaiting: boolean
 let tellQueue: (projection: object) => void
 const enqueue = vi.fn()
+let waitingQueue: object[]
+const resume = vi.fn()
 const drop = vi.fn(() => isWaiting)
 const handlers: Record<string, (...args: never[]) => unknown> = {}
 
@@ -21,6 +23,8 @@ beforeEach(async () => {
   verdicts = []
   isBusy = false
   isWaiting = false
+  waitingQueue = []
+  resume.mockClear()
   enqueue.mockClear()
   drop.mockClear()
   goals = createGoals({
@@ -36,13 +40,13 @@ beforeEach(async () => {
       drop,
       ensureQueueRestored: async () => true,
       shouldQueueNewTurn: () => isBusy,
-      getProjection: () => ({}),
+      getProjection: () => ({ pendingQueue: waitingQueue, queuePaused: waitingQueue.length > 0 }),
       onProjection(listener: typeof tellQueue) {
         tellQueue = listener
         return () => {}
       },
       stop: async () => {},
-      resume: () => {},
+      resume,
     } as never,
     inputRecords: { readCreateOptions: async () => ({ model: 'm' }) as never },
     whenStored: async () => {},
@@ -157,6 +161,23 @@ test('a command of the app, which is no turn, does not end the way to the goal, 
   await vi.waitFor(() => expect(enqueue).toHaveBeenCalledTimes(2), 10_000)
   expect(enqueue.mock.lastCall?.[1].text).toContain('No warnings either')
   expect(await state()).toMatchObject({ status: 'active', turnsUsed: 1 })
+})
+
+test('a turn that the end of the app has cut off goes on with the next start, but only once in a row', async () => {
+  await set({ objective: 'All tests pass' })
+  waitingQueue = [{ autoResumeInfo: { error: { reason: 'app-exit' } } }]
+  isBusy = true
+  await goals.goOn()
+  await goals.goOn()
+  expect(resume).toHaveBeenCalledTimes(1)
+  waitingQueue = []
+  await endTurns('continue')
+  waitingQueue = [{ autoResumeInfo: { error: { reason: 'app-exit' } } }, { text: 'mine' }]
+  await goals.goOn()
+  expect(resume).toHaveBeenCalledTimes(1)
+  waitingQueue.pop()
+  await goals.goOn()
+  expect(resume).toHaveBeenCalledTimes(2)
 })
 
 test('after a restart the session goes on, but not past what waits already', async () => {

@@ -26,6 +26,7 @@ import {
 /** Nobody means to leave a session alone for ever. */
 const USUAL_MAX_TURNS = 50
 const USUAL_NO_PROGRESS = 3
+const CUT_OFF = 'Marnu was closed in the middle of a turn.'
 /** So long it takes at most until the end of a turn is heard of here. */
 const TURN_END_MS = 1000
 
@@ -124,6 +125,20 @@ export function createGoals(options: GoalsOptions): Goals {
     send(goal, createOpts)
   }
 
+  /**
+   * The turn that the end of the app has cut off goes on, as the user wants the session to. Not twice in a row: it may be
+   * what has ended the app.
+   */
+  async function goOnAfterExit(owner: OwnerWork, goal: GoalState): Promise<void> {
+    const { sessionId } = goal
+    await coordinator.ensureQueueRestored(sessionId)
+    const { pendingQueue = [], queuePaused } = coordinator.getProjection(sessionId)
+    const [next, ...others] = pendingQueue
+    const isCutOff = queuePaused && next?.autoResumeInfo?.error.reason === 'app-exit' && !others.length
+    if (!isCutOff || goal.lastReason === CUT_OFF) return sendNext(owner, sessionId)
+    if (await change(owner, goal, { status: 'active', lastReason: CUT_OFF })) coordinator.resume(sessionId)
+  }
+
   async function noteTurnEnd({ id, agentKind }: Pick<LiveSession, 'id' | 'agentKind'>, outcome: TurnOutcome) {
     // It goes on by itself: this was no end.
     if (outcome.willResume) return
@@ -218,7 +233,7 @@ export function createGoals(options: GoalsOptions): Goals {
         const owner = captureOwner()
         const goal = await requireGoal(owner, idOf(id))
         if (goal.status === 'active') return
-        await change(owner, goal, { status: 'active', lastReason: goal.lastReason, noProgressStreak: 0, turnsUsed: 0 })
+        await change(owner, goal, { status: 'active', lastReason: null, noProgressStreak: 0, turnsUsed: 0 })
         // The user's word counts for what a stop has left waiting, too.
         coordinator.resume(goal.sessionId)
         await sendNext(owner, goal.sessionId)
@@ -241,8 +256,9 @@ export function createGoals(options: GoalsOptions): Goals {
     noteTurnEnd,
     async goOn() {
       const owner = captureOwner()
-      for (const { sessionId } of await listActiveGoals(owner.db)) {
-        await sendNext(owner, sessionId).catch((error) =>
+      for (const goal of await listActiveGoals(owner.db)) {
+        const { sessionId } = goal
+        await goOnAfterExit(owner, goal).catch((error) =>
           log.warn('a session does not go on towards its goal', { sessionId, error: errorText(error) }),
         )
       }

@@ -8,6 +8,7 @@ import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { extractMessagePreview, titleFromMessage } from '../rows/previewText'
 import { toSessionMessage } from '../rows/storedMessage'
+import { orcaInstructions } from './orcaInstructions'
 import { openStoredQueue, readList } from './storedQueue'
 import { storeMessage } from './storeMessage'
 import { redactTurnError } from './turnErrors'
@@ -50,7 +51,9 @@ export class StoredInputs implements InputRecords {
     const write = () => this.#writeInput(owner, id, sessionId, input)
     const stored = await this.#chain.enqueueDurableWrite(`user:${sessionId}:${input.clientId}`, write, owner)
     if (stored.state === 'withdrawn') return stored.state
-    this.#persister.transcriptOf(sessionId, owner).beginTurn(stored.createdAt, input.clientId)
+    const transcript = this.#persister.transcriptOf(sessionId, owner)
+    transcript.beginTurn(stored.createdAt, input.clientId, input.autoResume)
+    if (input.origin?.isQuiet) transcript.quietOutput.begin()
     // What an earlier try left there no longer holds.
     if (stored.state === 'exists') this.#persister.patchInputMeta(sessionId, input.clientId, NO_TURN_MARKS)
     this.#dispatching.set(sessionId, input.clientId)
@@ -61,12 +64,15 @@ export class StoredInputs implements InputRecords {
 
   async persistSteeredInput(sessionId: string, input: QueuedAgentInput): Promise<void> {
     const owner = this.#captureOwner()
+    const transcript = this.#persister.transcriptOf(sessionId, owner)
+    // Whoever talks to the agent hears what it says.
+    transcript.quietOutput.end()
     const message = {
       sessionId,
       clientId: input.clientId,
       role: 'user',
       content: input.persistedContent,
-      createdAt: this.#persister.transcriptOf(sessionId, owner).now(),
+      createdAt: transcript.now(),
       agentMeta: { ...metaOf(input), delivery: 'steer' },
       isPreview: true,
     } as const
@@ -95,7 +101,7 @@ export class StoredInputs implements InputRecords {
       `SELECT title, agent_kind AS agentKind, working_dir AS workingDir, model, provider_id AS providerId, effort,
          permission_mode AS permissionMode, fast_mode AS fastMode, plan_mode_enabled AS planMode,
          sdk_session_id AS resumeSessionId, extra_dirs AS extraDirs, writable_dirs AS writableDirs,
-         remote_host_id AS remoteHostId
+         remote_host_id AS remoteHostId, orca_role AS orcaRole
        FROM sessions WHERE id = ? AND status <> 'deleted'`,
       [sessionId],
     )
@@ -116,6 +122,7 @@ export class StoredInputs implements InputRecords {
       ...(row.title && { title: row.title }),
       ...(row.resumeSessionId && { resumeSessionId: row.resumeSessionId }),
       ...(row.remoteHostId && { remoteHostId: row.remoteHostId }),
+      ...(row.orcaRole && { userPrompt: orcaInstructions(row.orcaRole) }),
     }
   }
 
@@ -207,4 +214,5 @@ interface CreateColumns {
   readonly extraDirs: string
   readonly writableDirs: string | null
   readonly remoteHostId: string | null
+  readonly orcaRole: 'lead' | 'worker' | null
 }

@@ -1,14 +1,16 @@
 import type { AgentEventData, AgentMeta, AgentTaskUpdate, SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
 import type { SessionEventPush } from '@marnu/maker-shared/channels'
-import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
+import { isRunningTask, type ObservedTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import { buildTurnUsageDetails, type TurnUsageInput } from '@marnu/maker-shared/turnUsage'
 import { createId } from '@paralleldrive/cuid2'
 import { steadyNow } from '../../foundation/clock'
 import { MAX_KNOWN_ROWS } from '../limits'
 import { OpenCalls } from './openCalls'
+import { QuietOutput } from './quietOutput'
 import type { MessageWrite } from './storeMessage'
 import { type StreamedText, StreamedTexts } from './streamedTexts'
+import { usageOfTask } from './taskUsage'
 import { turnErrorContent } from './turnErrors'
 
 /** Where the row stands that holds an event. */
@@ -49,6 +51,7 @@ export class SessionTranscript {
   readonly texts: StreamedTexts
   /** When the open turn began, or null between turns. */
   turnStartedAt: number | null = null
+  readonly quietOutput = new QuietOutput()
   /** Subagents and commands that work beside the turns, by their id. */
   readonly runningTasks = new Map<string, AgentTaskUpdate>()
   readonly #writes: TranscriptWrites
@@ -65,6 +68,7 @@ export class SessionTranscript {
   #latest = 0
   /** By the clock that nobody sets. */
   #turnBegan = 0
+  #turnEnded: number | undefined
 
   constructor(writes: TranscriptWrites) {
     this.#writes = writes
@@ -81,11 +85,13 @@ export class SessionTranscript {
     return this.#latest
   }
 
-  beginTurn(startedAt: number, inputClientId?: string): void {
+  /** Who waits for an interrupted turn to go on waits for his answer: that time is a part of the turn that `isContinuation`. */
+  beginTurn(startedAt: number, inputClientId?: string, isContinuation = false): void {
     this.#latest = Math.max(this.#latest, startedAt)
     this.#inputClientId = inputClientId
     this.turnStartedAt = startedAt
-    this.#turnBegan = steadyNow()
+    this.#turnBegan = (isContinuation && this.#turnEnded) || steadyNow()
+    if (!isContinuation) this.quietOutput.end()
     this.#lastAnswer = undefined
     this.#lastError = undefined
     this.texts.beginTurn()
@@ -96,7 +102,8 @@ export class SessionTranscript {
   endTurn({ completed, isStopped = false, usage }: TurnEnd): void {
     this.texts.close()
     this.#openCalls.settle(this.runningTasks.values())
-    const turnDurationMs = this.turnStartedAt === null ? undefined : steadyNow() - this.#turnBegan
+    this.#turnEnded = steadyNow()
+    const turnDurationMs = this.turnStartedAt === null ? undefined : this.#turnEnded - this.#turnBegan
     this.turnStartedAt = null
     const turnUsageDetails = usage && buildTurnUsageDetails({ ...usage, turnDurationMs })
     const marks = {
@@ -258,7 +265,7 @@ export class SessionTranscript {
   }
 
   /** How a task ended stands on the call that started it. */
-  #noteTask(update: AgentEventData['agent_task_update']): void {
+  #noteTask(update: ObservedTask): void {
     const { taskId, status, parentToolUseId, toolUseId = parentToolUseId } = update
     const known = this.runningTasks.get(taskId)
     if (isRunningTask(update)) {
@@ -266,7 +273,7 @@ export class SessionTranscript {
       return
     }
     this.runningTasks.delete(taskId)
-    if (toolUseId) this.#writes.patchToolMeta(toolUseId, { agentTaskStatus: status })
+    if (toolUseId) this.#writes.patchToolMeta(toolUseId, { agentTaskStatus: status, ...usageOfTask(update) })
     if (this.turnStartedAt === null) this.#openCalls.settle(this.runningTasks.values())
   }
 

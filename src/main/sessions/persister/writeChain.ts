@@ -1,3 +1,4 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import { type CaptureOwner, OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
@@ -21,7 +22,7 @@ export class WriteChain {
   readonly #captureOwner: CaptureOwner
   readonly #logger: Logger
   readonly #onBlocked: () => void
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inOrder = createWorkQueue()
   #blockedSince: number | undefined
   #isClosing = false
   #endPause: (() => void) | undefined
@@ -57,7 +58,7 @@ export class WriteChain {
   async close(): Promise<void> {
     this.#isClosing = true
     this.#endPause?.()
-    await this.#last
+    await this.#inOrder(() => {})
   }
 
   async #writeOncePossible(label: string, write: Write<unknown>, owner: OwnerWork): Promise<void> {
@@ -89,11 +90,9 @@ export class WriteChain {
   }
 
   #append<T>(owner: OwnerWork, write: Write<T>): Promise<T> {
-    const turn = this.#last.then(() => {
+    return this.#inOrder(() => {
       if (!owner.isCurrent()) throw new OwnerScopeSupersededError()
       return repeatAfterLoss(() => write(owner))
     })
-    this.#last = turn.catch(() => {})
-    return turn
   }
 }

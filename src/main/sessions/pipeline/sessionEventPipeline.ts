@@ -71,6 +71,8 @@ export class SessionEventPipeline {
     const ended = isTerminal ? turnOutcomeOf(event, session) : undefined
     const willResume = ended !== undefined && coordinator.willResume(sessionId, ended)
     const persist = () => (isLasting ? transcript.persistError(event.data, event.agentMeta) : transcript.persist(event))
+    const shown = transcript.quietOutput.project(event)
+    if (!shown) return
     const persisted = willResume ? {} : persist()
     if (!ended) {
       delivery.deliver(owner, { sessionId, event, ...persisted })
@@ -84,7 +86,7 @@ export class SessionEventPipeline {
       use: this.#contextUse.get(session),
       usage: usageOf(event),
     })
-    delivery.deliver(owner, { sessionId, event: willResume ? withoutError(event) : event, ...persisted })
+    delivery.deliver(owner, { sessionId, event: willResume ? withoutError(event) : shown, ...persisted })
     this.#deps.onTurnEnded(session, outcome)
     coordinator.onTurnEnded(sessionId, outcome)
   }

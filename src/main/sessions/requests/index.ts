@@ -2,6 +2,7 @@ import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { type ActiveSession, conversationSearchChannels, sessionChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SessionRow, SessionStatus } from '@marnu/maker-shared/sessionRecords'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireInteger, requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
@@ -20,7 +21,7 @@ import { dismissError, getMessages, listMessages } from './messages'
 import { searchConversations } from './searchConversations'
 import { setExtraDirs, setWritableDirs } from './sessionDirectories'
 import { pinSession } from './sessionPins'
-import { changeSessionSettings, createChangeOrder, parseSettingsPatch } from './sessionSettings'
+import { changeSessionSettings, parseSettingsPatch } from './sessionSettings'
 import { changeSessionStatus, type LiveSide } from './sessionStatus'
 import { renameSession } from './sessionTitle'
 
@@ -41,7 +42,8 @@ const STATUSES = ['active', 'archived', 'deleted'] as const satisfies readonly S
 export function registerSessionRequests(deps: SessionRequestDeps): Unsubscribe {
   const { router, captureOwner, interactions, live } = deps
   const { maker, localDb } = sessionChannels
-  const inOrder = createChangeOrder()
+  /** What the user chose last holds. */
+  const inOrder = createKeyedQueue()
   const requireHost = () => live()?.host ?? throwIpcError('PRECONDITION_FAILED', 'the agents are not ready yet')
   /** The others of this tree are served by whoever sends inputs and shows windows. */
   const liveChannels = {

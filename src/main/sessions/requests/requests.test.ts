@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import os from 'node:os'
 import path from 'node:path'
 import { type CreateSessionRequest, sessionChannels } from '@marnu/maker-shared/channels'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Caller } from '../../foundation/router'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
@@ -130,6 +130,19 @@ test('with a session go its empty folder and the attachments that nothing else n
   await app.ask(localDb.sessions.setStatus, 'full', 'deleted')
   expect(removed.map((file) => path.basename(file)).slice(2)).toEqual(['shared.bin', 'waits elsewhere.bin'])
   expect([existsSync(emptyDir), existsSync(path.join(fullDir, 'result.md'))]).toEqual([false, true])
+})
+
+test('many sessions that are deleted at once look through all messages together', async () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `many${index}`)
+  for (const id of [...ids, 'other']) addSession(database.connection, id)
+  const attach = (...names: string[]) =>
+    JSON.stringify({ text: '', images: [], files: names.map((name) => ({ path: path.join(folder, name), name })) })
+  for (const id of ids) addMessage(database.connection, id, `m-${id}`, { content: attach(`${id}.bin`, 'needed.bin') })
+  addMessage(database.connection, 'other', 'm', { content: attach('needed.bin') })
+  const ask = vi.spyOn(database.client, 'queryOne')
+  await Promise.all(ids.map((id) => app.ask(localDb.sessions.setStatus, id, 'deleted')))
+  expect(removed.map((file) => path.basename(file)).sort()).toEqual(ids.map((id) => `${id}.bin`).sort())
+  expect(ask.mock.calls.filter(([sql]) => sql.includes('max(rowid)')).length).toBeLessThan(5)
 })
 
 test('lists page without gaps, leave out what is hidden, and work out what a row lacks', async () => {

@@ -21,20 +21,6 @@ export function parseSettingsPatch(value: unknown): SessionSettingsPatch {
   }
 }
 
-/** Runs the changes of each session one after the other: what the user chose last holds. */
-export function createChangeOrder() {
-  const last = new Map<string, Promise<unknown>>()
-  return async <T>(sessionId: string, change: () => Promise<T>): Promise<T> => {
-    const changed = (last.get(sessionId) ?? Promise.resolve()).then(change, change)
-    last.set(sessionId, changed)
-    try {
-      return await changed
-    } finally {
-      if (last.get(sessionId) === changed) last.delete(sessionId)
-    }
-  }
-}
-
 /** Changes a session's settings: in its live agent first, so that a refused change is not stored either. */
 export async function changeSessionSettings(
   owner: OwnerWork,

@@ -19,13 +19,16 @@ export async function readSaid(db: DbClient, sessionId: string): Promise<readonl
   })
 }
 
-export async function readLastAnswer(db: DbClient, sessionId: string): Promise<string | null> {
+/** `since`: what came before the user's message with this client id doesn't count. */
+export async function readLastAnswer(db: DbClient, sessionId: string, since = ''): Promise<string | null> {
   const last = await db.queryOne<{ content: string }>(
     `SELECT content FROM messages
      WHERE session_id = ? AND role = 'assistant' AND content <> '' AND ${VISIBLE} AND ${IS_OWN}
        AND created_at > coalesce((SELECT cleared_at FROM sessions WHERE sessions.id = session_id), -1)
+       AND created_at >= coalesce(
+         (SELECT asked.created_at FROM messages AS asked WHERE asked.session_id = ? AND asked.client_id = ?), -1)
      ORDER BY created_at DESC, messages.rowid DESC LIMIT 1`,
-    [sessionId],
+    [sessionId, sessionId, since],
   )
   return (last && extractPlainText(last.content)) || null
 }

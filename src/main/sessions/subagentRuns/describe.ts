@@ -3,6 +3,7 @@ import type { SubagentRun, SubagentRunDetail } from '@marnu/maker-shared/channel
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { normalizeAgentTaskTerminalStatus, subagentSpawnResultIndicatesRunning } from '@marnu/maker-shared/subagents'
 import { taskTitle } from '@marnu/maker-shared/taskTitle'
+import { normalizeTurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import type { DbClient } from '../../localDb'
 import { parseActivity } from './activity'
 import { parseCapabilities } from './capabilities'
@@ -37,6 +38,7 @@ export async function readDetail(
     returnedResult: returnedBy(call, result),
     capabilities: parseCapabilities(row.capabilities),
     activity: parseActivity(row.activity),
+    ...usageOf(callMeta),
   }
 }
 
@@ -60,7 +62,13 @@ async function readUnrecorded(db: DbClient, sessionId: string, toolUseId: string
     returnedResult,
     capabilities: parseCapabilities('{"viewReturnedResult":true,"viewFullTranscript":true}'),
     activity: [],
+    ...usageOf(callMeta),
   }
+}
+
+function usageOf(callMeta: string | null): Pick<SubagentRunDetail, 'usage'> {
+  const usage = normalizeTurnUsageDetails(parseJsonRecord(callMeta)?.agentTaskUsage)
+  return usage ? { usage } : {}
 }
 
 const promptOf = (call: string | null, callMeta: string | null): string =>

@@ -28,6 +28,8 @@ export interface SubagentRunsOptions {
   readonly getSession: (sessionId: string) => TaskReader | undefined
   /** The live session, whose agent starts for it where that has ended. */
   readonly wakeSession: (sessionId: string) => Promise<TaskResumer>
+  /** Resolves when the conversations hold what was said until now. */
+  readonly whenStored: () => Promise<void>
   readonly logger?: Logger
 }
 
@@ -50,7 +52,7 @@ export interface SubagentRuns {
 
 /** The subagents of each session: they are recorded while they work, and found again after a restart. */
 export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
-  const { captureOwner, router, getSession, wakeSession, logger = createLogger('subagent-runs') } = options
+  const { captureOwner, router, getSession, wakeSession, whenStored, logger = createLogger('subagent-runs') } = options
   const recorder = new RunRecorder({ captureOwner, logger })
 
   const isWorkingIn = (sessionId: string) => (row: DescribedRun) => recorder.isWorking(sessionId, row)
@@ -69,9 +71,11 @@ export function createSubagentRuns(options: SubagentRunsOptions): SubagentRuns {
             nextCursor: rows.length > RUN_PAGE && last ? encodeCursor(last) : null,
           }
         },
-        get(_, session, name): Promise<SubagentRunDetail | null> {
+        async get(_, session, name): Promise<SubagentRunDetail | null> {
           const sessionId = requireString(session, 'sessionId')
           const runIdOrAlias = requireString(name, 'runIdOrAlias')
+          // Its call keeps what it took.
+          await whenStored()
           return readDetail(captureOwner().db, sessionId, runIdOrAlias, isWorkingIn(sessionId))
         },
         async resume(_, session, name, words) {

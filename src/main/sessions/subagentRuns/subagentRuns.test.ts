@@ -57,6 +57,7 @@ function start() {
     router,
     getSession: () => undefined,
     wakeSession,
+    whenStored: async () => {},
     logger: silentLogger,
   })
   const { subagents } = (served as Handlers).maker

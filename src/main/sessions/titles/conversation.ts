@@ -8,7 +8,10 @@ import {
   PREDICTION_MESSAGES,
   PREDICTION_USER_MSG_MAX,
   READ_MESSAGES,
+  TITLE_MESSAGE_CHARS,
+  TITLE_MESSAGES,
 } from './limits'
+import type { ToldConversation } from './titlePrompt'
 
 export interface SaidMessage {
   readonly role: 'user' | 'assistant'
@@ -64,6 +67,17 @@ function saidIn({ role, content, agentMeta }: MessageRow): SaidMessage[] {
 
 const parseOrigin = (origin: unknown) =>
   typeof origin === 'object' && origin !== null && 'kind' in origin ? origin.kind : undefined
+
+/** What a small model is told of a conversation. */
+export function tellConversation({ opening, recent }: Conversation): ToldConversation {
+  const told = recent.slice(-TITLE_MESSAGES)
+  const lines = told.map(
+    ({ role, text }) => `${role === 'user' ? 'User' : 'Assistant'}: ${withoutMiddle(text, TITLE_MESSAGE_CHARS)}`,
+  )
+  const isOpeningTold = told.some(({ content }) => content === opening?.content)
+  const first = isOpeningTold ? undefined : opening && withoutMiddle(opening.text, TITLE_MESSAGE_CHARS)
+  return { opening: first, recent: lines.join('\n') }
+}
 
 /** The last few messages, each on one line, for guessing what the user says next. */
 export function buildConversationContext(messages: readonly Pick<SaidMessage, 'role' | 'text'>[]): string {

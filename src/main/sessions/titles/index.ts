@@ -11,16 +11,11 @@ import { runAsBackgroundDbWork } from '../../localDb'
 import type { RequestText, TextFailure } from '../../providers'
 import { titleFromMessage } from '../rows/previewText'
 import type { SessionRecords } from '../types'
-import { type Conversation, readConversation, readOpening, withoutMiddle } from './conversation'
-import {
-  AUTO_TITLED_TURNS,
-  MAX_ACCEPTED_TITLE_CHARS,
-  TITLE_MAX_TOKENS,
-  TITLE_MESSAGE_CHARS,
-  TITLE_MESSAGES,
-} from './limits'
+import { type Conversation, readConversation, readOpening, tellConversation } from './conversation'
+import { AUTO_TITLED_TURNS, MAX_ACCEPTED_TITLE_CHARS, TITLE_MAX_TOKENS } from './limits'
 import { predictPrompt } from './predictPrompt'
 import { readSessionFacts, type SessionFacts } from './sessionFacts'
+import { createSummaries } from './summaries'
 import { validateTitleOutput } from './titleOutput'
 import { buildRegenerateTitlePrompt, TITLE_SYSTEM_PROMPT } from './titlePrompt'
 
@@ -54,7 +49,7 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
     const answer = await requestText({
       purpose: 'session title',
       system: TITLE_SYSTEM_PROMPT,
-      prompt: promptOf(conversation, locale()),
+      prompt: buildRegenerateTitlePrompt(tellConversation(conversation), locale()),
       maxTokens: TITLE_MAX_TOKENS,
       accepts: (text) => validateTitleOutput(text, MAX_ACCEPTED_TITLE_CHARS) !== undefined,
       session: model,
@@ -100,11 +95,13 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
     }
   }
 
+  const summarize = createSummaries({ captureOwner, records, requestText, locale, signal: stopped.signal })
   const stopServing = router.serve(
     { maker: utilityModelChannels.maker },
     {
       maker: {
         renewTitle: (_caller, sessionId) => renewTitle(requireString(sessionId, 'sessionId')),
+        summarizeSession: (_caller, sessionId) => summarize(requireString(sessionId, 'sessionId')),
         predictPrompt: (_caller, completion) =>
           predictPrompt(captureOwner(), parseCompletion(completion), requestText, stopped.signal),
       },
@@ -131,16 +128,6 @@ export function createSessionTitles(options: SessionTitlesOptions): SessionTitle
 }
 
 const isWithoutModel = (reason: TextFailure) => reason === 'no_candidate' || reason === 'model_unavailable'
-
-function promptOf({ opening, recent }: Conversation, locale: Locale): string {
-  const told = recent.slice(-TITLE_MESSAGES)
-  const lines = told.map(
-    ({ role, text }) => `${role === 'user' ? 'User' : 'Assistant'}: ${withoutMiddle(text, TITLE_MESSAGE_CHARS)}`,
-  )
-  const isOpeningTold = told.some(({ content }) => content === opening?.content)
-  const first = isOpeningTold ? undefined : opening && withoutMiddle(opening.text, TITLE_MESSAGE_CHARS)
-  return buildRegenerateTitlePrompt(first, lines.join('\n'), locale)
-}
 
 function parseCompletion(value: unknown): PredictionCompletion {
   const { sessionId, agentKind, completionRevision, workingDir } = requireObject(value, 'completion')

@@ -6,6 +6,13 @@ export const MAX_ACCEPTED_TITLE_CHARS = 60
 export const AUTO_TITLED_TURNS = 3
 
 export const TITLE_MAX_TOKENS = 60
+
+/** What a model is asked for, and what is taken. */
+export const SUMMARY_MAX_CHARS = 140
+export const MAX_ACCEPTED_SUMMARY_CHARS = 220
+export const SUMMARY_MAX_TOKENS = 160
+/** Turns that follow each other quickly share a summary. */
+export const SUMMARY_PAUSE_MS = 60_000
 export const PREDICTION_MAX_TOKENS = 120
 
 /** Messages of the user and the agent that a title is made of, and as much of each. */

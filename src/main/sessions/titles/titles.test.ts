@@ -8,7 +8,7 @@ import type { RequestText, TextRequest } from '../../providers'
 import { startTestRecords } from '../records.testing'
 import { createSessionTitles } from '.'
 
-const { renewTitle, predictPrompt } = utilityModelChannels.maker
+const { renewTitle, summarizeSession, predictPrompt } = utilityModelChannels.maker
 
 let database: TestDatabase
 beforeEach(async () => {
@@ -116,4 +116,14 @@ test.each([
   const { ask } = startWithTurns(1, { lastMeta })
   const completion = { sessionId: 's', agentKind: 'claude-code' as const, completionRevision: 15, workingDir: '/work' }
   expect(await ask(predictPrompt, { ...completion, ...changed })).toBe(guess)
+})
+
+test('where a session stands is worked out once, and stays known when the next turn gives no answer', async () => {
+  const { ask, asked, answerWith } = startWithTurns(2)
+  answerWith(async () => ({ ok: true, text: '“The clock runs again.”', providerId: 'p', model: 'm' }))
+  const both = await Promise.all([ask(summarizeSession, 's'), ask(summarizeSession, 's')])
+  expect([...both, await ask(summarizeSession, 's')]).toEqual(Array(3).fill('The clock runs again.'))
+  expect(asked).toHaveLength(1)
+  database.connection.prepare('UPDATE sessions SET last_turn_ended_at = 99').run()
+  expect(await ask(summarizeSession, 's')).toBe('The clock runs again.')
 })

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { type TurnChangeSetSummary, WORKSPACE_STATES, type WorkspaceState } from '@marnu/maker-shared/channels'
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { MAX_LIST_ROWS, MAX_STORED_SESSION_DIRS } from './limits'
@@ -26,15 +26,13 @@ export class ChangeSetFiles {
     this.#logger = logger
   }
 
-  /** Oldest first. */
+  /** Oldest first. Fails when what is there can't be read: whoever writes next would drop it. */
   async list(sessionId: string): Promise<readonly TurnChangeSetSummary[]> {
-    const text = await this.#read(sessionId, INDEX_FILE)
-    const rows = parseJson(text ?? '[]')
+    const listed = await this.#readIndex(sessionId)
     const states = await this.#readActionState(sessionId)
-    return (Array.isArray(rows) ? rows : []).flatMap((row) => {
-      const summary = parseSummary(row, sessionId)
-      const workspaceState = states[summary?.id ?? '']?.workspaceState
-      return summary ? [workspaceState ? { ...summary, workspaceState } : summary] : []
+    return listed.map((summary) => {
+      const workspaceState = states[summary.id]?.workspaceState
+      return workspaceState ? { ...summary, workspaceState } : summary
     })
   }
 
@@ -79,6 +77,32 @@ export class ChangeSetFiles {
     return path.join(this.#root, sessionId)
   }
 
+  async #readIndex(sessionId: string): Promise<readonly TurnChangeSetSummary[]> {
+    if (!isId(sessionId)) return []
+    const file = path.join(this.#folder(sessionId), INDEX_FILE)
+    const text = await fs.readFile(file, 'utf8').catch((error) => {
+      if (errorCode(error) === 'ENOENT') return '[]'
+      throw error
+    })
+    const rows = parseJson(text)
+    const known = Array.isArray(rows) ? rows.map((row) => parseSummary(row, sessionId)) : [null]
+    if (known.every((summary) => summary !== null)) return known
+    this.#logger.warn('the list of turn change-sets was damaged and is made anew', { sessionId })
+    const listed = await this.#listRecords(sessionId)
+    await replaceFileDurably(file, JSON.stringify(listed))
+    return listed
+  }
+
+  /** What the index says, told by the change sets themselves. */
+  async #listRecords(sessionId: string): Promise<readonly TurnChangeSetSummary[]> {
+    const found: TurnChangeSetSummary[] = []
+    for (const name of await fs.readdir(this.#folder(sessionId))) {
+      const record = name.endsWith(DETAIL_SUFFIX) && parsePersisted((await this.#read(sessionId, name)) ?? '')
+      if (record && record.sessionId === sessionId && detailFile(record.id) === name) found.push(toSummary(record))
+    }
+    return found.sort((a, b) => a.createdAt - b.createdAt).slice(-MAX_LIST_ROWS)
+  }
+
   async #readActionState(sessionId: string): Promise<ActionStates> {
     const stored = parseJson((await this.#read(sessionId, ACTION_STATE_FILE)) ?? '')
     if (!isRecord(stored) || stored.version !== 1 || !isRecord(stored.states)) return {}
@@ -121,4 +145,5 @@ export class ChangeSetFiles {
 }
 
 const isId = (text: string) => /^[\w-]{1,128}$/.test(text)
-const detailFile = (id: string) => `${id}.change.json`
+const DETAIL_SUFFIX = '.change.json'
+const detailFile = (id: string) => id + DETAIL_SUFFIX

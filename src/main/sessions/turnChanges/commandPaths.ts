@@ -16,6 +16,7 @@ export interface CommandPaths {
  */
 export function pathsInCommand(command: string, startFolder: string): CommandPaths {
   const found = new Set<string>()
+  const namesTold = new Set<string>()
   let folder = startFolder
   for (const piece of splitTopLevel(command, ['&&', '||', ';', '|', '&', '\n']) ?? [command]) {
     const words = tokenize(piece)?.map(({ text }) => text) ?? piece.split(/\s+/)
@@ -27,14 +28,19 @@ export function pathsInCommand(command: string, startFolder: string): CommandPat
     const names = words.map((word) => word.replace(/^(?:-[\w-]+=|[\d&]*>>?)/, '')).filter(isName)
     const paths = names.flatMap((name) => (/[*?]/.test(name) ? matching(folder, name) : resolveWord(folder, name)))
     for (const file of [...paths, ...inFolders(words, paths)]) found.add(file)
+    for (const file of paths) namesTold.add(path.basename(file))
   }
-  const isWritten = (file: string) => !GENERATED.test(path.relative(startFolder, file))
+  const isWritten = (file: string) => {
+    const place = path.relative(startFolder, file)
+    return !FETCHED.test(place) && (!BUILT.test(place) || (namesTold.has(path.basename(file)) && !isFolder(file)))
+  }
   return { paths: [...found].filter(isWritten).slice(0, MAX_COMMAND_PATHS), folder }
 }
 
-/** Folders that are built or fetched anew. Nobody wants them back from here. */
-const GENERATED =
-  /(?:^|[\\/])(?:\.git|node_modules|dist|build|out|target|coverage|\.next|\.cache|\.venv|venv|__pycache__)(?:[\\/]|$)/
+/** Folders that programs keep for themselves. Nobody wants them back from here. */
+const FETCHED = /(?:^|[\\/])(?:\.git|node_modules|\.next|\.cache|\.venv|venv|__pycache__)(?:[\\/]|$)/
+/** Folders that are built anew. What lies there counts only when the command itself names it. */
+const BUILT = /(?:^|[\\/])(?:dist|build|out|target|coverage)(?:[\\/]|$)/
 
 const isName = (word: string) => word.length > 0 && word.length < 1024 && !/^-|[\n\0<>|$`]/.test(word)
 
@@ -49,6 +55,8 @@ function matching(folder: string, pattern: string): readonly string[] {
   return names.filter((name) => expression.test(name)).map((name) => path.join(parent, name))
 }
 
+const isFolder = (file: string) => fs.statSync(file, { throwIfNoEntry: false })?.isDirectory() ?? false
+
 const TRANSFERS = new Set(['mv', 'cp', 'ln', 'install'])
 
 /** The files of folders that are removed or moved, and the places where moved and copied ones arrive. */
@@ -58,9 +66,9 @@ function inFolders(words: readonly string[], paths: readonly string[]): readonly
   if (program === 'rm') return named.flatMap(filesBelow)
   const target = named.at(-1)
   if (!TRANSFERS.has(program) || target === undefined) return []
-  const isFolder = fs.statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false
+  const isIntoFolder = isFolder(target)
   return named.slice(0, -1).flatMap((source) => {
-    const place = isFolder ? path.join(target, path.basename(source)) : target
+    const place = isIntoFolder ? path.join(target, path.basename(source)) : target
     return [place, ...filesBelow(source).flatMap((file) => [file, path.join(place, path.relative(source, file))])]
   })
 }

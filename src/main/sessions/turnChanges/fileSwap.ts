@@ -5,7 +5,7 @@ import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
 import { removeEmptyFolders } from '@marnu/host-files/emptyFolders'
 import { WORKSPACE_STATES } from '@marnu/maker-shared/channels'
 import { parseJson } from '@marnu/maker-shared/records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 

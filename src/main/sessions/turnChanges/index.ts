@@ -37,6 +37,8 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   })
   const workspaces = new Workspaces()
   const running = new Map<string, TurnCapture>()
+  /** By session: what its last turn has changed is being written down. */
+  const storing = new Map<string, Promise<void>>()
   const epochs = new Map<string, number>()
   let recovery: Promise<void> | undefined
   const recover = () => {
@@ -70,7 +72,7 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
     drop(sessionId)
     const { agentKind: provider, workingDir: cwd } = createOpts
     const start = { sessionId, anchorClientId: clientId, provider, cwd, owner }
-    const capture = new TurnCapture(start, options.detectSensitivePath)
+    const capture = new TurnCapture(start, options.detectSensitivePath, options.readTurnStart)
     running.set(sessionId, capture)
     workspaces.enter(capture)
   }
@@ -117,6 +119,8 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
   async function list(sessionId: string): Promise<readonly TurnChangeSetSummary[]> {
     const { db } = captureOwner()
     await recover()
+    // Who goes back right after a turn means its files, too.
+    await storing.get(sessionId)
     const listed = await files.list(sessionId)
     const anchors = listed.length > 0 ? await validAnchorIds(db, sessionId, listed) : new Set()
     return listed.filter(({ anchorClientId }) => anchors.has(anchorClientId))
@@ -208,8 +212,10 @@ export function createTurnChanges(options: TurnChangesOptions): TurnChanges {
       if (!capture) return
       running.delete(sessionId)
       const stored = store(capture)
+      storing.set(sessionId, stored)
       workspaces.leave(capture, stored)
       await stored
+      if (storing.get(sessionId) === stored) storing.delete(sessionId)
     },
     async readLatest(sessionId) {
       const latest = (await list(sessionId)).toSorted((a, b) => b.createdAt - a.createdAt)[0]

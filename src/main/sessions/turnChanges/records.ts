@@ -8,7 +8,7 @@ import {
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { parseGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { parseJson } from '@marnu/maker-shared/records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { MAX_SUMMARY_FILES } from './limits'
 import { isSafeRelativePath } from './workspacePaths'
 

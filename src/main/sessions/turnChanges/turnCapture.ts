@@ -16,6 +16,18 @@ import { isRealTargetInsideWorkspace, isSafeRelativePath, relativeWithin } from 
 /** Commands that are known to write nothing. */
 const READING = new Set(['read', 'list', 'search', 'inspect'])
 
+/** They run commands without waiting for the host: what it reads then may be what the command has written. */
+const TELLS_LATE: ReadonlySet<AgentKind> = new Set(['codex'])
+
+/** File systems write down times that lie a little back. */
+const CLOCK_SLACK_MS = 1000
+
+/** By their absolute paths: null for a file that was not there, nothing for one that nobody can tell of. */
+export type ReadTurnStart = (
+  turn: Pick<CaptureStart, 'sessionId' | 'anchorClientId' | 'cwd'>,
+  files: readonly string[],
+) => Promise<ReadonlyMap<string, { readonly text: string; readonly mode: number } | null>>
+
 /** What a path stands for that must not be kept; undefined for an ordinary file. */
 export type DetectSensitivePath = (path: string) => string | undefined
 
@@ -30,6 +42,8 @@ interface CapturedFile {
   /** Below the working directory, with forward slashes. */
   readonly path: string
   readonly before: TextFile | RefusedFile
+  /** It may have been read too late. */
+  readonly isLate: boolean
 }
 
 /** An agent's own diff of the whole turn, as far as it may be kept. */
@@ -62,8 +76,15 @@ export class TurnCapture {
   #shellFolder: string
   #nativeDiff: NativeDiff | undefined
 
-  constructor(start: CaptureStart, detectSensitivePath: DetectSensitivePath) {
+  readonly #readTurnStart: ReadTurnStart
+
+  constructor(
+    start: CaptureStart,
+    detectSensitivePath: DetectSensitivePath,
+    readTurnStart: ReadTurnStart = async () => new Map(),
+  ) {
     this.start = start
+    this.#readTurnStart = readTurnStart
     this.#isSensitive = (file) => detectSensitivePath(file) !== undefined
     this.#shellFolder = path.resolve(start.cwd)
     this.#roots = [...new Set([path.resolve(start.cwd), realPathOf(start.cwd)])]
@@ -91,7 +112,7 @@ export class TurnCapture {
     for (const file of new Set([...own.paths, ...last.paths])) {
       // Of these most are no files that the command writes, so nothing is said about those left out.
       const relative = this.#relative(file)
-      if (relative !== undefined && !this.#isSensitive(relative)) this.#capture(file)
+      if (relative !== undefined && !this.#isSensitive(relative)) this.#capture(file, undefined, this.#isLate(file))
     }
   }
 
@@ -114,6 +135,7 @@ export class TurnCapture {
    * named a file: it lacks what commands have changed.
    */
   async buildPatch(): Promise<{ readonly cwd: string; readonly text: string }> {
+    await this.#mendLateFiles()
     if (this.#files.size > 0 || !this.#nativeDiff)
       return { cwd: this.start.cwd, text: await this.#buildCapturedPatch() }
     for (const reason of this.#nativeDiff.reasons) this.reasons.add(reason)
@@ -141,7 +163,28 @@ export class TurnCapture {
     return this.#roots.map((root) => relativeWithin(root, file)).find((relative) => relative !== undefined)
   }
 
-  #capture(file: string, change?: FileChange): void {
+  /** Whether its command may have changed it already. */
+  #isLate(file: string): boolean {
+    if (!TELLS_LATE.has(this.start.provider)) return false
+    const stat = fs.statSync(file, { throwIfNoEntry: false })
+    return !stat || (stat.isFile() && Math.max(stat.mtimeMs, stat.ctimeMs) >= this.createdAt - CLOCK_SLACK_MS)
+  }
+
+  async #mendLateFiles(): Promise<void> {
+    const late = [...this.#files.values()].filter(({ isLate }) => isLate)
+    if (!late.length) return
+    const paths = late.map(({ absolutePath }) => absolutePath)
+    const then = await this.#readTurnStart(this.start, paths).catch((): Awaited<ReturnType<ReadTurnStart>> => new Map())
+    for (const file of late) {
+      const known = then.get(file.absolutePath)
+      const before: TextFile = known ? { exists: true, ...known } : { exists: false, text: '', mode: null }
+      if (known !== undefined) this.#files.set(file.path, { ...file, before })
+      // What was written before anybody has read it stays as it is, and the user hears that something does.
+      else if ('refusal' in file.before || file.before.exists) this.reasons.add('read-failed')
+    }
+  }
+
+  #capture(file: string, change?: FileChange, isLate = false): void {
     const absolutePath = path.resolve(this.start.cwd, file)
     const relative = this.#relative(absolutePath)
     if (relative === undefined) this.reasons.add('outside-workspace')
@@ -151,7 +194,7 @@ export class TurnCapture {
       if ('text' in read) this.#readBytes += Buffer.byteLength(read.text)
       const before = change && 'text' in read ? stateBefore(change, read) : read
       if (!before) this.reasons.add('read-failed')
-      else this.#files.set(relative, { absolutePath, path: relative, before })
+      else this.#files.set(relative, { absolutePath, path: relative, before, isLate })
     }
   }
 

@@ -17,6 +17,8 @@ let home: string
 let folder: string
 let database: TestDatabase
 let app: ReturnType<typeof startApp>
+/** What the folder's repository tells of the beginning of the turn. */
+const savepoint = new Map<string, { readonly text: string; readonly mode: number } | null>()
 
 beforeEach(async () => {
   home = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-turns-')))
@@ -47,6 +49,7 @@ function startApp() {
     localDb: { getDbClient: () => database.client },
     router,
     detectSensitivePath: (file) => (file.endsWith('.env') ? 'env-file' : undefined),
+    readTurnStart: async () => savepoint,
     logger: silentLogger,
   })
   return { changes, ask, told }
@@ -168,6 +171,20 @@ test('commands that remove, move or change many files are taken back, too', asyn
   expect(summary).toMatchObject({ fileCount: 8, incompleteReasons: [] })
   expect(await revert(summary)).toMatchObject({ kind: 'done' })
   expect(look()).toEqual(before)
+})
+
+test('what a command names in a folder of built files counts, the other files there do not', async () => {
+  for (const name of ['notes.txt', 'dist/bundle.js', 'out/old.txt']) write(name, name)
+  await beginTurn()
+  runTool('Bash', { command: 'rm -rf dist; echo 1 > out/report.txt && cp notes.txt out/ && rm out/old.txt' }, () => {
+    fs.rmSync(path.join(folder, 'dist'), { recursive: true })
+    write('out/report.txt', '1\n')
+    write('out/notes.txt', 'notes.txt')
+    remove('out/old.txt')
+  })
+  const summary = await endTurn()
+  expect(names(summary).sort()).toEqual(['added out/notes.txt', 'added out/report.txt', 'deleted out/old.txt'])
+  expect(summary.incompleteReasons).toEqual([])
 })
 
 test('where a file was changed since, nothing is written and the file is named', async () => {
@@ -354,6 +371,33 @@ test('files that were changed before the host could look are known as they were'
   expect(look()).toEqual(before)
 })
 
+test('a damaged list of the turns is made anew from what was kept of them, one that can not be read stays', async () => {
+  await beginTurn()
+  edit('a.txt', 'a\n')
+  const first = await endTurn()
+  const index = path.join(home, 'data/turn-changes/sessions/one/index.json')
+  for (const damaged of ['', '[{"id":"x"}]', '{}']) {
+    fs.writeFileSync(index, damaged)
+    expect(await app.ask(turnChanges.list, 'one')).toEqual([first])
+  }
+  fs.writeFileSync(index, '')
+  await beginTurn()
+  edit('b.txt', 'b\n')
+  await endTurn()
+  expect(await app.ask(turnChanges.list, 'one')).toMatchObject([{ id: first.id }, { fileCount: 1 }])
+
+  const kept = fs.readFileSync(index)
+  fs.rmSync(index)
+  fs.mkdirSync(index)
+  await expect(revert(first)).rejects.toThrow()
+  await beginTurn()
+  edit('c.txt', 'c\n')
+  await app.changes.finish('one')
+  fs.rmdirSync(index)
+  fs.writeFileSync(index, kept)
+  expect(await revert(first)).toMatchObject({ kind: 'done' })
+})
+
 test('changes of a message that is gone, or never reached the agent, are not shown', async () => {
   const gone = await beginTurn()
   edit('a.txt', 'a\n')
@@ -366,4 +410,22 @@ test('changes of a message that is gone, or never reached the agent, are not sho
   await database.client.exec('UPDATE messages SET rewind_at = 5 WHERE client_id = ?', [gone])
   expect(await app.ask(turnChanges.list, 'one')).toEqual([])
   expect(await app.ask(turnChanges.list, '../../x')).toEqual([])
+})
+
+test('what an agent has changed before it told of it goes back as well, as far as a savepoint knows it', async () => {
+  for (const name of ['edited', 'removed', 'unknown']) write(name, 'old\n')
+  for (const name of ['edited', 'removed']) savepoint.set(path.join(folder, name), { text: 'old\n', mode: 0o100644 })
+  savepoint.set(path.join(folder, 'made'), null)
+  await beginTurn('one', 'codex')
+  write('edited', 'new\n')
+  write('made', 'new\n')
+  write('unknown', 'new\n')
+  remove('removed')
+  runTool('Bash', { command: 'make edited made unknown; rm removed' }, () => {})
+  const summary = await endTurn()
+  savepoint.clear()
+  expect(names(summary).sort()).toEqual(['added made', 'deleted removed', 'modified edited'])
+  expect(summary.incompleteReasons).toEqual(['read-failed'])
+  await revert(summary)
+  expect(look()).toEqual({ edited: 'old\n', removed: 'old\n', unknown: 'new\n' })
 })

@@ -1,6 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { HubPackage, HubPage, HubSkill, SkillRefusal, SkillResult } from '@marnu/maker-shared/channels'
+import type {
+  HubPackage,
+  HubPage,
+  HubSkill,
+  PublishRequest,
+  SkillPublication,
+  SkillRefusal,
+  SkillResult,
+} from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, it, test } from 'vitest'
 import { createLogger } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
@@ -8,7 +16,7 @@ import { SkillActivation } from '../activation'
 import { KeptSkills } from '../kept'
 import { skillPlaces } from '../places'
 import { refusalOf } from '../refusal'
-import type { ZippedFile } from '../testing'
+import type { ZippedFile } from '../zip'
 import { createSkillHub } from './index'
 import { type PublishedSkill, startHub } from './testing'
 
@@ -16,6 +24,7 @@ const page = {}
 let home: string
 let kept: KeptSkills
 let hub: ReturnType<typeof createSkillHub>
+let secrets: Map<string, string>
 let server: Awaited<ReturnType<typeof startHub>>
 
 const tidy = (latestVersion: string, text = 'Tidy up.', ...files: readonly ZippedFile[]): PublishedSkill => ({
@@ -24,7 +33,7 @@ const tidy = (latestVersion: string, text = 'Tidy up.', ...files: readonly Zippe
   description: 'Tidies',
   files: [{ name: 'tidy/SKILL.md', content: `---\nname: Tidy!\ndescription: Tidies\n---\n${text}` }, ...files],
 })
-const look = async () => (await hub.handlers.info(page, 'tidy')) as HubPackage | SkillRefusal
+const look = async () => (await hub.handlers.info(page, 'tidy', 'market')) as HubPackage | SkillRefusal
 const install = async (found: HubPackage | SkillRefusal, replaces = false): Promise<SkillResult> =>
   found.ok ? hub.handlers.install(page, found.sha256, replaces) : found
 const keptText = () => fs.readFileSync(path.join(kept.folderOf('tidy'), 'SKILL.md'), 'utf8')
@@ -36,7 +45,16 @@ beforeEach(async () => {
   const activation = new SkillActivation(places, log)
   kept = new KeptSkills({ places, activation, terminalFolders: async () => [], isReserved: async () => false })
   const change = (name: string, work: Promise<void>) => work.then(() => ({ ok: true, name }) as const, refusalOf)
-  hub = createSkillHub({ userDataDir: home, places, kept, fetch, change, log })
+  secrets = new Map()
+  hub = createSkillHub({
+    ...{ userDataDir: home, places, kept, fetch, change, log },
+    secrets: {
+      read: (key) => secrets.get(key) ?? null,
+      write: (key, text) => !!secrets.set(key, text),
+      remove: (key) => void secrets.delete(key),
+      list: () => [...secrets.keys()],
+    },
+  })
   server = await startHub([tidy('1.9.0')])
   hub.handlers.setAddress(page, server.url)
 })
@@ -107,6 +125,86 @@ test('the list goes on where it ended, and leaves out what no agent could call',
   expect(rest.nextCursor).toBeUndefined()
   server.close()
   expect(await hub.handlers.list(page, { query: '' })).toEqual({ ok: false, failure: 'unreachable' })
+})
+
+test('what is published is just what the user saw, and is followed from then on', async () => {
+  const members = {
+    ann: { name: 'Ann' },
+    bob: { name: 'Bob', membershipKind: 'org', departments: [{ id: 'sales', name: 'Sales' }] },
+  }
+  const other = await startHub([tidy('1.0.0')], members)
+  hub.handlers.setAddress(page, other.url)
+  await kept.create({ name: 'order', description: 'Orders', instructions: 'Order.' })
+  const prepare = async (name = 'order') => (await hub.handlers.preparePublishing(page, name)) as SkillPublication
+  const publish = (seen: string, more: Partial<PublishRequest> = {}) =>
+    hub.handlers.publish(page, {
+      ...{ name: 'order', seen, version: '1.0.0', displayName: 'Order', description: 'Orders', changelog: '' },
+      ...{ categories: ['tidiness'], visibility: 'PUBLIC', departments: ['sales'], ...more },
+    })
+  const folder = kept.folderOf('order')
+  fs.writeFileSync(path.join(folder, '.env'), 'KEY=secret')
+  const first = await prepare()
+  expect(first).toMatchObject({ difference: 'new', nextVersion: '1.0.0', leftOut: ['.env'] })
+  expect(first.preview.files).toEqual(['SKILL.md'])
+  expect(await publish(first.seen)).toMatchObject({ failure: 'signed-out' })
+  hub.handlers.setToken(page, 'nobody')
+  expect(await hub.handlers.getAccess()).toEqual({ kind: 'refused' })
+  hub.handlers.setToken(page, 'ann')
+  expect(await hub.handlers.getAccess()).toMatchObject({ kind: 'signed-in', identity: { isOrganization: false } })
+  await expect(publish(first.seen, { visibility: 'DEPARTMENT_SCOPED' })).rejects.toThrow('Personal skills')
+  expect(await publish(first.seen, { description: 'my password' })).toMatchObject({ said: 'It names a password.' })
+  fs.writeFileSync(path.join(folder, 'notes.md'), 'new')
+  expect(await publish(first.seen)).toMatchObject({ failure: 'changed-here' })
+
+  expect(await publish((await prepare()).seen)).toEqual({ ok: true, name: 'order' })
+  expect(other.published).toMatchObject([{ tags: ['tidiness'], visibility: 'PUBLIC', visibleSlugs: [] }])
+  expect(fs.readFileSync(path.join(folder, 'SKILL.md'), 'utf8')).toContain('version: 1.0.0')
+  const sent = (await hub.handlers.info(page, 'order', 'market')) as HubPackage
+  expect(sent).toMatchObject({
+    skill: { isMine: true, review: 'pending' },
+    preview: { files: ['SKILL.md', 'notes.md'] },
+  })
+  expect(await prepare()).toMatchObject({ difference: 'same', nextVersion: '1.0.1' })
+  await kept.save('order', { name: 'order', description: 'Orders', instructions: 'Order well.' })
+  const second = await prepare()
+  expect(second.difference).toBe('changed')
+  expect(await publish(second.seen)).toMatchObject({ failure: 'version' })
+  expect(await publish(second.seen, { version: '1.0.1', changelog: 'Better' })).toMatchObject({ ok: true })
+  expect(other.published[1]).not.toHaveProperty('visibility')
+  expect(await hub.handlers.sync()).toEqual([])
+
+  // A version from another computer, and a name that somebody else has.
+  other.skills[1] = { ...tidy('2.0.0'), ...other.skills[1], latestVersion: '2.0.0' }
+  expect(await prepare()).toMatchObject({ difference: 'elsewhere', nextVersion: '2.0.1' })
+  await kept.create({ name: 'tidy', description: 'Tidies', instructions: 'Tidy.' })
+  expect(await prepare('tidy')).toMatchObject({ failure: 'taken' })
+
+  // Nobody else learns the token.
+  hub.handlers.setAddress(page, server.url)
+  expect(await hub.handlers.getAccess()).toEqual({ kind: 'signed-out' })
+  other.close()
+})
+
+test('an organisation has a catalogue of its own, with its own skill by the same name', async () => {
+  const team = { ...tidy('5.0.0', 'Our way.'), catalogScope: 'team', ownerType: 'org', token: 'bob' } as const
+  const found = { moderationStatus: 'manual_reviewing', findings: ['It runs a script.'] }
+  const other = await startHub([tidy('1.0.0'), { ...team, ...found }], { bob: { name: 'Bob', membershipKind: 'org' } })
+  hub.handlers.setAddress(page, other.url)
+  const list = async (more: object) => ((await hub.handlers.list(page, { query: '', ...more })) as HubPage).skills
+  expect(await list({ scope: 'team' })).toEqual([])
+  hub.handlers.setToken(page, 'bob')
+  expect(await list({ scope: 'team' })).toMatchObject([{ scope: 'team', isOfOrganization: true, review: 'quarantine' }])
+  expect(await list({ isMine: true })).toHaveLength(1)
+  expect(await hub.handlers.getScanStatus(page, 'tidy', 'team')).toMatchObject({ findings: ['It runs a script.'] })
+  await install(await look())
+  const ours = (await hub.handlers.info(page, 'tidy', 'team')) as HubPackage
+  expect(await hub.handlers.sync()).toEqual([])
+  expect(await install(ours)).toMatchObject({ failure: 'taken' })
+  expect(await install(ours, true)).toMatchObject({ ok: true })
+  expect(keptText()).toContain('Our way.')
+  other.skills[1] = { ...team, latestVersion: '5.1.0' }
+  expect(await hub.handlers.sync()).toMatchObject([{ scope: 'team', latestVersion: '5.1.0' }])
+  other.close()
 })
 
 it.each([

@@ -11,13 +11,15 @@ import {
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { requireObject, requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import type { SkillFile } from '../files'
 import { refusalOf, SkillError } from '../refusal'
 import { collectEvidence, readConversation } from './evidence'
-import { LEARN_TIME_LIMIT_MS, MAX_REVIEW_AGE_MS, MAX_TOPIC_CHARS } from './limits'
+import { LEARN_TIME_LIMIT_MS, MAX_MODEL_CHARS, MAX_REVIEW_AGE_MS, MAX_TOPIC_CHARS } from './limits'
 import { distillingPrompt, revisionPrompt, withoutMarks } from './prompt'
 import {
   compareProposal,
@@ -29,6 +31,7 @@ import {
   storedProposal,
 } from './proposal'
 import { findRun, listOpenRuns, type StoredRun, storeRun } from './runs'
+import { parseTopic } from './topic'
 import type { LearnerOptions, Learning, LearningOptions } from './types'
 
 /** An agent that writes a proposal. */
@@ -48,7 +51,8 @@ export function createLearning(options: LearningOptions): Learning {
   const log = options.logger ?? createLogger('learning')
   /** By run. Whatever ends a work takes it out first: what comes later counts for nothing. */
   const working = new Map<string, Work>()
-  let deciding: Promise<unknown> = Promise.resolve()
+  /** One decision after the other: none acts on what the one before has ended. */
+  const inOrder = createWorkQueue()
   const reader: Pick<LearningOptions, 'search' | 'tell'> = {
     tell: options.tell,
     async search(...wanted) {
@@ -63,11 +67,12 @@ export function createLearning(options: LearningOptions): Learning {
 
   const isWritingNew = () => [...working.values()].some(({ stored }) => !stored.run.isRevising)
 
-  async function start(sessionId: string, topic: string) {
+  async function start(sessionId: string, said: string) {
+    const topic = parseTopic(said.slice(0, MAX_TOPIC_CHARS))
     const owner = captureOwner()
     const source = await records.readCreateOptions(sessionId)
     if (!source) return throwIpcError('NOT_FOUND', `there is no session ${sessionId}`)
-    const isEmpty = !topic && (await readConversation(options, owner, sessionId)).length === 0
+    const isEmpty = !topic.text && !topic.published && (await readConversation(options, owner, sessionId)).length === 0
     if (isEmpty) return 'nothing-said'
     if (isWritingNew()) return 'busy'
     const run = newRun(sessionId)
@@ -87,9 +92,12 @@ export function createLearning(options: LearningOptions): Learning {
       throw error
     }
     void write(work, async () => {
-      const evidence = await collectEvidence(reader, owner, { sessionId, topic: topic.slice(0, MAX_TOPIC_CHARS) })
+      const { text, published } = topic
+      const model = published && readTexts(await options.readPublished(published.name, published.scope))
+      const about = text || (published ? `${published.name} ${model?.[0]?.text ?? ''}` : '')
+      const evidence = await collectEvidence(reader, owner, { sessionId, topic: about })
       await note(work, { status: 'distilling' })
-      return distillingPrompt({ topic, evidence, skills: await library.list() })
+      return distillingPrompt({ topic: text, model, evidence, skills: await library.list() })
     })
     return 'started'
   }
@@ -131,7 +139,11 @@ export function createLearning(options: LearningOptions): Learning {
       answer = withoutMarks(await options.ask({ ...learner, extraDirs, reviewMode: true }, prompt))
     } catch (error) {
       log.info('nothing was learned', { runId: run.runId, error })
-      return settle(work, failed(run, 'agent-failed', errorText(error)))
+      const isOfHub = error instanceof SkillError
+      return settle(
+        work,
+        failed(run, isOfHub ? 'no-hub-skill' : 'agent-failed', isOfHub ? undefined : errorText(error)),
+      )
     }
     try {
       const proposal = readProposal(answer)
@@ -222,13 +234,6 @@ export function createLearning(options: LearningOptions): Learning {
     await conclude(owner, { run: changed(run, { status: 'discarded' }), content: '' })
   }
 
-  /** One decision after the other: none acts on what the one before has ended. */
-  function inOrder<T>(act: () => Promise<T>): Promise<T> {
-    const decision = deciding.then(act)
-    deciding = decision.catch(() => undefined) // Whoever decided hears of it.
-    return decision
-  }
-
   const stopServing = options.router.serve(learningChannels, {
     learn: {
       getProposalDiff: (_, key) => getProposalDiff(requireKey(key)),
@@ -281,6 +286,20 @@ function proposed(proposal: Proposal): Outcome {
 function failed({ isRevising }: LearnRun, failure: LearnFailure, said?: string): Outcome {
   const status: LearnStatus = isRevising ? 'awaiting-review' : 'failed'
   return { status, failure, detail: said ? redactSensitiveText(said).slice(0, MAX_TOPIC_CHARS) : null }
+}
+
+/** The texts among the files of a skill, its instructions first, as far as an agent should read them. */
+function readTexts(files: readonly SkillFile[]) {
+  let room = MAX_MODEL_CHARS
+  const isSkill = ({ path }: SkillFile) => /^skill\.md$/i.test(path)
+  return files
+    .toSorted((a, b) => Number(isSkill(b)) - Number(isSkill(a)))
+    .flatMap(({ path, bytes }) => {
+      const text = Buffer.from(bytes).toString('utf8')
+      if (text.includes('\0') || text.length > room) return []
+      room -= text.length
+      return [{ path, text }]
+    })
 }
 
 /** What has become of a run that nobody works on; nothing when it waits for the user as before. */

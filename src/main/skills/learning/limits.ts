@@ -8,6 +8,8 @@ export const MAX_MESSAGE_CHARS = 6_000
 export const MAX_CONVERSATION_CHARS = 80_000
 export const MAX_FOUND_SESSION_CHARS = 20_000
 export const MAX_FOUND_SESSIONS = 4
+/** Of a published skill that is the model for the new one. */
+export const MAX_MODEL_CHARS = 60_000
 /** How many messages before and after a found one belong to it. */
 export const CONTEXT_RADIUS = 3
 export const MAX_KEYWORDS = 12

@@ -1,4 +1,4 @@
-import type { SkillResult } from '@marnu/maker-shared/channels'
+import type { HubScope, SkillResult } from '@marnu/maker-shared/channels'
 import type { InputRecords, SessionHost, SessionHostCreateOptions } from '../../engine'
 import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
@@ -48,6 +48,8 @@ export interface LearningOptions {
     /** With all that was said there. */
     remove(db: DbClient, sessionId: string): Promise<void>
   }
+  /** The files of a skill in the hub. */
+  readonly readPublished: (name: string, scope: HubScope) => Promise<readonly SkillFile[]>
   readonly search: (owner: OwnerWork, words: string) => Promise<readonly FoundSession[]>
   /** What was said and done in a session, the oldest first. */
   readonly tell: (owner: OwnerWork, sessionId: string) => Promise<readonly Told[]>

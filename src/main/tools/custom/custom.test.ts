@@ -33,6 +33,13 @@ beforeEach(async () => {
   foreign = http.createServer(async (req, res) => {
     seen.push(req.headers)
     if (req.url === '/moved') return void res.writeHead(302, { location: 'http://elsewhere.test/' }).end()
+    if (req.url === '/endless') {
+      const talk = () => {
+        while (!res.destroyed && res.write('x'.repeat(4 * 1024 * 1024)));
+      }
+      res.writeHead(200, { 'content-type': 'application/json' }).on('drain', talk)
+      return talk()
+    }
     if (req.url === '/silent') return void res.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
     const sessionId = req.headers['mcp-session-id']
     const known = sessions.get(String(sessionId))
@@ -145,6 +152,14 @@ test('a server that leads elsewhere gets no token there, and wrong input changes
     await expect(requests.create(window, { ...input, url: address('/mcp'), ...wrong })).rejects.toThrow()
   }
   expect(await requests.list(window)).toHaveLength(1)
+})
+
+test('a server that never stops talking is cut off', async () => {
+  const { server } = await requests.create(window, { ...input, url: address('/endless') })
+  expect(await requests.check(window, server.id)).toEqual({
+    ok: false,
+    message: expect.stringContaining('more than was expected'),
+  })
 })
 
 test('a server that was started again serves on, and one that says nothing is given up', async () => {

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -8,6 +9,7 @@ import { printPdf } from '../../../shell/printPdf'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import type { ToolResult } from '../framework'
 import { createDocumentTools } from './index'
+import { createTurns } from './turns'
 
 let workersDir: string
 let home: string
@@ -113,6 +115,29 @@ test('a report shows the pictures of the session, and nothing else gets into it'
       errorCode,
     })
   }
+})
+
+test('few documents are worked on at a time, in their order, and none for whoever has given up', async () => {
+  const takeTurn = createTurns(2)
+  const begun: number[] = []
+  const finish: (() => void)[] = []
+  const givenUp = new AbortController()
+  const ask = (id: number, signal = new AbortController().signal) =>
+    takeTurn(async () => {
+      begun.push(id)
+      await new Promise<void>((resolve) => finish.push(resolve))
+      if (id === 1) throw new Error('broken')
+    }, signal).catch((error: Error) => error.name)
+  const asked = [ask(1), ask(2), ask(3, givenUp.signal), ask(4)]
+  givenUp.abort()
+  await setImmediate()
+  expect(begun).toEqual([1, 2])
+  finish[0]?.()
+  expect(await asked[2]).toBe('AbortError')
+  await setImmediate()
+  expect(begun).toEqual([1, 2, 4])
+  for (const end of finish) end()
+  await Promise.all(asked)
 })
 
 test('no path leads out of the working directory', async () => {

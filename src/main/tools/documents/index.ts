@@ -12,6 +12,7 @@ import {
 } from '../framework'
 import { DocsPathError } from './errors'
 import { addReadingTools } from './readingTools'
+import { createTurns } from './turns'
 import { addWritingTools } from './writingTools'
 
 export { runDocumentJob } from './runJob'
@@ -24,6 +25,8 @@ export interface DocumentToolsOptions {
 export type DocsToolRegistry = ToolRegistry<'documents'>
 
 const NAME = 'marnu_docs'
+/** For all agents together. A single document can take a gigabyte while it is built. */
+const MAX_AT_ONCE = 2
 
 const TAIL = 'Paths are relative to the working directory of the session, and nothing outside of it can be reached.'
 
@@ -33,9 +36,11 @@ export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
   addWritingTools(registry, options)
   addReadingTools(registry, options)
   const logger = createLogger('tools/documents')
+  const takeTurn = createTurns(MAX_AT_ONCE)
 
-  async function call(tool: string, args: unknown, caller: ToolCaller) {
-    const result = await registry.call(tool, args, caller).catch((error) => {
+  async function call(tool: string, args: unknown, caller: ToolCaller, signal: AbortSignal) {
+    const work = () => registry.call(tool, args, caller)
+    const result = await takeTurn(work, signal).catch((error) => {
       if (!(error instanceof DocsPathError)) return unexpectedFailure(error)
       const { code, message, hint } = error
       return errorPayload(code, message, { data: { message, hint } })
@@ -52,8 +57,10 @@ export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
       const server = new McpServer({ name: NAME, version: '1.0.0' })
       for (const tool of registry.list()) {
         const description = `${describeTool(tool).description} ${TAIL}`
-        server.registerTool(tool.name, { description, inputSchema: tool.inputShape }, (args: unknown) =>
-          call(tool.name, args, caller),
+        server.registerTool(
+          tool.name,
+          { description, inputSchema: tool.inputShape },
+          (args: unknown, { signal }: { signal: AbortSignal }) => call(tool.name, args, caller, signal),
         )
       }
       return server

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { inspectPdfPagesInChild } from '../../foundation/pdf'
 import { errorPayload, okPayload } from '../framework'
 import type { TablePart } from './build/types'

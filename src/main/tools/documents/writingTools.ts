@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { okPayload, type ToolCaller } from '../framework'
 import { DOCS_THEME_NAMES } from './build/themes'
 import type { BuildJob, Sheet, Slide } from './build/types'

@@ -1,6 +1,6 @@
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
-import { z } from 'zod'
+import * as z from 'zod'
 import { okPayload } from './payloads'
 import { describeTool, type ToolRegistry } from './registry'
 import type { ToolCaller, ToolResult } from './types'

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ToolGroup } from '@marnu/maker-shared/channels'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
-import type { z } from 'zod'
+import type * as z from 'zod'
 
 /** What a tool knows of the session that calls it. It is read for each call, never kept. */
 export interface ToolCaller {

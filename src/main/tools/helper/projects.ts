@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { RegisteredProjects } from '../../projects'
 import { errorPayload, okPayload } from '../framework'
 import type { HelperRegistry } from './types'

@@ -1,5 +1,5 @@
 import { DESKTOP_TASK_LIST_SESSION_SOURCES } from '@marnu/maker-shared/sessionSources'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorPayload, okPayload } from '../framework'
 import type { HelperOperations, HelperRegistry } from './types'
 

@@ -1,4 +1,7 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isWithin, withFoldersAbove } from '@marnu/host-files/places'
 
 /** Runs git in a folder. It fails when git does. */
 export type RunGit = (
@@ -7,7 +10,6 @@ export type RunGit = (
   options: { readonly input: string; readonly timeoutMs: number },
 ) => Promise<{ readonly stdout: Buffer }>
 
-const BATCH = 50
 const LIMIT_MS = 10_000
 
 /** Which of these addresses git ignores. */
@@ -16,23 +18,25 @@ export async function filterGitIgnoredUris(
   uris: readonly string[],
   run: RunGit,
 ): Promise<ReadonlySet<string>> {
-  const files = new Map(uris.flatMap((uri) => toPath(uri).map((file) => [uri, file] as const)))
-  const paths = [...files.values()]
-  const batches = Array.from({ length: Math.ceil(paths.length / BATCH) }, (_, index) =>
-    paths.slice(index * BATCH, (index + 1) * BATCH),
+  const repository = withFoldersAbove(workingDir).find((folder) => fs.existsSync(path.join(folder, '.git')))
+  if (!repository) return new Set()
+  // A single file outside of it would spoil the answer about all others.
+  const files = new Map(
+    uris.flatMap((uri) => toPath(uri).flatMap((file) => (isWithin(repository, file) ? [[uri, file] as const] : []))),
   )
-  const ignored = new Set((await Promise.all(batches.map((batch) => findIgnored(workingDir, batch, run)))).flat())
+  const ignored = files.size ? await findIgnored(workingDir, [...files.values()], run) : new Set()
   return new Set([...files].flatMap(([uri, file]) => (ignored.has(file) ? [uri] : [])))
 }
 
-async function findIgnored(workingDir: string, paths: readonly string[], run: RunGit): Promise<readonly string[]> {
+/** A search can find thousands: they all go to one process. */
+async function findIgnored(workingDir: string, paths: readonly string[], run: RunGit): Promise<ReadonlySet<string>> {
   try {
     // A folder can name a program as its monitor.
     const args = ['-c', 'core.fsmonitor=false', 'check-ignore', '-z', '--stdin']
     const { stdout } = await run(args, workingDir, { input: paths.join('\0'), timeoutMs: LIMIT_MS })
-    return stdout.toString('utf8').split('\0')
+    return new Set(stdout.toString('utf8').split('\0'))
   } catch {
-    return [] // It ignores none of them, or the folder has nothing to do with git.
+    return new Set() // Git fails also when it ignores none of them.
   }
 }
 

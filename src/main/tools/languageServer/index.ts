@@ -1,5 +1,5 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
-import { z } from 'zod'
+import * as z from 'zod'
 import { resolvePathInsideRoot, type ToolCaller, type ToolServer } from '../framework'
 import type { LanguageClient, Place } from './client'
 import { formatDocumentSymbolHierarchical, formatHover, formatLocation, symbolKindName } from './format'

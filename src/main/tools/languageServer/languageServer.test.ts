@@ -101,18 +101,19 @@ it.each<[text: string, expected: boolean]>([
   expect(await isTypeScriptProject(root)).toBe(expected)
 })
 
-test('git is asked in parts, and once about each file', async () => {
-  const parts: number[] = []
-  const uris = Array.from({ length: 120 }, (_, index) => pathToFileURL(path.join(root, `${index}.ts`)).href)
-  const ignored = await filterGitIgnoredUris(
-    root,
-    [...uris, ...uris, 'bundled:///lib.d.ts'],
-    async (_, __, { input }) => {
-      const asked = String(input).split('\0')
-      parts.push(asked.length)
-      return { stdout: Buffer.from(asked.slice(0, 1).join('\0')), stderr: Buffer.alloc(0) }
-    },
+test('git is asked once, however much was found, and files of others change nothing about the answer', async () => {
+  execFileSync('git', ['init', '-q', root])
+  write('.gitignore', 'out/\n')
+  let runs = 0
+  const ask = (names: readonly string[]) =>
+    filterGitIgnoredUris(root, names, async (args, cwd, { input }) => {
+      runs++
+      return { stdout: execFileSync('git', args, { cwd, input }) }
+    })
+  const inRepository = (name: string) => pathToFileURL(path.join(root, name)).href
+  const built = Array.from({ length: 3000 }, (_, index) => inRepository(`out/${index}.ts`))
+  expect([...(await ask(['file:///usr/lib/lib.d.ts', 'bundled:///lib.d.ts', inRepository('a.ts'), ...built]))]).toEqual(
+    built,
   )
-  expect(parts).toEqual([50, 50, 20])
-  expect([...ignored]).toEqual([uris[0], uris[50], uris[100]])
+  expect(runs).toBe(1)
 })

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 const position = z.object({ line: z.number(), character: z.number() })
 const range = z.object({ start: position })

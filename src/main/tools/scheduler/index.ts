@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { parseSchedule, type Schedules } from '../../schedules'
@@ -15,6 +15,7 @@ import {
   type ToolResult,
   type ToolServer,
 } from '../framework'
+import { registerByDevice } from './devices'
 
 export interface SchedulerToolsOptions {
   readonly captureOwner: () => OwnerWork
@@ -67,40 +68,45 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     const decision = await questions.ask(sessionId, { kind: 'permission', requestId: randomUUID(), toolName, input })
     return decision.kind === 'permission' && decision.behavior === 'allow'
   }
-  /** What a project brings along, the user may never have seen. */
-  async function mayStart(scheduleId: string, caller: ToolCaller, toolName: string): Promise<boolean> {
-    const { store } = await schedules()
-    const schedule = await store.get(scheduleId)
-    if (!schedule?.projectConfigId || schedule.status !== 'paused') return true
-    const { name, prompt, preRunHook, updatedAt } = schedule
-    const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }) }
-    // The file of the project may say something else by the time of the answer.
-    return (await mayStore(caller, toolName, seen)) && (await store.get(scheduleId))?.updatedAt === updatedAt
+  /** What a project brings along, the user may never have seen: it begins as they see it in the question. */
+  async function start(
+    scheduleId: string,
+    caller: ToolCaller,
+    toolName: string,
+    work: (all: Schedules, seenAt: number | undefined) => Promise<unknown>,
+  ): Promise<ToolResult> {
+    const schedule = await (await schedules()).store.get(scheduleId)
+    if (schedule?.projectConfigId && schedule.status === 'paused') {
+      const { name, prompt, preRunHook, cronExpr, agentKind, model } = schedule
+      const seen = { name, prompt, ...(preRunHook && { preRunHook: preRunHook.command }), cronExpr, agentKind, model }
+      if (!(await mayStore(caller, toolName, seen))) return refused()
+    }
+    return answer((all) => work(all, schedule?.updatedAt))
   }
   const refused = () => dataFailure('PERMISSION_DENIED', 'The user refused this.')
 
-  registry.register({
+  registerByDevice(registry, 'read', {
     name: 'schedule_list',
     category,
     description: 'Lists the schedules of the user, with when each runs next.',
     inputShape: { query: z.string().default('').describe('Only those in which this text stands.') },
     handler: ({ query }) => answer(async ({ store }) => filterSchedulesByText(await store.list(), query)),
   })
-  registry.register({
+  registerByDevice(registry, 'read', {
     name: 'schedule_get',
     category,
     description: '返回一个定时任务的全部字段。',
     inputShape: { id },
     handler: (args) => answer(({ store }) => store.get(args.id)),
   })
-  registry.register({
+  registerByDevice(registry, 'read', {
     name: 'schedule_list_runs',
     category,
     description: '列出一个定时任务的运行记录，最新的在前。',
     inputShape: { scheduleId: id, limit: z.number().int().min(1).max(500).optional() },
     handler: ({ scheduleId, limit }) => answer(({ store }) => store.listRuns(scheduleId, limit)),
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_create',
     category,
     description:
@@ -120,10 +126,10 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
         providerId: isOwnAgent ? (own?.providerId ?? null) : null,
       })
       if (!(await mayStore(caller, 'schedule_create', args))) return refused()
-      return answer(({ scheduler }) => scheduler.create(parseSchedule(schedule)))
+      return answer(({ create }) => create(parseSchedule(schedule)))
     },
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_update',
     category,
     description: 'Changes a schedule. What is not given stays. The user confirms it first.',
@@ -139,7 +145,7 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
       })
     },
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_pause',
     category,
     description: '暂停一个定时任务，保留全部字段。暂停当前运行所属的任务是安全的，本次运行会正常结束。',
@@ -147,27 +153,23 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     handler: (args, caller) =>
       answer(async ({ scheduler, store }) => scheduler.pause(args.id, await ownRun(store, args.id, caller))),
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_resume',
     category,
     description: '恢复一个已暂停的定时任务，从现在起计算下次运行时间，不补跑错过的运行。',
     inputShape: { id },
-    handler: async (args, caller) =>
-      (await mayStart(args.id, caller, 'schedule_resume'))
-        ? answer(({ scheduler }) => scheduler.resume(args.id))
-        : refused(),
+    handler: (args, caller) =>
+      start(args.id, caller, 'schedule_resume', ({ scheduler }, seenAt) => scheduler.resume(args.id, seenAt)),
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_run_now',
     category,
     description: '立即手动运行一次，返回新的运行 id，不改变下次运行时间。',
     inputShape: { id },
-    handler: async (args, caller) =>
-      (await mayStart(args.id, caller, 'schedule_run_now'))
-        ? answer(({ scheduler }) => scheduler.runNow(args.id))
-        : refused(),
+    handler: (args, caller) =>
+      start(args.id, caller, 'schedule_run_now', ({ scheduler }, seenAt) => scheduler.runNow(args.id, seenAt)),
   })
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_delete',
     category,
     description:
@@ -180,19 +182,36 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
     },
   })
 
-  registry.register({
+  registerByDevice(registry, 'write', {
     name: 'schedule_set_pre_run_hook',
     category,
     description:
       'Sets the command that runs before each run of a schedule: only when it succeeds there is something to do. The user confirms it first.',
-    inputShape: { id, command: z.string().describe('Empty: it always runs.') },
+    inputShape: {
+      id,
+      command: z.string().optional().describe('Empty: it always runs.'),
+      script: z
+        .string()
+        .optional()
+        .describe(
+          'In place of command: a JavaScript module for Node. process.exit(0): there is something to do, process.exit(1): nothing. What it has to remember it keeps in the file that process.env.MARNU_CHECK_STATE names.',
+        ),
+    },
     handler: async (args, caller) => {
       if (!(await mayStore(caller, 'schedule_set_pre_run_hook', args))) return refused()
-      return answer(async ({ store, update }) => {
+      return answer(async ({ store, update, installCheck }) => {
         const schedule = await store.get(args.id)
         if (!schedule) throw new Error(notFound(args.id))
-        const { command } = args
-        return update(args.id, parseSchedule({ ...schedule, preRunHook: { ...schedule.preRunHook, command } }))
+        const { name, preRunHook } = schedule
+        const command = args.script
+          ? await installCheck({
+              name,
+              script: args.script,
+              workingDir: await store.workingDirOf(schedule),
+              replaces: preRunHook?.command ?? null,
+            })
+          : (args.command ?? '')
+        return update(args.id, parseSchedule({ ...schedule, preRunHook: { ...preRunHook, command } }))
       })
     },
   })

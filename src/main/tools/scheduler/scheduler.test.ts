@@ -34,5 +34,15 @@ test('an agent changes of a schedule what it names, and nothing that the user ha
   const kept = { recurring, useWorktree, silentWhenIdle, persistentSession, targetSessionId }
   expect(await change({ name: 'See' })).toMatchObject({ ...kept, name: 'See', prompt: 'Look twice.' })
   expect(await change({ persistent_session: false })).toMatchObject({ ...kept, name: 'Look', persistentSession: false })
-  expect(await change({ this_session: true })).toMatchObject({ targetSessionId: 's1', persistentSession: false })
+  const pause = async (device: string) =>
+    (await client.callTool({ name: 'call_tool', arguments: { name: 'schedule_pause', args: { id: 'a', device } } }))
+      .content
+  expect([await pause('all'), await pause('phone')]).toMatchObject([
+    [{ text: expect.stringContaining('INVALID_PARAMS') }],
+    [{ text: expect.stringContaining('REMOTE_UNSUPPORTED') }],
+  ])
+  expect(await change({ device: 'local', this_session: true })).toMatchObject({
+    targetSessionId: 's1',
+    persistentSession: false,
+  })
 })

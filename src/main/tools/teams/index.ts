@@ -1,10 +1,12 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import { isIpcError } from '@marnu/maker-shared/ipcErrors'
-import { z } from 'zod'
+import { MOST_WORKERS, type WorkerRequest } from '@marnu/maker-shared/teams'
+import * as z from 'zod'
 import { errorText } from '../../foundation/errorCode'
 import type { Teams } from '../../teams'
 import { errorPayload, okPayload, type ToolCaller, type ToolResult } from '../framework'
 import type { HelperRegistry } from '../helper'
+import { createWorkers } from './createWorkers'
 
 const NO_LEAD = '当前 session 类型不支持作为 Lead。'
 const worker = z.string().min(1).describe('Its worker_id, session_id or label.')
@@ -21,6 +23,8 @@ const newWorker = {
       'It works in a git worktree of its own, from your last commit on, on a branch that you merge afterwards.',
     ),
 }
+
+type NewWorker = z.infer<z.ZodObject<typeof newWorker>>
 
 /** The tools by which a session leads others, and by which these talk to it. */
 export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Teams>): void {
@@ -48,9 +52,9 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     handler: (_, caller) =>
       asLead(caller, async (all, lead) => {
         const workers = (await all.list(lead)).map(({ id, session, ...worker }) => {
-          const { sessionId, role, label, status, idleSince, worktreeBranch: branch } = worker
+          const { sessionId, role, label, status, focused, idleSince, worktreeBranch: branch } = worker
           const { agentKind: agent, model, effort } = session
-          return { workerId: id, sessionId, role, agent, model, effort, label, status, idleSince, branch }
+          return { workerId: id, sessionId, role, agent, model, effort, label, status, focused, idleSince, branch }
         })
         return { workers, count: workers.length }
       }),
@@ -61,9 +65,9 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
     description:
       'Adds a worker to your team: a session of its own, in your folder and with your permissions, that begins with its task at once. When it is done, its answer comes to you as a message: end your turn rather than wait for it. Give workers parts of the work that do not touch the same files.',
     inputShape: newWorker,
-    handler: ({ agent, own_worktree: ownWorktree = false, ...args }, caller) =>
+    handler: (args, caller) =>
       asLead(caller, async (all, lead) => {
-        const made = await all.createWorker(lead, { ...args, ownWorktree, ...(agent && { agentKind: agent }) })
+        const made = await all.createWorker(lead, toRequest(args))
         const isMany = (await all.list(lead)).length > all.limits().workerSoftLimit
         return {
           worker_id: made.id,
@@ -72,6 +76,27 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
           ...(made.worktreeBranch && { branch: made.worktreeBranch }),
           ...(isMany && { soft_limit_exceeded: true }),
         }
+      }),
+  })
+  registry.register({
+    name: 'create_workers',
+    category: 'team',
+    description:
+      'Adds several workers at once, as create_worker does. Tells of each how it went, and in user_report what the user should hear.',
+    inputShape: { workers: z.array(z.object(newWorker)).min(1).max(MOST_WORKERS) },
+    handler: ({ workers }, caller) => asLead(caller, (all, lead) => createWorkers(all, lead, workers.map(toRequest))),
+  })
+  registry.register({
+    name: 'switch_focus',
+    category: 'team',
+    description: 'Shows the user in the "Team" panel which worker you are dealing with now.',
+    inputShape: {
+      worker_id_or_label: z.string().min(1).describe('目标 worker 的 worker_id / session_id / label 任一, 用于定位'),
+    },
+    handler: ({ worker_id_or_label: reference }, caller) =>
+      asLead(caller, async (all, lead) => {
+        const { id } = await all.switchFocus(lead, reference)
+        return { worker_id: id, instruction: 'Focused worker switched. The "Team" panel marks this worker now.' }
       }),
   })
   registry.register({
@@ -162,7 +187,24 @@ export function addTeamTools(registry: HelperRegistry, teams: () => Promise<Team
       return answer(async () => ({ delivery: await all.report(sessionId, message) }))
     },
   })
+  registry.register({
+    name: 'read_lead',
+    category: 'team',
+    description: 'For workers of a team: what your lead has said last, and whether it works just now.',
+    inputShape: {},
+    handler: async (_, { sessionId }) => {
+      if (!sessionId) return errorPayload('NO_SESSION_CONTEXT', 'This call is bound to no session.')
+      const all = await teams()
+      return answer(() => all.readLead(sessionId))
+    },
+  })
 }
+
+const toRequest = ({ agent, own_worktree: ownWorktree = false, ...args }: NewWorker): WorkerRequest => ({
+  ...args,
+  ownWorktree,
+  ...(agent && { agentKind: agent }),
+})
 
 async function answer(work: () => Promise<Readonly<Record<string, unknown>>>): Promise<ToolResult> {
   try {

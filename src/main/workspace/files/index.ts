@@ -8,6 +8,7 @@ import { createLogger } from '../../foundation/logger'
 import { PATH_REFUSED_TEXT, type PathGuard } from '../../foundation/requests'
 import { assertTrustedAppRendererEvent, type Router } from '../../foundation/router'
 import { assertInsideWorkdir, createConfinement } from './confinement'
+import { serveDiagramViewer } from './diagramViewer'
 import { createEntryOperations } from './entries'
 import { withFileFaults } from './fileFaults'
 import { createFolderLister } from './folderListing'
@@ -22,7 +23,7 @@ import { createWindowSearches } from './windowSearches'
 import { createWindowWatches } from './windowWatches'
 
 export interface FileBrowserOptions {
-  readonly shell: Pick<Shell, 'startHelper' | 'opener' | 'paths'>
+  readonly shell: Pick<Shell, 'startHelper' | 'opener' | 'paths' | 'bridge'>
   readonly router: Pick<Router, 'serve' | 'push' | 'pushTo'>
   readonly accounts: Pick<Accounts, 'getActiveAppSession' | 'ownerDir'>
   readonly isPathAllowed: PathGuard
@@ -151,7 +152,7 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
       },
       readSheet(_caller, file) {
         const place = requirePath(requireObject(file, 'file').filePath, 'filePath')
-        return withFileFaults(() => readSheetPreview(place, path.join(shell.paths.app, 'dist/workers')))
+        return withFileFaults(() => readSheetPreview(place, shell.paths.workers))
       },
       unsaved: {
         read(_caller, file) {
@@ -175,9 +176,12 @@ export function createFileBrowser({ shell, router, accounts, isPathAllowed }: Fi
     },
   })
 
+  const stopViewer = serveDiagramViewer(shell)
+
   return {
     dispose() {
       stop()
+      stopViewer()
       searches.dispose()
       watches.dispose()
       watcherHostClient.dispose()

@@ -3,9 +3,9 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import type { UnsavedText } from '@marnu/maker-shared/channels'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
-import { createKeyedQueue } from '../git'
 
 const storedText = z.object({
   /** Whoever looks into the folder can tell which file it is. */

@@ -1,10 +1,10 @@
 import path from 'node:path'
-import { createKeyedQueue } from './keyedQueue'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 
 export { type GitOutput, gitExec, gitExecBytes } from './gitExec'
 export { type GitBytes, GitExecError, type GitOptions, runGit } from './gitProcess'
 export { createGitThread } from './gitThread'
-export { createKeyedQueue, type KeyedQueue } from './keyedQueue'
+export { QUIET, QUIET_SETTINGS, WITHOUT_HOOKS } from './quietSettings'
 export { ensureGlobalSafeDirectory, removeGlobalSafeDirectories, repositoryTrust } from './safeDirectories'
 export { connectRepositoryTrust, type TrustSources } from './trust'
 

@@ -1,8 +1,14 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestDir } from '../../foundation/testProcesses'
 import { githubConnection } from './connection'
-import { createGhTokenSource, systemGhBinary } from './ghProgram'
+import { readCodePage } from './ghLogin'
+import { createGhProgram, createGhTokenSource, ghAssetSuffix } from './ghProgram'
 import { assertSafeBaseUrl, GithubClient } from './githubClient'
 import { fetchPrRemote } from './pullRequestStatus'
 import { createTokenStore } from './tokenStore'
@@ -106,6 +112,38 @@ test('the login of the program is asked for by host, and kept for a while', asyn
   expect([await source.readToken('github.com'), await source.readToken('github.com')]).toEqual(['token', 'token'])
   expect(await source.readToken('other')).toBe(null)
   expect(runs).toEqual(['auth token --hostname github.com', 'auth token --hostname other'])
-  expect(systemGhBinary('linux', (file) => file === '/home/a/.local/bin/gh', '/home/a')).toBe('/home/a/.local/bin/gh')
-  expect(systemGhBinary('win32', () => false)).toBe('gh.exe')
+})
+
+test('the program comes from GitHub for this very computer, and only when its bytes are the published ones', async () => {
+  expect(ghAssetSuffix('darwin', 'arm64')).toBe('macOS_arm64.zip')
+  expect(ghAssetSuffix('win32', 'x64')).toBe('windows_amd64.zip')
+  expect(ghAssetSuffix('linux', 'riscv64')).toBe(undefined)
+
+  const folder = fs.realpathSync(makeTestDir())
+  fs.mkdirSync(path.join(folder, 'gh_9.1.0/bin'), { recursive: true })
+  fs.writeFileSync(path.join(folder, 'gh_9.1.0/bin/gh'), 'the program')
+  const archive = execFileSync('tar', ['-czf', '-', '-C', folder, 'gh_9.1.0'])
+  const name = `gh_9.1.0_${ghAssetSuffix()}`
+  const address = `https://github.com/cli/cli/releases/download/v9.1.0/${name}`
+  const install = (published: Buffer) => {
+    const digest = `sha256:${createHash('sha256').update(published).digest('hex')}`
+    const assets = [{ name, size: archive.length, digest, browser_download_url: address }]
+    const answer = async (url: unknown) =>
+      url === address ? new Response(archive) : Response.json({ tag_name: 'v9.1.0', assets })
+    return createGhProgram(path.join(folder, 'own'), answer).install(new AbortController().signal)
+  }
+  await expect(install(Buffer.from('other'))).rejects.toThrow('not the one that was published')
+  await install(archive)
+  const { binary } = JSON.parse(fs.readFileSync(path.join(folder, 'own/current.json'), 'utf8'))
+  expect(fs.readFileSync(path.join(folder, 'own', binary), 'utf8')).toBe('the program')
+  fs.rmSync(folder, { recursive: true })
+})
+
+test('the page that asks for the code is one of the host', () => {
+  const said = (address: string) =>
+    `! First copy your one-time code: 0A1B-2C3D\nOpen this URL to continue in your web browser: ${address}\n`
+  const address = 'https://github.com/login/device'
+  expect(readCodePage(said(address), 'github.com')).toEqual({ address, userCode: '0A1B-2C3D' })
+  expect(readCodePage(said('https://github.com.evil.example/x'), 'github.com')).toBe(null)
+  expect(readCodePage('! First copy your one-time code: 0A1B-2C3D\n', 'github.com')).toBe(null)
 })

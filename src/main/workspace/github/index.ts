@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { type GithubConnection, githubChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Accounts } from '../../accounts/types'
@@ -8,7 +9,8 @@ import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import { createPullRequestRefs, extractPrRefs } from '../pullRequests'
 import { askWhoIAm, type CheckedConnection, githubConnection } from './connection'
-import { createGhTokenSource } from './ghProgram'
+import { createGhLogin } from './ghLogin'
+import { createGhProgram, createGhTokenSource, runGh } from './ghProgram'
 import { GithubClient } from './githubClient'
 import { MAX_STATUSES_AT_ONCE } from './limits'
 import { hostOf, readApiUrl } from './settings'
@@ -18,7 +20,7 @@ import { createTokenStore } from './tokenStore'
 export interface GithubOptions {
   readonly userDataDir: string
   readonly accounts: Pick<Accounts, 'secrets' | 'onStableOwnerPostCommit'>
-  readonly network: Pick<Network, 'fetch'>
+  readonly network: Pick<Network, 'fetch' | 'resolveProxy'>
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
 }
@@ -33,9 +35,11 @@ export interface Github {
 export function createGithub({ userDataDir, accounts, network, router, captureOwner }: GithubOptions): Github {
   const logger = createLogger('github')
   const apiUrl = readApiUrl(userDataDir)
-  const program = createGhTokenSource()
-  const tokens = createTokenStore(accounts.secrets, hostOf(apiUrl))
   const { fetch } = network
+  const gh = createGhProgram(path.join(userDataDir, 'gh'), fetch)
+  const program = createGhTokenSource((args) => runGh(gh, args))
+  const login = createGhLogin({ program: gh, host: hostOf(apiUrl), network, logger })
+  const tokens = createTokenStore(accounts.secrets, hostOf(apiUrl))
   let checked: Promise<CheckedConnection> | undefined
 
   function check(): Promise<CheckedConnection> {
@@ -83,6 +87,11 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
         tokens.write(token)
         return checkAnew()
       },
+      async logIn() {
+        const owner = captureOwner()
+        return login.logIn((step) => owner.push(githubChannels.github.onLoginStep, step))
+      },
+      cancelLogin: login.cancel,
       removeToken() {
         tokens.remove()
         return checkAnew()
@@ -107,6 +116,7 @@ export function createGithub({ userDataDir, accounts, network, router, captureOw
   return {
     scan: refs.scan,
     dispose() {
+      login.cancel()
       stop()
       stopFollowing()
     },

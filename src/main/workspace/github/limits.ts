@@ -1,6 +1,9 @@
 export const MAX_REDIRECTS = 5
 export const REQUEST_TIMEOUT_MS = 15_000
 export const GH_TIMEOUT_MS = 10_000
+/** GitHub's codes are good for a quarter of an hour. */
+export const LOGIN_LIMIT_MS = 15 * 60_000
+export const INSTALL_PROGRESS_MS = 250
 /** So long the login of GitHub's program is taken for the same. */
 export const GH_TOKEN_KEPT_MS = 60_000
 

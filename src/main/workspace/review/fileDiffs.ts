@@ -14,7 +14,7 @@ import {
 import { bulkMergeBinaryPaths } from './measures'
 import type { Repository } from './repository'
 import { GitRunError, gitErrorText } from './runGit'
-import { buildCappedDiffData, byPath, readDiffSummaryEntries } from './summaries'
+import { buildCappedDiffData, byPath, type LineCounts, readDiffSummaryEntries, readNumstatMap } from './summaries'
 import { createPauses, mapLimited } from './turns'
 import { readUntrackedPatch } from './untracked'
 
@@ -29,8 +29,9 @@ export async function readDiffBucket(
   comparison: Comparison,
   changes: readonly FileChange[],
   options: DiffOptions,
+  counting?: Promise<LineCounts>,
 ): Promise<DiffBucket> {
-  const entries = await readDiffSummaryEntries(repository, comparison, changes, options)
+  const entries = await readDiffSummaryEntries(repository, comparison, changes, options, counting)
   const capped = buildCappedDiffData(entries, changes.length)
   if (capped) return { diffs: [], capped }
   const files = await classify(repository, comparison, changes, entries)
@@ -54,7 +55,8 @@ export async function readCappedFileDiff(
   change: FileChange,
   options: DiffOptions,
 ): Promise<ReviewFileDiff> {
-  const entries = await readDiffSummaryEntries(repository, comparison, [change], options, pathsOf(change))
+  const counting = readNumstatMap(repository, comparison, options, pathsOf(change))
+  const entries = await readDiffSummaryEntries(repository, comparison, [change], options, counting)
   const [file] = await classify(repository, comparison, [change], entries)
   // Only white space has changed, which is hidden.
   if (!file) return emptyDiff({ change, comparison, kind: 'text', size: change.size })

@@ -8,6 +8,9 @@ export const GIT_WRITE_MAX_STDOUT_BYTES = 8 * MIB
 export const READ_TIMEOUT_MS = 60_000
 export const WRITE_TIMEOUT_MS = 120_000
 
+/** The times of files run a little behind the clock. */
+export const CLOCK_STEP_MS = 100
+
 /** How many files are looked at side by side. */
 export const REVIEW_DIFF_IO_CONCURRENCY = 8
 /** An answer names no more files than this. */

@@ -6,6 +6,7 @@ import type {
   ReviewData,
   ReviewScope,
   ReviewSummary,
+  WorkingSource,
 } from '@marnu/maker-shared/channels'
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
@@ -25,10 +26,11 @@ import {
   WORKING_COMPARISONS,
 } from './changes'
 import { readCappedFileDiff, readDiffBucket } from './fileDiffs'
-import { MAX_BUCKET_FILES, MAX_LATEST_COMMITS } from './limits'
+import { CLOCK_STEP_MS, MAX_BUCKET_FILES, MAX_LATEST_COMMITS } from './limits'
 import type { Repository } from './repository'
 import type { ResolvedScope } from './scope'
 import { readStatus, type WorkingStatus } from './status'
+import { readNumstatMap } from './summaries'
 
 export const NO_DIFFS = { staged: [], unstaged: [], capped: { staged: null, unstaged: null } } as const
 
@@ -39,11 +41,20 @@ export async function readReviewData(
   options: DiffOptions,
 ): Promise<ReviewData> {
   if (!repository) return { scope, status: null, diffs: NO_DIFFS, summary: summaryOf(sessionId, scope) }
+  const begun = Date.now()
+  // Git counts lines while it still looks for what has changed. In a large repository each takes a while.
+  const counting = {
+    staged: readNumstatMap(repository, WORKING_COMPARISONS.staged, options),
+    unstaged: readNumstatMap(repository, WORKING_COMPARISONS.unstaged, options),
+  }
   const working = await readStatus(repository, scope)
-  const [staged, unstaged] = await Promise.all([
-    readDiffBucket(repository, WORKING_COMPARISONS.staged, working.staged, options),
-    readDiffBucket(repository, WORKING_COMPARISONS.unstaged, working.unstaged, options),
-  ])
+  // What was changed meanwhile is counted again: no file may seem to hold less than it does.
+  const isCurrent = working.changedAt < begun - CLOCK_STEP_MS
+  const readBucket = (source: WorkingSource) => {
+    const counted = isCurrent ? counting[source] : undefined
+    return readDiffBucket(repository, WORKING_COMPARISONS[source], working[source], options, counted)
+  }
+  const [staged, unstaged] = await Promise.all([readBucket('staged'), readBucket('unstaged')])
   return {
     scope: working.scope,
     status: working.status,

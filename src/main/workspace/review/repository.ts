@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import { bytesOfText, hasRawBytes } from '@marnu/maker-shared/diffs/byteText'
+import { QUIET } from '../git'
 import { GIT_WRITE_MAX_STDOUT_BYTES, READ_TIMEOUT_MS, WRITE_TIMEOUT_MS } from './limits'
 import { type GitRunOptions, runGit, runGitBuffer } from './runGit'
 
@@ -46,8 +47,7 @@ export function openRepository(root: string): Repository {
 
 /** A name such as ":(top)x" or "*.ts" is that file and nothing else. Hooks would inherit this, so commits go without. */
 const LITERAL_PATHS = '--literal-pathspecs'
-const NO_HOOKS = process.platform === 'win32' ? 'NUL' : '/dev/null'
-const READ_ONLY = [LITERAL_PATHS, '-c', 'core.fsmonitor=false', '-c', `core.hooksPath=${NO_HOOKS}`]
+const READ_ONLY = [LITERAL_PATHS, ...QUIET]
 
 /**
  * Limits a run to these files. A name with bytes that no argument can carry gives no limit: the caller picks his files

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
 import fs from 'node:fs/promises'
+import path from 'node:path'
 import type {
   AheadBehind,
   GitOperationInProgress,
@@ -25,6 +26,8 @@ export interface WorkingStatus {
   /** A file that was changed after it was staged stands in both lists. */
   readonly staged: readonly FileChange[]
   readonly unstaged: readonly FileChange[]
+  /** When the last of these files, or what is staged, was changed. */
+  readonly changedAt: number
 }
 
 /**
@@ -36,7 +39,7 @@ export async function readStatus(
   scope: ReviewScope,
   paths: readonly string[] = [],
 ): Promise<WorkingStatus> {
-  const [output, inProgress, config] = await Promise.all([
+  const [output, inProgress, config, stagedAt] = await Promise.all([
     repository.read(
       [
         ...['status', '--porcelain=2', '-z', '--branch', '--renames', '--untracked-files=all'],
@@ -46,6 +49,7 @@ export async function readStatus(
     ),
     readInProgressState(repository),
     readPushConfig(repository).catch(() => new Map<string, string>()), // then there is nowhere to push to
+    readStagingTime(repository),
   ])
   const { branch, headOid, aheadBehind: counted, entries } = await parsePorcelainV2Status(output)
   const aheadBehind = await readAheadBehind(repository, config, branch, counted)
@@ -57,8 +61,11 @@ export async function readStatus(
     staged.push(...changesOf(entry, 'staged'))
     inWorktree.push(...changesOf(entry, 'unstaged'))
   }
+  let changedAt = stagedAt
   const unstaged = await mapLimited(inWorktree, REVIEW_DIFF_IO_CONCURRENCY, (change) =>
-    withFileVersion(repository, change),
+    withFileVersion(repository, change, (time) => {
+      changedAt = Math.max(changedAt, time)
+    }),
   )
   const unmergedCount = unstaged.filter(({ hasConflict }) => hasConflict).length
   const writeDisabledReasons: WriteDisabledReason[] = [
@@ -85,7 +92,14 @@ export async function readStatus(
     },
     staged,
     unstaged,
+    changedAt,
   }
+}
+
+async function readStagingTime({ root }: Repository): Promise<number> {
+  const gitDir = (await resolveHeadLocation(root))?.gitDir
+  const index = gitDir && (await fs.stat(path.join(gitDir, 'index')).catch(() => undefined))
+  return index ? index.ctimeMs : 0
 }
 
 interface StatusEntry {
@@ -201,12 +215,17 @@ function changesOf(entry: StatusEntry, source: WorkingSource): readonly FileChan
 }
 
 /** Size and times of the file, or the commit that is checked out in a submodule, tell whether it is still the same. */
-async function withFileVersion(repository: Repository, change: FileChange): Promise<FileChange> {
+async function withFileVersion(
+  repository: Repository,
+  change: FileChange,
+  noteTime: (changedAt: number) => void,
+): Promise<FileChange> {
   if (change.status === 'deleted') return change
   const stat: BigIntStats | undefined = await fs
     .lstat(fileAddress(repository.root, change.path), { bigint: true })
     .catch(() => undefined)
   if (!stat) return change
+  noteTime(Number(stat.ctimeMs))
   const commit = change.isSubmodule
     ? await repository.read(['-C', change.path, 'rev-parse', 'HEAD']).catch(() => '')
     : ''

@@ -12,12 +12,12 @@ export async function readDiffSummaryEntries(
   comparison: Comparison,
   changes: readonly FileChange[],
   options: DiffOptions,
-  paths: readonly string[] = [],
+  counting?: Promise<LineCounts>,
 ): Promise<readonly ReviewDiffSummaryEntry[]> {
   if (!changes.length) return []
   const listed = changes.toSorted(byPath).slice(0, MAX_LISTED_FILES)
   const [counts, sizes, untracked] = await Promise.all([
-    readNumstatMap(repository, comparison, options, paths),
+    counting ?? readNumstatMap(repository, comparison, options),
     readChangedBytesMap(repository, listed),
     countUntracked(repository, listed),
   ])
@@ -60,13 +60,15 @@ async function countUntracked(
   return new Map(counts)
 }
 
-/** Undefined when git couldn't count, for example because a file's filter program is missing. */
-async function readNumstatMap(
+/** By path. Undefined when git couldn't count, for example because a file's filter program is missing. */
+export type LineCounts = ReadonlyMap<string, NumstatRecord> | undefined
+
+export async function readNumstatMap(
   repository: Repository,
   comparison: Comparison,
   options: DiffOptions,
-  paths: readonly string[],
-): Promise<ReadonlyMap<string, NumstatRecord> | undefined> {
+  paths: readonly string[] = [],
+): Promise<LineCounts> {
   try {
     return await parseNumstat(await compare(repository, comparison, 'numstat', options, paths))
   } catch {

@@ -57,6 +57,18 @@ test('the changes are shown without keys, and nothing in them gets out of its pl
   expect(prompt).toMatch(/^````diff$[\s\S]*^````$/m)
 })
 
+test('what has changed in a submodule is shown, too', async () => {
+  const library = path.join(work.home, 'library')
+  work.git('init', '-q', library)
+  work.git('-C', library, 'commit', '-qm', 'one', '--allow-empty')
+  work.git('submodule', '--quiet', 'add', library, 'sub')
+  work.commit()
+  work.write('sub/inner.js', 'of the submodule\n')
+  const { prompt, folders } = await read()
+  expect(prompt).toContain('+of the submodule')
+  expect(folders).toContain(path.join(work.root, 'sub'))
+})
+
 test('many changes: some are shown, the others counted', async () => {
   for (let index = 0; index < 60; index++) work.write(`file${index}.txt`, `${'word '.repeat(20)}\n`.repeat(50))
   const { prompt } = await read()

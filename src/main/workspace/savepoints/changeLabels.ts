@@ -1,20 +1,34 @@
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
+import type { Locale } from '@marnu/maker-shared/texts'
 import { MAX_LABEL_CHARS, PROMPT_DIFF_CHARS, PROMPT_USER_TEXT_CHARS } from './limits'
 import type { TreeDiff } from './worktreeTree'
+
+/** For a change that no model has described. */
+export const PLAIN_LABEL = '本轮改动'
+
+const LANGUAGES: Readonly<Record<Locale, string>> = {
+  en: '英文',
+  'zh-CN': '中文',
+  'zh-TW': '繁体中文',
+  ja: '日文',
+  ko: '韩文',
+}
 
 /** Asks the utility model what a turn did. */
 export function buildAfterEditPrompt({
   diff,
   userPrompt = '',
+  locale = 'zh-CN',
 }: {
   readonly diff: TreeDiff
   readonly userPrompt?: string | undefined
+  readonly locale?: Locale | undefined
 }): string {
   const request = redactSensitiveText(userPrompt).trim()
   const changes = redactSensitiveText(diff.diffText)
   const isCut = changes.length > PROMPT_DIFF_CHARS
   return [
-    '用一句简短的中文描述这次改动做了什么。',
+    `用一句简短的${LANGUAGES[locale]}描述这次改动做了什么。`,
     '要求：以动词开头，不超过 20 个字，不要引号，不要句号，直接输出这句话，不要解释。',
     ...(request ? ['', '[本轮用户请求, 仅供参考]:', request.slice(0, PROMPT_USER_TEXT_CHARS)] : []),
     '',

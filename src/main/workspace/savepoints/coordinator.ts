@@ -1,24 +1,34 @@
 import type { GitSafetySettings } from '@marnu/maker-shared/channels'
+import type { Locale } from '@marnu/maker-shared/texts'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
+import { untilAborted } from '../../foundation/untilAborted'
 import { enqueueGitRepoWrite } from '../git'
-import { buildAfterEditPrompt, sanitizeLabel } from './changeLabels'
+import { buildAfterEditPrompt, PLAIN_LABEL, sanitizeLabel } from './changeLabels'
+import { isolateGit } from './isolatedGit'
 import { LABEL_LIMIT_MS, SAVEPOINT_LIMIT_MS, SLOW_REPOSITORY_REST_MS, TURN_START_LIMIT_MS } from './limits'
 import { initializeProjectGit, resolveSavepointRepoRoot } from './repositoryRoot'
 import { removeSavepoints } from './savepointRefs'
-import { createShadowSavepoint } from './shadowSavepoints'
-import type { TreeDiff } from './worktreeTree'
+import { createShadowSavepoint, relabelSavepoint } from './shadowSavepoints'
+import { collectTreeDiff } from './worktreeTree'
 
 export interface GitSnapshotCoordinatorOptions {
   readonly readSettings: () => GitSafetySettings
   /** Where the agent of the session works; null when that is not on this computer. */
   readonly findWorkingDir: (sessionId: string) => Promise<string | null>
-  /** Asks the utility model. Without it savepoints have a label that says nothing about the change. */
-  readonly askUtilityModel?: (prompt: string, signal: AbortSignal) => Promise<string>
+  /** Asks a small model of the session's provider. Without it savepoints say nothing about the change. */
+  readonly askUtilityModel?: (prompt: string, about: LabelRequest) => Promise<string>
+  /** Of the labels. */
+  readonly locale?: () => Locale
   /** Tells when the agent of a session uses a tool. Without it, a baseline that comes late is none. */
   readonly watchActions?: (onAction: (sessionId: string) => void) => void
   readonly logger: Logger
   readonly turnStartLimitMs?: number
+}
+
+interface LabelRequest {
+  readonly sessionId: string
+  readonly signal: AbortSignal
 }
 
 /** The message that begins a turn. */
@@ -37,7 +47,6 @@ interface TurnStart {
 }
 
 const BASELINE_LABEL = '本轮开始时的工作区基线'
-const PLAIN_LABEL = '本轮改动'
 
 /** Keeps the files of a session's repository as they are before and after each turn. Never fails a turn. */
 export class GitSnapshotCoordinator {
@@ -48,8 +57,6 @@ export class GitSnapshotCoordinator {
   readonly #late = new Set<string>()
   /** Until when a repository is left alone that takes too long. */
   readonly #slowUntil = new Map<string, number>()
-  /** Ends the wait for a label as soon as somebody else needs the repository. */
-  readonly #labelWaits = new Map<string, AbortController>()
 
   constructor(options: GitSnapshotCoordinatorOptions) {
     this.#options = options
@@ -85,7 +92,8 @@ export class GitSnapshotCoordinator {
       await start?.baseline
       const repoRoot = await this.#findRepository(sessionId, mode)
       if (repoRoot === undefined || this.#isResting(repoRoot)) return
-      await enqueueGitRepoWrite(repoRoot, () => this.#snapshotAfterEdit(sessionId, repoRoot, start))
+      const commit = await enqueueGitRepoWrite(repoRoot, () => this.#snapshotAfterEdit(sessionId, repoRoot, start))
+      if (commit) await this.#describe({ sessionId, repoRoot, commit }, start)
     } catch (error) {
       this.#options.logger.warn('[git-snapshot] onTurnEnd failed (swallowed)', { sessionId, error: errorText(error) })
     }
@@ -108,7 +116,6 @@ export class GitSnapshotCoordinator {
   async #writeBaseline(sessionId: string, start: TurnStart, limit: AbortSignal): Promise<void> {
     const repoRoot = await this.#findRepository(sessionId, start.mode)
     if (repoRoot === undefined || this.#isResting(repoRoot)) return
-    this.#labelWaits.get(repoRoot)?.abort()
     const { logger, watchActions } = this.#options
     const anchor = start.message.clientId
     await enqueueGitRepoWrite(repoRoot, async () => {
@@ -130,37 +137,36 @@ export class GitSnapshotCoordinator {
     else this.#late.delete(repoRoot)
   }
 
-  async #snapshotAfterEdit(sessionId: string, repoRoot: string, start: TurnStart | undefined): Promise<void> {
+  async #snapshotAfterEdit(
+    sessionId: string,
+    repoRoot: string,
+    start: TurnStart | undefined,
+  ): Promise<string | undefined> {
     const baselineCommit = start?.commit
     const meta = {
       kind: 'turn-end',
       ...(start && { anchor: start.message.clientId }),
       ...(baselineCommit && { baselineCommit }),
     } as const
-    const label = (readDiff: () => Promise<TreeDiff>) => this.#writeLabel(repoRoot, start?.message.text, readDiff)
-    const request = { sessionId, label, meta, ...(baselineCommit && { unlessSameAs: baselineCommit }) }
-    await createShadowSavepoint(repoRoot, request, workLimit())
+    const request = { sessionId, label: PLAIN_LABEL, meta, ...(baselineCommit && { unlessSameAs: baselineCommit }) }
+    return (await createShadowSavepoint(repoRoot, request, workLimit())).commit
   }
 
-  async #writeLabel(
-    repoRoot: string,
-    userPrompt: string | undefined,
-    readDiff: () => Promise<TreeDiff>,
-  ): Promise<string> {
-    const { askUtilityModel, logger } = this.#options
-    if (!askUtilityModel) return PLAIN_LABEL
-    const wait = new AbortController()
-    this.#labelWaits.set(repoRoot, wait)
-    const limit = AbortSignal.any([wait.signal, AbortSignal.timeout(LABEL_LIMIT_MS)])
-    const givenUp = new Promise<string>((resolve) => limit.addEventListener('abort', () => resolve('')))
+  /** Says in the savepoint what the turn did. The repository is free for others while a model thinks about that. */
+  async #describe(
+    { sessionId, repoRoot, commit }: { readonly sessionId: string; readonly repoRoot: string; readonly commit: string },
+    start: TurnStart | undefined,
+  ): Promise<void> {
+    const { askUtilityModel, locale, logger } = this.#options
+    if (!askUtilityModel) return
     try {
-      const prompt = buildAfterEditPrompt({ diff: await readDiff(), userPrompt })
-      return sanitizeLabel(await Promise.race([askUtilityModel(prompt, limit), givenUp])) || PLAIN_LABEL
+      const diff = await collectTreeDiff(await isolateGit(repoRoot, workLimit()), start?.commit, commit)
+      const prompt = buildAfterEditPrompt({ diff, userPrompt: start?.message.text, locale: locale?.() })
+      const signal = AbortSignal.timeout(LABEL_LIMIT_MS)
+      const label = sanitizeLabel(await untilAborted(askUtilityModel(prompt, { sessionId, signal }), signal))
+      if (label) await enqueueGitRepoWrite(repoRoot, () => relabelSavepoint(repoRoot, { sessionId, commit, label }))
     } catch (error) {
       logger.info('[git-snapshot] no label for a change', { error: errorText(error) })
-      return PLAIN_LABEL
-    } finally {
-      this.#labelWaits.delete(repoRoot)
     }
   }
 

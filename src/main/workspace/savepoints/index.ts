@@ -19,10 +19,11 @@ export {
 } from './savepointRefs'
 export { createShadowMarker, createShadowSavepoint, listUnprotectedPaths } from './shadowSavepoints'
 export { buildMarnuCommitMessage, parseSnapshotCommit } from './trailers'
+export { readTurnStartFiles } from './turnStartFiles'
 export { writeWorktreeTreeForPaths } from './worktreeTree'
 
 export interface SavepointsOptions
-  extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel' | 'watchActions'> {
+  extends Pick<GitSnapshotCoordinatorOptions, 'findWorkingDir' | 'askUtilityModel' | 'locale' | 'watchActions'> {
   readonly userDataDir: string
   readonly router: Pick<Router, 'serve'>
   readonly logger?: Logger

@@ -1,6 +1,5 @@
-import os from 'node:os'
 import { textOfBytes } from '@marnu/maker-shared/diffs/byteText'
-import { type GitOptions, gitExecBytes } from '../git'
+import { type GitOptions, gitExecBytes, QUIET_SETTINGS } from '../git'
 
 /** A savepoint was given up, since git could have run programs that the repository names. */
 export class SnapshotGitIsolationError extends Error {
@@ -15,19 +14,12 @@ export interface IsolatedGit {
   run(args: readonly string[], options?: GitOptions): Promise<string>
 }
 
-/** The user's hooks, and programs that watch the files, don't run. There are no hooks below a file that is no folder. */
-const QUIET: Settings = [
-  ['core.hooksPath', os.devNull],
-  ['core.fsmonitor', 'false'],
-]
-type Settings = readonly (readonly [name: string, value: string])[]
-
 /** Git for savepoints: no hook, filter or diff program of the repository runs, and no lock of the user's is taken. */
 export async function isolateGit(repoRoot: string, options: GitOptions = {}): Promise<IsolatedGit> {
   if (!repoRoot) throw new SnapshotGitIsolationError('snapshot git isolation requires a repository path')
   let listed: string
   try {
-    listed = await runWith(QUIET, ['config', '--null', '--list'], repoRoot, options)
+    listed = await runWith(QUIET_SETTINGS, ['config', '--null', '--list'], repoRoot, options)
   } catch (cause) {
     const message = 'snapshot git isolation could not read repository config; aborting automatic snapshot'
     throw new SnapshotGitIsolationError(message, { cause })
@@ -42,7 +34,7 @@ export async function isolateGit(repoRoot: string, options: GitOptions = {}): Pr
     showsUntracked: !['no', 'false'].includes(found.get('status.showuntrackedfiles') ?? ''),
     run: (args, more = {}) => {
       const extraEnv = { ...options.extraEnv, ...more.extraEnv }
-      return runWith([...QUIET, ...drivers], args, repoRoot, { ...options, ...more, extraEnv })
+      return runWith([...QUIET_SETTINGS, ...drivers], args, repoRoot, { ...options, ...more, extraEnv })
     },
   }
 }
@@ -53,12 +45,12 @@ export async function isolatedGitExec(
   repoRoot: string | undefined,
   options: GitOptions = {},
 ): Promise<string> {
-  if (args[0] === 'config') return runWith(QUIET, args, repoRoot, options)
+  if (args[0] === 'config') return runWith(QUIET_SETTINGS, args, repoRoot, options)
   return (await isolateGit(repoRoot ?? '', options)).run(args)
 }
 
 async function runWith(
-  settings: Settings,
+  settings: typeof QUIET_SETTINGS,
   args: readonly string[],
   cwd: string | undefined,
   options: GitOptions,

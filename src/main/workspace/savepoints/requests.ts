@@ -1,13 +1,23 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { replaceFileDurably } from '@marnu/host-files/durableFiles'
 import { turnChangeChannels } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { parseJson } from '@marnu/maker-shared/records'
+import * as z from 'zod'
 import { requireObject, requireString } from '../../foundation/arguments'
+import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import { enqueueGitRepoWrite } from '../git'
 import { resolveSavepointRepoRoot } from './repositoryRoot'
-import { previewReturn, returnToSavepoint } from './returnToSavepoint'
+import { finishReturn, previewReturn, returnToSavepoint } from './returnToSavepoint'
+
+const begunReturn = z.object({ repoRoot: z.string(), commit: z.string(), before: z.string() })
 
 export interface SavepointRequestOptions {
+  /** Holds a file for each return that is under way, and so for those that a crash has cut off. */
+  readonly returnsDir: string
   readonly router: Pick<Router, 'serve'>
   readonly captureOwner: CaptureOwner
   /** Where the agent of the session works; null when that is not on this computer. */
@@ -17,8 +27,9 @@ export interface SavepointRequestOptions {
 }
 
 /** Lets the user give the files back what they held before a turn. */
-export function serveSavepoints(options: SavepointRequestOptions): { dispose(): void } {
-  const { router, captureOwner, findWorkingDir, isAgentAtWork } = options
+export async function serveSavepoints(options: SavepointRequestOptions): Promise<{ dispose(): void }> {
+  const { returnsDir, router, captureOwner, findWorkingDir, isAgentAtWork } = options
+  await finishReturns(returnsDir)
   const channels = turnChangeChannels.savepoints
 
   async function findRepository(sessionId: string): Promise<string | undefined> {
@@ -44,11 +55,31 @@ export function serveSavepoints(options: SavepointRequestOptions): { dispose(): 
       if (repoRoot === undefined) return throwIpcError('NOT_FOUND', 'the session has no savepoints')
       return enqueueGitRepoWrite(repoRoot, async () => {
         if (isAgentAtWork(repoRoot)) return { kind: 'refused', reason: 'busy' }
-        const result = await returnToSavepoint(repoRoot, sessionId, seen)
+        let file: string | undefined
+        const result = await returnToSavepoint(repoRoot, sessionId, seen, async (begun) => {
+          file = path.join(returnsDir, `${begun.before}.json`)
+          await fs.mkdir(returnsDir, { recursive: true })
+          await replaceFileDurably(file, JSON.stringify(begun))
+        })
+        if (file) await fs.rm(file, { force: true })
         owner.push(channels.onReturned, { sessionId })
         return result
       })
     },
   })
   return { dispose: stop }
+}
+
+/** Whatever becomes of it, the files from before are kept in a savepoint. */
+async function finishReturns(returnsDir: string): Promise<void> {
+  for (const name of await fs.readdir(returnsDir).catch(() => [])) {
+    const file = path.join(returnsDir, name)
+    const begun = begunReturn.safeParse(parseJson(await fs.readFile(file, 'utf8'))).data
+    try {
+      if (begun) await enqueueGitRepoWrite(begun.repoRoot, () => finishReturn(begun))
+    } catch (error) {
+      createLogger('savepoints').warn('a return that was cut off could not be ended', { ...begun, error })
+    }
+    await fs.rm(file, { force: true })
+  }
 }

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { createShadowSavepoint } from '.'
-import { previewReturn, returnToSavepoint } from './returnToSavepoint'
+import { type BegunReturn, finishReturn, previewReturn, returnToSavepoint } from './returnToSavepoint'
 
 const session = 's1'
 let home: string
@@ -61,18 +61,38 @@ test('the files go back to before the turn, committed or not, and forth again', 
   git('commit', '-qm', 'work of the turn')
   write('new/folder/file.txt', 'new')
   const after = files()
+  await createShadowSavepoint(root, { sessionId: session, label: 'Renews the files', meta: { kind: 'turn-end' } })
   const plan = await preview()
   expect(plan).toMatchObject({
+    turns: ['Renews the files'],
     restored: ['changed.txt', 'deleted.txt', 'mine.txt'],
     removed: ['new/folder/file.txt'],
     staying: [],
   })
   const result = await returnToSavepoint(root, session, plan)
   expect([files(), fs.existsSync(path.join(root, 'new'))]).toEqual([before, false])
+  expect((await preview()).turns).toEqual([])
   expect(git('log', '--format=%s')).toBe('work of the turn\nfirst\n')
   if (result.kind !== 'done') throw new Error(result.reason)
   expect(await returnToSavepoint(root, session, result.undo)).toMatchObject({ kind: 'done' })
   expect(files()).toEqual(after)
+})
+
+test('a return that was cut off is ended, but for files that somebody has changed since', async () => {
+  const before = files()
+  for (const name of ['changed.txt', 'mine.txt', 'deleted.txt']) write(name, 'of the turn')
+  write('new.txt', 'of the turn')
+  let begun: BegunReturn | undefined
+  const cutOff = returnToSavepoint(root, session, await preview(), async (noted) => {
+    begun = noted
+    throw new Error('killed')
+  })
+  await expect(cutOff).rejects.toThrow('killed')
+  if (!begun) throw new Error('nothing was noted')
+  write('changed.txt', before['changed.txt'] ?? '')
+  write('mine.txt', 'written after the crash')
+  await finishReturn(begun)
+  expect(files()).toEqual({ ...before, 'mine.txt': 'written after the crash' })
 })
 
 test('files behind a filter, such as those of Git LFS, come back as their programs write them', async () => {

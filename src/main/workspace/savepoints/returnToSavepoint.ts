@@ -4,12 +4,13 @@ import path from 'node:path'
 import type { SavepointPreview, SavepointReturn, SavepointReturnResult } from '@marnu/maker-shared/channels'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { createLogger } from '../../foundation/logger'
-import { gitExec } from '../git'
+import { gitExec, QUIET } from '../git'
+import { PLAIN_LABEL } from './changeLabels'
 import { lookAtPlace, removeFile } from './filePlaces'
 import { buildSnapshotFilePlan } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
-import { listShadowSavepoints } from './savepointRefs'
+import { type ListedSnapshot, listShadowSavepoints } from './savepointRefs'
 import { createShadowSavepoint } from './shadowSavepoints'
 import { parseSnapshotCommit } from './trailers'
 import { writeWorktreeTreeForPaths } from './worktreeTree'
@@ -23,17 +24,34 @@ export async function previewReturn(repoRoot: string, sessionId: string, anchor:
   const savepoint = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)
   if (!savepoint) return { kind: 'none', reason: 'missing' }
   const planned = await planReturn(await isolateGit(repoRoot), savepoint.commit)
-  return planned ? { kind: 'found', ...planned } : { kind: 'none', reason: 'too-large' }
+  if (!planned) return { kind: 'none', reason: 'too-large' }
+  return { kind: 'found', turns: labelsOf(entries.slice(0, entries.indexOf(savepoint))), ...planned }
+}
+
+/** What was done since the files last went back, the newest first. */
+function labelsOf(newest: readonly ListedSnapshot[]): readonly string[] {
+  const back = newest.findIndex(({ kind }) => kind === 'rollback-undo')
+  const turns = newest.slice(0, back < 0 ? undefined : back).filter(({ kind }) => kind === 'turn-end')
+  return turns.flatMap(({ label }) => (label === PLAIN_LABEL ? [] : label))
+}
+
+/** A return that has begun to change files. */
+export interface BegunReturn {
+  readonly repoRoot: string
+  /** The savepoint that it leads to, and the one that holds the files from before. */
+  readonly commit: string
+  readonly before: string
 }
 
 /**
  * Gives the files what they held. Call it in the repository's write queue. What they hold now is kept first, so there is a
- * way back, also when this is interrupted.
+ * way back. `note` hears of it before the first file changes.
  */
 export async function returnToSavepoint(
   repoRoot: string,
   sessionId: string,
   { commit, seen }: Pick<SavepointReturn, 'commit' | 'seen'>,
+  note: (begun: BegunReturn) => Promise<void> = async () => {},
 ): Promise<SavepointReturnResult> {
   const { entries } = await listShadowSavepoints(repoRoot, sessionId)
   if (!entries.some((entry) => entry.commit === commit)) return { kind: 'refused', reason: 'stale' }
@@ -44,6 +62,7 @@ export async function returnToSavepoint(
   const { commit: before } = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
   const keptTree = before && (await git.run(['rev-parse', `${before}^{tree}`])).trim()
   if (!before || keptTree !== seen) return { kind: 'refused', reason: before ? 'stale' : 'too-large' }
+  await note({ repoRoot, commit, before })
   try {
     await setFiles(git, commit, plan)
   } catch (error) {
@@ -54,6 +73,17 @@ export async function returnToSavepoint(
   }
   const after = await readTree(git)
   return { kind: 'done', undo: { commit: before, seen: after?.tree ?? '' } }
+}
+
+/** Ends a return that was cut off. Files that somebody has changed since then stay as they are. */
+export async function finishReturn({ repoRoot, commit, before }: BegunReturn): Promise<void> {
+  const git = await isolateGit(repoRoot)
+  const plan = await planReturn(git, commit)
+  if (!plan) return
+  const names = await git.run(['diff-tree', '-r', '-z', '--name-only', '--no-renames', before, plan.seen])
+  const changed = new Set(names.split('\0'))
+  const left = (files: readonly string[]) => files.filter((file) => !changed.has(file))
+  await setFiles(git, commit, { ...plan, restored: left(plan.restored), removed: left(plan.removed) })
 }
 
 async function planReturn(git: IsolatedGit, commit: string): Promise<SavepointReturn | undefined> {
@@ -100,8 +130,7 @@ async function setFiles(git: IsolatedGit, commit: string, { restored, removed }:
     const [own, ofGit] = [restored.filter((file) => changed.has(file)), restored.filter((file) => !changed.has(file))]
     if (own.length) await git.run(write, { extraEnv, input: inputOf(own) })
     if (ofGit.length) {
-      const quiet = ['-c', `core.hooksPath=${os.devNull}`, '-c', 'core.fsmonitor=false']
-      await gitExec([...quiet, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
+      await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
     }
   } finally {
     await fs.rm(folder, { recursive: true, force: true })
@@ -109,7 +138,7 @@ async function setFiles(git: IsolatedGit, commit: string, { restored, removed }:
 }
 
 /** The files that were not as in the last commit when the savepoint was made. */
-async function listChangedThen(git: IsolatedGit, commit: string): Promise<ReadonlySet<string>> {
+export async function listChangedThen(git: IsolatedGit, commit: string): Promise<ReadonlySet<string>> {
   const { baseHead } = parseSnapshotCommit(await git.run(['log', '-1', '--format=%B', commit, '--'])) ?? {}
   const base = baseHead ?? (await git.run(['mktree'], { input: '' })).trim()
   const diff = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', base, commit]

@@ -95,13 +95,15 @@ export async function commitTreeToSavepointRef(
     readonly tree: string
     readonly parent: string | undefined
     readonly message: string
+    /** The savepoint that it takes the place of, when that isn't its parent. */
+    readonly replaces?: string
   },
 ): Promise<string> {
   const parents = of.parent === undefined ? [] : ['-p', of.parent]
   const commitTree = ['commit-tree', '--no-gpg-sign', of.tree, ...parents, '-F', '-']
   const commit = (await git.run(commitTree, { input: of.message, extraEnv: AUTHOR })).trim()
   // An empty old value: there must be none.
-  await git.run(['update-ref', refOf(of.sessionId), commit, of.parent ?? ''])
+  await git.run(['update-ref', refOf(of.sessionId), commit, of.replaces ?? of.parent ?? ''])
   return commit
 }
 

@@ -13,6 +13,7 @@ import {
   listSnapshots,
   listUnprotectedPaths,
   parseSnapshotCommit,
+  readTurnStartFiles,
 } from '.'
 import { sanitizeLabel } from './changeLabels'
 import { GitSnapshotCoordinator } from './coordinator'
@@ -187,6 +188,38 @@ test.each([
   expect(git('cat-file', 'blob', `${baseline?.commit}:-rf`)).toBe('-rf')
   expect(git('cat-file', 'blob', `${after?.commit}:-rf`)).toBe('changed')
 })
+
+test.each([true, false])(
+  'what files held when the turn began is found again, with a commit before: %s',
+  async (hasCommit) => {
+    git('init', '-q', '-b', 'main')
+    git('config', 'core.autocrlf', 'true')
+    write('.gitignore', 'ignored\n')
+    write('same.txt', 'a\r\nb\r\n')
+    if (hasCommit) {
+      git('add', '.')
+      git('commit', '-qm', 'one')
+    }
+    write('own.txt', 'old\r\n')
+    write('ignored', 'old')
+    const names = ['same.txt', 'own.txt', 'ignored', 'new/deep.txt', 'never']
+    await takeTurn(() => {
+      fs.rmSync(path.join(root, 'same.txt'))
+      for (const name of ['own.txt', 'ignored', 'new/deep.txt']) write(name, 'new\n')
+    })
+    const place = { sessionId: session, anchor: 'message', folder: root }
+    const files = names.map((name) => path.join(root, name))
+    const then = await readTurnStartFiles(place, files)
+    expect(files.map((file) => then.get(file)?.text ?? then.get(file))).toEqual([
+      'a\r\nb\r\n',
+      'old\r\n',
+      undefined,
+      null,
+      null,
+    ])
+    expect(await readTurnStartFiles({ ...place, anchor: 'another' }, files)).toEqual(new Map())
+  },
+)
 
 test('a message waits only a moment, and what comes later is no baseline', async () => {
   git('init', '-q')

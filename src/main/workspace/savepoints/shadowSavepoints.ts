@@ -4,15 +4,15 @@ import { fileAddress } from '../review/repository'
 import { buildSnapshotFilePlan, resolveInside, type SkippedFile } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
-import { commitTreeToSavepointRef, refOf, resolveRevisions } from './savepointRefs'
-import { buildMarnuCommitMessage, type SavepointTrailers } from './trailers'
-import { collectTreeDiff, isFile, type TreeDiff, writeWorktreeTreeForPaths } from './worktreeTree'
+import { commitTreeToSavepointRef, readSavepointTip, refOf, resolveRevisions } from './savepointRefs'
+import { buildMarnuCommitMessage, parseSnapshotCommit, type SavepointTrailers } from './trailers'
+import { isFile, writeWorktreeTreeForPaths } from './worktreeTree'
 
 type Meta = Omit<SavepointTrailers, 'sessionId' | 'branch' | 'baseHead'>
 
 export interface ShadowSavepointRequest {
   readonly sessionId: string
-  readonly label: string | ((readDiff: () => Promise<TreeDiff>) => Promise<string>)
+  readonly label: string
   readonly meta: Meta
   /** Nothing is written when the files are the same as in this savepoint. */
   readonly unlessSameAs?: string
@@ -46,13 +46,26 @@ export async function createShadowSavepoint(
   const tree = await writeWorktreeTreeForPaths(git, paths)
   const [parent, sameTree] = place.others
   if (tree === sameTree || isStillWanted?.() === false) return { skippedFingerprints }
-  const text = typeof label === 'string' ? label : await label(() => collectTreeDiff(git, unlessSameAs, tree))
-  const message = buildMarnuCommitMessage(text, { ...meta, ...place.trailers, sessionId })
+  const message = buildMarnuCommitMessage(label, { ...meta, ...place.trailers, sessionId })
   const commit = await commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
   return { commit, skippedFingerprints }
 }
 
 const fingerprint = ({ reason, detector, sizeBytes }: SkippedFile) => [reason, detector, sizeBytes].join(' ').trim()
+
+/** Gives the session's newest savepoint another label. An older one keeps its own: others stand on it. */
+export async function relabelSavepoint(
+  repoRoot: string,
+  { sessionId, commit, label }: { readonly sessionId: string; readonly commit: string; readonly label: string },
+): Promise<void> {
+  const git = await isolateGit(repoRoot)
+  if ((await readSavepointTip(git, sessionId)) !== commit) return
+  const [tree = '', parent, ...body] = (await git.run(['log', '-1', '--format=%T%n%P%n%B', commit, '--'])).split('\n')
+  const parsed = parseSnapshotCommit(body.join('\n'))
+  if (!parsed) return
+  const message = buildMarnuCommitMessage(label, parsed)
+  await commitTreeToSavepointRef(git, { sessionId, tree, parent: parent || undefined, message, replaces: commit })
+}
 
 /** Notes a step of a rewind in the session's savepoints. What they restore stays the same. */
 export async function createShadowMarker(

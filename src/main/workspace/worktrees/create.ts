@@ -3,7 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import type { Logger } from '../../foundation/types'
-import { gitExec } from '../git'
+import { gitExec, WITHOUT_HOOKS } from '../git'
 import { copyLocalFiles, exists } from './localFiles'
 import { freeName, getTakenNames, managedBranch, toWorktreeName } from './names'
 import type { WorktreeRegistry } from './registry'
@@ -12,7 +12,6 @@ import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import { withWorktreeResourceLock } from './resourceLocks'
 import type { ManagedWorktree } from './types'
-import { WITHOUT_HOOKS } from './unsavedWork'
 
 /** Large projects with large files take their time. */
 const CHECKOUT_TIMEOUT_MS = 30 * 60_000

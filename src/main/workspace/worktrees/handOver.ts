@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { HandOverFailure } from '@marnu/maker-shared/channels'
-import { enqueueGitRepoWrite, GitExecError, gitExec, gitExecBytes } from '../git'
+import { enqueueGitRepoWrite, GitExecError, gitExec, gitExecBytes, WITHOUT_HOOKS } from '../git'
 import { toBytes } from './archive/tree'
 import { type CarriedFiles, chooseCarriedFiles } from './carriedFiles'
 import { copyMissing, exists, joinBytes, splitNames } from './localFiles'
@@ -9,7 +9,7 @@ import type { WorktreeRegistry } from './registry'
 import { isInOperation, takeSnapshot, unlessRefused } from './snapshot'
 import type { HandOver, ManagedWorktree } from './types'
 import { listChangedFiles, undoHandOver } from './undoHandOver'
-import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_HOOKS } from './unsavedWork'
+import { hasEquivalentFileAtBase, PLAIN_LOOK } from './unsavedWork'
 
 export class HandOverError extends Error {
   constructor(readonly reason: HandOverFailure) {

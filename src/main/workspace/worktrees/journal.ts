@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably, syncFolder } from '@marnu/host-files/durableFiles'
-import { z } from 'zod'
+import * as z from 'zod'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { archiveManifest } from './archive'

@@ -2,8 +2,9 @@ import path from 'node:path'
 import type { WorktreeInOverview, WorktreeLoss } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { projectFolderOf } from '@marnu/maker-shared/managedWorktrees'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
-import { createKeyedQueue, enqueueGitRepoWrite, gitExec } from '../git'
+import { enqueueGitRepoWrite, gitExec } from '../git'
 import type { Archives } from './archive'
 import { toBytes } from './archive/tree'
 import { type CreateProgress, createWorktree, type NewWorktree, undoCreation } from './create'
@@ -163,7 +164,11 @@ export class WorktreeManager {
   /** Brings back the worktree of a session that is gone for good. */
   async restore(generation: string): Promise<Readiness> {
     const record = (await this.#deps.journal.list()).find(({ meta }) => meta.generation === generation)
-    return record ? this.#prepare(path.resolve(record.meta.path)) : 'missing'
+    if (!record) return 'missing'
+    const readiness = await this.#prepare(path.resolve(record.meta.path))
+    const registered = await this.#findRegistered(path.resolve(record.meta.path))
+    if (registered) await this.#deps.registry.set({ ...registered, isWanted: true })
+    return readiness
   }
 
   async list(): Promise<readonly WorktreeInOverview[]> {
@@ -250,6 +255,11 @@ export class WorktreeManager {
         for (const { meta } of interrupted) await this.#prepare(path.resolve(meta.path))
       },
       async () => {
+        for (const worktree of await registry.getAll()) {
+          if (await this.#isLeft(worktree)) await this.#recycler.request(worktree)
+        }
+      },
+      async () => {
         const records = new Map((await journal.list()).map((record) => [record.meta.generation, record]))
         const all = new Set(await journal.listGenerations())
         await archives.removeLeftovers((owner, file) => {
@@ -302,7 +312,7 @@ export class WorktreeManager {
       const isThere = await (meta ? isInPlace(meta) : exists(root))
       if (isThere && (!record || record.phase === 'requested' || record.phase === 'restored')) {
         if (record?.phase === 'requested') await journal.delete(record)
-        if (registered?.awaitsSession) await registry.set(withoutMarks(registered))
+        if (registered?.awaitsSession || registered?.isWanted) await registry.set(withoutMarks(registered))
         return 'ready'
       }
       if (!meta) return 'missing'
@@ -356,6 +366,16 @@ export class WorktreeManager {
     await this.#deps.registry.set(worktree)
   }
 
+  /** Its sessions were put away, maybe so shortly before a crash that nobody heard of it. */
+  async #isLeft(worktree: ManagedWorktree): Promise<boolean> {
+    const { sessions } = this.#deps
+    if (worktree.isWanted || !(await isInPlace(worktree))) return false
+    const users = await sessions.listIn(worktree.path)
+    return users.length
+      ? users.every(({ isArchived }) => isArchived)
+      : (await sessions.listDeleted()).has(worktree.sessionId)
+  }
+
   async #noteMissing(meta: ManagedWorktree): Promise<RecycleRecord> {
     const record = await this.#deps.journal.write(newRecycleRecord(meta, this.#now()))
     return removeWorktree(this.#deps, record, new AbortController().signal)
@@ -393,7 +413,12 @@ export class WorktreeManager {
   }
 }
 
-function withoutMarks({ awaitsSession: _, isUnfinished: __, ...worktree }: ManagedWorktree): ManagedWorktree {
+function withoutMarks({
+  awaitsSession: _,
+  isUnfinished: __,
+  isWanted: ___,
+  ...worktree
+}: ManagedWorktree): ManagedWorktree {
   return worktree
 }
 

@@ -3,9 +3,9 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
 import { errorCode } from '../../foundation/errorCode'
 import { withCrossProcessLock } from '../../foundation/locks'
-import { createKeyedQueue } from '../git'
 
 const WAIT_MS = 10_000
 

@@ -1,11 +1,11 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { z } from 'zod'
-import { GitExecError, gitExec } from '../git'
+import * as z from 'zod'
+import { GitExecError, gitExec, WITHOUT_HOOKS } from '../git'
 import { exists } from './localFiles'
 import type { ManagedWorktree } from './types'
-import { PLAIN_LOOK, WITHOUT_HOOKS } from './unsavedWork'
+import { PLAIN_LOOK } from './unsavedWork'
 
 /** The state of a worktree as git's own objects keep it. */
 export const worktreeSnapshot = z.object({

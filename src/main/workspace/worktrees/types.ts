@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /** A hand-over to the main folder that has begun. Names of files are bytes, one character each. */
 export const handOver = z.object({
@@ -35,6 +35,8 @@ export const managedWorktree = z.object({
   isUnfinished: z.boolean().optional(),
   /** It was made for a session that does not exist yet. */
   awaitsSession: z.boolean().optional(),
+  /** The user has brought it back while its sessions stay put away. */
+  isWanted: z.boolean().optional(),
   handOver: handOver.optional(),
 })
 export type ManagedWorktree = z.infer<typeof managedWorktree>

@@ -1,5 +1,4 @@
 import fs from 'node:fs/promises'
-import os from 'node:os'
 import { gitExec, gitExecBytes } from '../git'
 import { exists, joinBytes, splitNames } from './localFiles'
 import type { ManagedWorktree } from './types'
@@ -9,8 +8,6 @@ export const KEEP_SENTINEL = '.worktree-keep'
 
 /** Asks git about the files themselves, not about what a file monitor or an earlier look has noted. */
 export const PLAIN_LOOK = ['-c', 'core.fsmonitor=false', '-c', 'core.untrackedCache=false']
-/** The hooks of a repository are for what its user does. Their exit code would also count as that of a checkout. */
-export const WITHOUT_HOOKS = ['-c', `core.hooksPath=${os.devNull}`]
 export const WITHOUT_LOCKS = { extraEnv: { GIT_OPTIONAL_LOCKS: '0' } }
 
 /** Whether the worktree has anything that neither its branch nor the base repository could give back. In doubt it has. */

@@ -453,6 +453,18 @@ describe('the user looks after the worktrees', () => {
     expect(await manager.measure(id)).toBeGreaterThan(0)
     expect(await manager.restore(id)).toBe('restored')
     expect(fs.readFileSync(path.join(folder, 'new.txt'), 'utf8')).toBe('new')
+    // It stays for as long as its session doesn't come back and go again.
+    const restart = async () => {
+      await manager.stop()
+      manager = await start()
+      time += 120_000
+      await manager.recycleNow()
+      return fs.existsSync(folder)
+    }
+    expect(await restart()).toBe(true)
+    await unarchive()
+    putAway.add('s1') // and the app ended before anybody heard of it
+    expect([await restart(), (await only()).state]).toEqual([false, 'saved'])
   })
 
   test.each(['in its place', 'saved'])('one %s is deleted with what was named, and its branch stays', async (how) => {

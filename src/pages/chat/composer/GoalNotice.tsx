@@ -4,6 +4,7 @@ import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { notices } from '../../ui/notices'
+import { GoalDialog } from './GoalDialog'
 import styles from './WaitingInputs.module.css'
 
 interface GoalNoticeProps {
@@ -16,6 +17,7 @@ interface GoalNoticeProps {
 export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
   const t = useText()
   const goal = useGoal(sessionId)
+  const [isChanging, setChanging] = useState(false)
   if (!goal) return null
   const { status, objective, turnsUsed, maxTurns, lastReason } = goal
   const decide = (decision: Promise<unknown>) => {
@@ -31,6 +33,11 @@ export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
         <span role="status">{t(state, place)}</span>
         <span>{objective}</span>
       </p>
+      {status !== 'complete' && (
+        <Button size="small" variant="quiet" onClick={() => setChanging(true)}>
+          {t('goals.change')}
+        </Button>
+      )}
       {status === 'active' ? (
         <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.pause(sessionId))}>
           {t('goals.pause')}
@@ -45,6 +52,7 @@ export function GoalNotice({ sessionId, focusText }: GoalNoticeProps) {
       <Button size="small" variant="quiet" onClick={() => decide(hostBridge.goals.clear(sessionId))}>
         {t(isOver ? 'goals.close' : 'goals.clear')}
       </Button>
+      {isChanging && <GoalDialog goal={goal} onClosed={() => setChanging(false)} />}
     </section>
   )
 }

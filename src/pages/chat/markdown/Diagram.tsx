@@ -1,6 +1,10 @@
+import { Image, ImageDown } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
+import { copyPicture, savePicture } from '../../common/pictures/givePicture'
+import { renderSvgToPng } from '../../common/pictures/renderNodeToPng'
 import { useIsDarkTheme } from '../../common/theme/useIsDarkTheme'
 import { useText } from '../../texts'
+import { IconButton } from '../../ui/IconButton'
 import { CodeFrame } from './CodeBlock'
 import styles from './code.module.css'
 import { type Drawing, drawDiagram } from './drawDiagram'
@@ -27,7 +31,11 @@ export function Diagram({ code, isGrowing }: { readonly code: string; readonly i
   }, [id, code, isDark, isGrowing])
   const isDrawn = drawing !== null && drawing !== 'failed'
   return (
-    <CodeFrame title={drawing === 'failed' ? t('chat.diagram.failed') : 'mermaid'} code={code}>
+    <CodeFrame
+      title={drawing === 'failed' ? t('chat.diagram.failed') : 'mermaid'}
+      code={code}
+      actions={isDrawn && <DiagramButtons drawing={drawing} />}
+    >
       {isDrawn ? (
         // An image runs no scripts and loads nothing, whatever the diagram's text held.
         <div className={styles.diagramFrame}>
@@ -45,5 +53,24 @@ export function Diagram({ code, isGrowing }: { readonly code: string; readonly i
         </pre>
       )}
     </CodeFrame>
+  )
+}
+
+/** Gives the diagram away as a picture, on the ground that it has here. */
+function DiagramButtons({ drawing }: { readonly drawing: Drawing }) {
+  const t = useText()
+  const read = () => {
+    const background = getComputedStyle(document.documentElement).getPropertyValue('--surface-sunken').trim()
+    return renderSvgToPng(drawing.url, { ...drawing, background })
+  }
+  return (
+    <>
+      <IconButton label={t('media.picture.copy')} icon={<Image size={14} />} onClick={() => void copyPicture(read)} />
+      <IconButton
+        label={t('media.picture.save')}
+        icon={<ImageDown size={14} />}
+        onClick={() => void savePicture(read, t('chat.diagram.label'))}
+      />
+    </>
   )
 }

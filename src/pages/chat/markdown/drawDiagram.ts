@@ -1,17 +1,17 @@
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { repairDiagramSource } from './diagramSource'
 
 export interface Drawing {
   readonly url: string
   readonly width: number
+  readonly height: number
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inOrder = createWorkQueue()
 
 /** Draws one diagram at a time: the library keeps its settings to itself. */
 export function drawDiagram(id: string, source: string, isDark: boolean): Promise<Drawing> {
-  const drawing = last.then(() => draw(id, source, isDark))
-  last = drawing.catch(() => {})
-  return drawing
+  return inOrder(() => draw(id, source, isDark))
 }
 
 async function draw(id: string, source: string, isDark: boolean): Promise<Drawing> {
@@ -37,6 +37,7 @@ async function draw(id: string, source: string, isDark: boolean): Promise<Drawin
   return {
     url: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(new XMLSerializer().serializeToString(drawn))}`,
     width,
+    height,
   }
 }
 

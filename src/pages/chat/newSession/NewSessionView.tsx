@@ -3,6 +3,7 @@ import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { useEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import { ThemeLogo } from '../../common/theme/ThemeLogo'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { PaneMain, useOpenHere } from '../../frame'
 import { extractIpcError } from '../../ipcError'
@@ -160,6 +161,7 @@ function SessionStart() {
   return (
     <PaneMain className={styles.view}>
       <div className={styles.column}>
+        <ThemeLogo className={styles.logo} />
         <header className={styles.header}>
           <h1>{t('newSession.title')}</h1>
           <div className={styles.place}>

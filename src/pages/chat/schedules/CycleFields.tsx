@@ -1,9 +1,9 @@
-import { SCHEDULE_CYCLES, type ScheduleCycle } from '@marnu/maker-shared/scheduleCycles'
+import { SCHEDULE_CYCLES, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
 import { useText } from '../../texts'
 import { Field, TextField, TextInput } from '../../ui/Field'
 import { Select } from '../../ui/Select'
 import styles from './schedules.module.css'
-import { clockTime, weekdayName } from './words'
+import { clockTime, nextRuns, timeText, weekdayName } from './words'
 
 const WEEKDAYS = ['1', '2', '3', '4', '5', '6', '0']
 const MONTH_DAYS = Array.from({ length: 31 }, (_, index) => String(index + 1))
@@ -12,14 +12,16 @@ const MAX_MINUTES = 10_000
 
 interface CycleFieldsProps {
   readonly cycle: ScheduleCycle
+  readonly timezone: string
   readonly onChange: (cycle: ScheduleCycle) => void
   readonly cronError: string | undefined
 }
 
 /** When a schedule runs. */
-export function CycleFields({ cycle, onChange, cronError }: CycleFieldsProps) {
+export function CycleFields({ cycle, timezone, onChange, cronError }: CycleFieldsProps) {
   const t = useText()
-  const { mode, weekday, monthDay, intervalMinutes, customCron } = cycle
+  const { mode, weekday, monthDay, intervalMinutes, intervalHours, customCron } = cycle
+  const next = nextRuns(timingOf(cycle), timezone)
   const change = (part: Partial<ScheduleCycle>) => onChange({ ...cycle, ...part })
   const changeTime = (value: string) => {
     const [hour, minute] = value.split(':').map(Number)
@@ -68,6 +70,18 @@ export function CycleFields({ cycle, onChange, cronError }: CycleFieldsProps) {
           )}
         </Field>
       )}
+      {mode === 'hourly' && (
+        <TextField
+          label={t('schedules.form.hours')}
+          type="number"
+          min={1}
+          max={23}
+          value={String(intervalHours)}
+          onValueChange={(value) =>
+            change({ intervalHours: Math.min(23, Math.max(1, Math.round(Number(value)) || 1)) })
+          }
+        />
+      )}
       {mode === 'intervalMinutes' && (
         <TextField
           label={t('schedules.form.minutes')}
@@ -88,6 +102,9 @@ export function CycleFields({ cycle, onChange, cronError }: CycleFieldsProps) {
           onValueChange={(value) => change({ customCron: value })}
           spellCheck={false}
         />
+      )}
+      {next.length > 0 && (
+        <p className={styles.next}>{t('schedules.form.nextRuns', { times: next.map(timeText).join(' · ') })}</p>
       )}
     </div>
   )

@@ -2,6 +2,7 @@ import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { type FormEvent, useId, useState } from 'react'
 import { useRecentFolders } from '../../common/useRecentFolders'
 import { hostBridge } from '../../host'
+import { extractIpcError } from '../../ipcError'
 import { useAgents } from '../../stores/agents'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -14,7 +15,9 @@ import { useDialogExit } from '../../ui/useDialogExit'
 import { ModelControls } from '../modelSelector'
 import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
+import { CheckField } from './CheckField'
 import { CycleFields } from './CycleFields'
+import { localTimezone } from './localTimezone'
 import { SessionFields } from './SessionFields'
 import {
   copyOf,
@@ -79,7 +82,8 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
       await (schedule ? hostBridge.schedules.update(schedule.id, input) : hostBridge.schedules.create(input))
       exit.close(onClosed)
     } catch (error) {
-      setErrors({ other: describeFailure(error) })
+      const isAboutCheck = extractIpcError(error)?.message.includes('pre-run hook')
+      setErrors(isAboutCheck ? { check: t('schedules.form.checkNotFound') } : { other: describeFailure(error) })
     }
     setIsSaving(false)
   }
@@ -147,7 +151,12 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
             </Button>
           </div>
         )}
-        <CycleFields cycle={form.cycle} onChange={(cycle) => change({ cycle })} cronError={errors.cron} />
+        <CycleFields
+          cycle={form.cycle}
+          timezone={schedule?.timezone ?? localTimezone()}
+          onChange={(cycle) => change({ cycle })}
+          cronError={errors.cron}
+        />
         {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}
         {!isBound && (
           <div className={styles.places}>
@@ -182,14 +191,11 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
             {errors.folder}
           </p>
         )}
-        <TextField
-          label={t('schedules.form.check')}
-          hint={t('schedules.form.checkHint')}
-          value={form.check}
-          onValueChange={(check) => change({ check })}
-          spellCheck={false}
-        />
-        <Field label={t('schedules.form.tell')}>
+        <CheckField form={form} settings={settings} error={errors.check} onChange={change} />
+        <Field
+          label={t('schedules.form.tell')}
+          hint={isAgent && form.session === 'bound' && form.tell === 'needed' && t('schedules.form.quietHint')}
+        >
           {(attributes) => (
             <Select
               {...attributes}

@@ -2,19 +2,18 @@ import { baseName } from '@marnu/maker-shared/paths'
 import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/schedules'
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { useNavigate } from 'react-router'
-import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { hostBridge } from '../../host'
-import { describeFailure, type Translate, useText } from '../../texts'
-import { Button } from '../../ui/Button'
+import { extractIpcError } from '../../ipcError'
+import { describeFailure, useText } from '../../texts'
 import { classNames } from '../../ui/classNames'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import { RunList } from './RunList'
 import styles from './schedules.module.css'
-import { scheduleLabel, stateText, timeText } from './words'
+import { describeWork, scheduleLabel, scheduleTargetText, stateText } from './words'
 
 interface ScheduleRowProps {
   readonly schedule: ScheduleRecord
@@ -49,8 +48,8 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
     await attempt(hostBridge.schedules.delete(id))
     onDeleted()
   }
-  /** What a project brings along was written by others: the user sees what it would do. */
-  const begin = async (start: (id: string) => Promise<unknown>, confirmText: string) => {
+  /** What a project brings along was written by others: it begins only as the user sees it here. */
+  const begin = async (start: (id: string, seenAt: number) => Promise<unknown>, confirmText: string) => {
     const isAccepted =
       !schedule.projectConfigId ||
       isActive ||
@@ -58,12 +57,18 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
         title: t('schedules.project.question', { name }),
         description: (
           <span className={styles.content} data-selectable>
-            {[schedule.preRunHook && `$ ${schedule.preRunHook.command}`, schedule.prompt].filter(Boolean).join('\n\n')}
+            {describeWork(t, schedule)}
           </span>
         ),
         confirmText,
       }))
-    if (isAccepted) await attempt(start(id))
+    if (!isAccepted) return
+    try {
+      await start(id, schedule.updatedAt)
+    } catch (error) {
+      const hasChanged = extractIpcError(error)?.code === 'PRECONDITION_FAILED'
+      notices.error(hasChanged ? t('schedules.project.changed', { name }) : describeFailure(error))
+    }
   }
   const isActive = status === 'active'
   const canShare =
@@ -121,7 +126,12 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
           <IconButton label={t('schedules.menu', { name })} icon={<Ellipsis size={16} />} />
         </Menu>
       </div>
-      {isOpen && <RunList runs={runs} />}
+      {isOpen && (
+        <>
+          <p className={styles.place}>{scheduleTargetText(t, schedule)}</p>
+          <RunList runs={runs} />
+        </>
+      )}
     </section>
   )
 }
@@ -143,32 +153,3 @@ function useRuns(id: string): readonly ScheduleRunRecord[] | undefined {
   }, [id])
   return runs
 }
-
-function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undefined }) {
-  const t = useText()
-  const navigate = useNavigate()
-  if (!runs?.length) return <p className={styles.noRuns}>{t('schedules.noRuns')}</p>
-  return (
-    <ul className={styles.runs} aria-label={t('schedules.runs')}>
-      {runs.map(({ id, firedAt, status, errorMsg, resultText, sessionId, spending }) => (
-        <li key={id} data-status={status}>
-          <span className={styles.runTime}>{timeText(firedAt)}</span>
-          <span className={styles.runState}>{t(`schedules.status.${status}`)}</span>
-          <span className={styles.runText} data-selectable>
-            {errorMsg ?? resultText?.slice(0, 300)}
-          </span>
-          <span className={styles.runCost}>{costText(t, totalOf(spending))}</span>
-          {sessionId && (
-            <Button variant="quiet" onClick={() => void navigate(`/cc-agent/${sessionId}`)}>
-              {t('schedules.openSession')}
-            </Button>
-          )}
-        </li>
-      ))}
-    </ul>
-  )
-}
-
-/** Without a price at least how much it was. */
-const costText = (t: Translate, total: SpendingTotal) =>
-  formatCost(total) || (total.tokens ? t('spending.tokens', { tokens: formatTokens(total.tokens) }) : '')

@@ -2,6 +2,7 @@ import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shar
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { Translate } from '../../texts'
 import type { SessionSettings } from '../modelSelector'
+import { localTimezone } from './localTimezone'
 import { applyTemplateParams, type ScheduleTemplate } from './templates'
 
 export const SESSION_MODES = ['fresh', 'persistent', 'bound'] as const
@@ -28,7 +29,7 @@ export interface ScheduleForm {
 }
 
 export type FormProblems = Partial<
-  Record<'name' | 'what' | 'parameter' | 'cron' | 'folder' | 'target' | 'other', string>
+  Record<'name' | 'what' | 'parameter' | 'cron' | 'folder' | 'target' | 'check' | 'other', string>
 >
 
 const USUAL_TIMING = { cronExpr: '0 9 * * *', intervalMs: null, manual: false }
@@ -122,7 +123,7 @@ export function inputOf(
     ...timingOf(form.cycle),
     name: form.name,
     prompt: isScript ? '' : applyTemplateParams(form.prompt, values),
-    timezone: before?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timezone: before?.timezone ?? localTimezone(),
     recurring: before?.recurring ?? true,
     agentKind: settings?.agent ?? before?.agentKind ?? 'claude-code',
     model: settings?.model ?? null,

@@ -1,3 +1,5 @@
+import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
+
 interface Place {
   readonly platform: string
   readonly workingDir: string
@@ -14,11 +16,11 @@ export function scriptRunCommand(script: string, { platform, workingDir }: Place
   const isPlain = !/^([a-z]:)?\//i.test(place) && /^[\w./-]+$/.test(place)
   const extension = /\.([a-z0-9]+)$/i.exec(place)?.[1]?.toLowerCase() ?? ''
   const runner = runnerOf(extension, isWindows)
-  if (runner) return `${runner} ${isPlain ? place : quote(place, isWindows)}`
+  if (runner) return `${runner} ${isPlain ? place : quoteForShell(place, isWindows)}`
   // As a bare word it would be looked up among the programs.
-  if (!isWindows) return isPlain ? (place.includes('/') ? place : `./${place}`) : quote(place, isWindows)
+  if (!isWindows) return isPlain ? (place.includes('/') ? place : `./${place}`) : quoteForShell(place, isWindows)
   const native = place.replaceAll('/', '\\')
-  return isPlain ? native : quote(native, isWindows)
+  return isPlain ? native : quoteForShell(native, isWindows)
 }
 
 function runnerOf(extension: string, isWindows: boolean): string | undefined {
@@ -30,5 +32,3 @@ function runnerOf(extension: string, isWindows: boolean): string | undefined {
 }
 
 const toSlashes = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '')
-
-const quote = (text: string, isWindows: boolean) => (isWindows ? `"${text}"` : `'${text.replaceAll("'", `'\\''`)}'`)

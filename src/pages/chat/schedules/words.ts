@@ -1,6 +1,10 @@
-import { cycleOf } from '@marnu/maker-shared/scheduleCycles'
-import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { parseCron } from '@marnu/maker-shared/cron'
+import { baseName } from '@marnu/maker-shared/paths'
+import { cycleOf, isCron } from '@marnu/maker-shared/scheduleCycles'
+import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { AGENT_NAMES } from '../../common/agentNames'
 import { currentLocale, type Translate } from '../../texts'
+import { localTimezone } from './localTimezone'
 
 /** A Sunday. */
 const FIRST_WEEKDAY = Date.UTC(2023, 0, 1)
@@ -14,13 +18,94 @@ export const clockTime = ({ hour, minute }: { readonly hour: number; readonly mi
 
 export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
   const cycle = cycleOf(schedule)
-  return t(`schedules.cycle.${cycle.mode}`, {
-    time: clockTime(cycle),
-    weekday: weekdayName(cycle.weekday),
-    day: cycle.monthDay,
-    count: cycle.intervalMinutes,
-    cron: cycle.customCron,
-  })
+  const words =
+    (cycle.mode === 'custom' && cronText(t, cycle.customCron)) ||
+    t(`schedules.cycle.${cycle.mode}`, {
+      time: clockTime(cycle),
+      weekday: weekdayName(cycle.weekday),
+      day: cycle.monthDay,
+      count: cycle.mode === 'hourly' ? cycle.intervalHours : cycle.intervalMinutes,
+      cron: cycle.customCron,
+    })
+  const isElsewhere = !schedule.manual && schedule.intervalMs === null && schedule.timezone !== localTimezone()
+  return isElsewhere ? `${words} (${schedule.timezone})` : words
+}
+
+const MOST_TIMES = 4
+
+/** "08:00, 20:00 · Saturday, Sunday"; nothing when that would be too long to read. */
+function cronText(t: Translate, expression: string): string | undefined {
+  if (!isCron(expression)) return undefined
+  const { minute, hour, dayOfMonth, month, dayOfWeek, domRestricted, dowRestricted } = parseCron(expression)
+  if (minute.length * hour.length > MOST_TIMES) return undefined
+  const times = hour.flatMap((hours) => minute.map((minutes) => clockTime({ hour: hours, minute: minutes })))
+  return [
+    times.join(', '),
+    dowRestricted && dayOfWeek.map(weekdayName).join(', '),
+    domRestricted && `${t('schedules.form.monthDay')}: ${dayOfMonth.join(', ')}`,
+    month.length < 12 && month.map(monthName).join(', '),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+const monthName = (month: number) =>
+  new Date(Date.UTC(2023, month - 1)).toLocaleDateString(currentLocale(), { month: 'long', timeZone: 'UTC' })
+
+const SHOWN_RUNS = 3
+
+/** When it would run, as far as the expression is a sound one. */
+export function nextRuns(timing: Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual'>, timezone: string) {
+  if (timing.intervalMs === null && !isCron(timing.cronExpr)) return []
+  const times: number[] = []
+  for (let after: number | null = Date.now(); times.length < SHOWN_RUNS; times.push(after)) {
+    after = nextFireAt({ ...timing, timezone }, after)
+    if (after === null) break
+  }
+  return times
+}
+
+/** Where its runs work. */
+export function scheduleTargetText(t: Translate, schedule: ScheduleRecord): string {
+  const { executionMode, workingDir, targetSessionId, persistentSession, useWorktree } = schedule
+  const folder = baseName(workingDir ?? '')
+  if (executionMode === 'script') return t('schedules.place.script', { folder })
+  if (targetSessionId || persistentSession) return t('schedules.place.oneSession')
+  if (!folder) return t('schedules.place.dialogue')
+  return t(useWorktree ? 'schedules.place.worktree' : 'schedules.place.session', { folder })
+}
+
+/** All that a run would do, for whoever has not written it. */
+export function describeWork(t: Translate, schedule: ScheduleRecord): string {
+  const { agentKind, model, preRunHook, prompt } = schedule
+  const agent = [AGENT_NAMES[agentKind], model].filter(Boolean).join(', ')
+  const about = [scheduleLabel(t, schedule), agent, scheduleTargetText(t, schedule)].join(' · ')
+  return [about, preRunHook && `$ ${preRunHook.command}`, prompt].filter(Boolean).join('\n\n')
+}
+
+const clock = (time: number) =>
+  new Date(time).toLocaleTimeString(currentLocale(), { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })
+
+/** "Yesterday · 08:30" for a week, then the date. */
+export function runDayText(time: number, now: number): string {
+  const dayOf = (at: number) => new Date(at).setHours(12, 0, 0, 0)
+  const days = Math.max(0, Math.round((dayOf(now) - dayOf(time)) / DAY_MS))
+  if (days >= 7) return timeText(time)
+  const day = new Intl.RelativeTimeFormat(currentLocale(), { numeric: 'auto' }).format(-days, 'day')
+  return `${day.charAt(0).toUpperCase()}${day.slice(1)} · ${clock(time)}`
+}
+
+/** "Started 2 min. ago" */
+export function runStartedText(t: Translate, start: number, now: number): string {
+  const seconds = Math.max(0, Math.floor((now - start) / 1000))
+  const [count, unit] =
+    seconds < 60
+      ? ([seconds, 'second'] as const)
+      : seconds < 3600
+        ? ([Math.floor(seconds / 60), 'minute'] as const)
+        : ([Math.floor(seconds / 3600), 'hour'] as const)
+  const ago = new Intl.RelativeTimeFormat(currentLocale(), { style: 'short' }).format(-count, unit)
+  return t('schedules.started', { ago })
 }
 
 export function timeText(time: number): string {

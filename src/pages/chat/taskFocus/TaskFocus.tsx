@@ -11,6 +11,8 @@ import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { SessionTimeline } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
+import { TurnUsage } from '../turnUsage'
+import { ActivityLog } from './ActivityLog'
 import { OtherRuns } from './OtherRuns'
 import { ResumeTask } from './ResumeTask'
 import { RunFailure } from './RunFailure'
@@ -31,7 +33,6 @@ export function TaskFocus({ sessionId, path }: TaskFocusProps) {
   const run = useRun(sessionId, toolUseId)
   const task = useSession(sessionId, ({ tasks }) => taskOfCall(tasks, toolUseId))
   const steps = useSteps(task)
-  const duration = run && !task ? formatElapsed(run.updatedAt - run.startedAt, t) : ''
   useEffect(() => sessionStore.activate(recordId), [recordId])
   const leave = () => taskFocus.leave(sessionId)
   const title = run?.title || task?.title || t('subagents.untitled')
@@ -63,8 +64,14 @@ export function TaskFocus({ sessionId, path }: TaskFocusProps) {
           {task && <Spinner size={12} />}
           {status && t(`subagents.status.${status}`)}
         </span>
-        {(steps || duration) && <span className={styles.steps}>{steps || duration}</span>}
+        {steps && <span className={styles.steps}>{steps}</span>}
+        {run && !task && (
+          <span className={styles.steps}>
+            <RunUsage run={run} />
+          </span>
+        )}
         <span className={styles.actions}>
+          {run && <ActivityLog activity={run.activity} />}
           {task && <StopTask sessionId={sessionId} taskId={task.taskId} />}
           <OtherRuns sessionId={sessionId} toolUseId={toolUseId} />
         </span>
@@ -76,6 +83,12 @@ export function TaskFocus({ sessionId, path }: TaskFocusProps) {
       )}
     </section>
   )
+}
+
+function RunUsage({ run: { startedAt, updatedAt, usage } }: { readonly run: SubagentRunDetail }) {
+  const t = useText()
+  const turnDurationMs = updatedAt - startedAt
+  return usage ? <TurnUsage usage={{ turnDurationMs, ...usage }} /> : formatElapsed(turnDurationMs, t)
 }
 
 function StopTask({ sessionId, taskId }: { readonly sessionId: string; readonly taskId: string }) {

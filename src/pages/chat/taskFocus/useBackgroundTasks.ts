@@ -1,32 +1,26 @@
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { useMemo } from 'react'
-import { useSession } from '../../stores/sessions'
+import { sessionStore, useSession } from '../../stores/sessions'
 import { addressOf } from '../../stores/sessions/subagents'
-import type { SessionState } from '../../stores/sessions/types'
 import { tasksWithin } from './tasks'
 
 /** What works for this conversation while nobody waits for it: the steps of a running turn tell of the rest. */
 export function useBackgroundTasks(recordId: string): readonly ObservedTask[] {
   const tasks = useSession(addressOf(recordId).sessionId, (state) => state.tasks)
   const all = useMemo(() => tasksWithin(tasks, recordId), [tasks, recordId])
-  // As a text, which stays the same while the agent writes.
-  const awaited = useSession(recordId, (state) => idsOfAwaited(all, state).join(' '))
+  const isRunning = useSession(recordId, ({ status }) => status.isRunning)
+  const messageCount = useSession(recordId, ({ messages }) => messages.length)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a call or its result is one message more; words that stream in are none.
   return useMemo(() => {
-    const ids = awaited.split(' ')
-    return all.filter(({ taskId }) => !ids.includes(taskId))
-  }, [all, awaited])
+    if (!isRunning || !all.length) return all
+    const { messages } = sessionStore.getSnapshot(recordId)
+    return all.filter((task) => !isAwaited(task, messages))
+  }, [all, isRunning, recordId, messageCount])
 }
 
-/** Those whose calls the running turn has not heard of yet. */
-function idsOfAwaited(
-  tasks: readonly ObservedTask[],
-  { status, messages }: Pick<SessionState, 'messages'> & { readonly status: Pick<SessionState['status'], 'isRunning'> },
-): readonly string[] {
-  if (!status.isRunning) return []
-  const isAwaited = ({ toolUseId, parentToolUseId }: ObservedTask) => {
-    const call = toolUseId ?? parentToolUseId
-    const last = messages.findLast((message) => message.toolUseId === call)
-    return call !== undefined && last?.role === 'tool_use'
-  }
-  return tasks.filter(isAwaited).map(({ taskId }) => taskId)
+/** The running turn has not heard of its call yet. */
+function isAwaited({ toolUseId, parentToolUseId }: ObservedTask, messages: readonly SessionMessage[]): boolean {
+  const call = toolUseId ?? parentToolUseId
+  return call !== undefined && messages.findLast((message) => message.toolUseId === call)?.role === 'tool_use'
 }

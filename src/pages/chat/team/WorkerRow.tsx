@@ -18,7 +18,7 @@ import styles from './team.module.css'
 export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const t = useText()
   const navigate = useNavigate()
-  const { id, leadSessionId, sessionId, label, role, status, idleSince, worktreeBranch, session } = worker
+  const { id, leadSessionId, sessionId, label, role, status, focused, idleSince, worktreeBranch, session } = worker
   const phase = useStore(sessionActivity, (phases) => phases[sessionId])
   const { charged, covered } = useSessionSpending(sessionId)
   const open = () => void navigate(`/cc-agent/${sessionId}`)
@@ -39,8 +39,8 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const cost = formatCost({ charged, covered })
   const about = [role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost].filter(Boolean).join(' · ')
   return (
-    <li className={styles.worker}>
-      <button type="button" className={styles.open} title={t('teams.open')} onClick={open}>
+    <li className={styles.worker} aria-current={focused || undefined}>
+      <button type="button" className={styles.open} title={t(focused ? 'teams.inFocus' : 'teams.open')} onClick={open}>
         <span className={styles.label}>{label}</span>
         <span className={styles.about}>{about}</span>
       </button>

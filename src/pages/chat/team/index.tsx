@@ -1,5 +1,6 @@
+import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Users } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
@@ -8,7 +9,9 @@ import { confirm } from '../../ui/confirm'
 import { EmptyState } from '../../ui/EmptyState'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
+import { useStore } from '../../ui/useStore'
 import styles from './team.module.css'
+import { firstTasks, keepFirstTask } from './unsentTasks'
 import { useTeam } from './useTeam'
 import { WorkerDialog } from './WorkerDialog'
 import { WorkerRow } from './WorkerRow'
@@ -20,6 +23,12 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   const { team, failure, read } = useTeam(sessionId)
   const [isAdding, setAdding] = useState(false)
   const [isStarting, setStarting] = useState(false)
+  const unsent = useStore(firstTasks(), (tasks) => tasks[sessionId])
+  // It arrived, but the window went before it heard so.
+  const hasArrived = unsent?.state === 'uncertain' && isTold(team?.workers, unsent.workerSessionId)
+  useEffect(() => {
+    if (hasArrived && !isAdding) keepFirstTask(sessionId, undefined)
+  }, [hasArrived, isAdding, sessionId])
 
   if (failure) {
     const again = (
@@ -85,6 +94,14 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
           {t('teams.end')}
         </Button>
       </div>
+      {unsent && !isAdding && (
+        <p className={styles.unsent}>
+          {t('teams.unsent')}
+          <Button size="small" variant="quiet" onClick={() => setAdding(true)}>
+            {t('teams.goOn')}
+          </Button>
+        </p>
+      )}
       {workers.length ? (
         <ul className={styles.workers} aria-label={t('teams.title')}>
           {workers.map((worker) => (
@@ -98,3 +115,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
     </div>
   )
 }
+
+/** One that has begun to work, or has worked, has its task. */
+const isTold = (workers: readonly OrcaWorkerRecord[] | undefined, sessionId: string) =>
+  workers?.some((worker) => worker.sessionId === sessionId && worker.status !== 'idle') ?? false

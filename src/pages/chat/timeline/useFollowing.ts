@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 
 const AT_END = 4
 
@@ -58,23 +58,24 @@ export function useFollowing(viewport: RefObject<HTMLElement | null>, isInitial:
       if (latest.current) element.scrollTop = element.scrollHeight
     })
     observer.observe(element)
+    // What fits as a whole has been cut short, and nobody can scroll to its end.
+    const contentObserver = new ResizeObserver(() => {
+      if (latest.current || !isAtConversationEnd.current) return
+      if (element.scrollHeight <= element.clientHeight) setFollowing(true)
+    })
+    for (const part of [element, ...element.children]) contentObserver.observe(part)
     // Before the list renders for the new place, which would take a view that follows back to the end.
     element.addEventListener('scroll', onScroll, { passive: true, capture: true })
     element.addEventListener('wheel', onWheel, { passive: true })
     element.addEventListener('click', onClick, { capture: true })
     return () => {
       observer.disconnect()
+      contentObserver.disconnect()
       element.removeEventListener('scroll', onScroll, { capture: true })
       element.removeEventListener('wheel', onWheel)
       element.removeEventListener('click', onClick, { capture: true })
     }
   }, [viewport, setFollowing])
-  // What fits as a whole has been cut short, and nobody can scroll to its end.
-  useLayoutEffect(() => {
-    const element = viewport.current
-    if (latest.current || !element || !hasEnd) return
-    if (element.scrollHeight <= element.clientHeight) setFollowing(true)
-  })
   return {
     isFollowing,
     isFollowingNow: useCallback(() => latest.current, []),

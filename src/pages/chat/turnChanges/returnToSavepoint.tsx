@@ -38,15 +38,28 @@ async function order(
   notices.success(done, offersUndo ? { label: translate('savepoint.undo'), onSelect: undo } : undefined)
 }
 
-const isSame = (found: Extract<SavepointPreview, { kind: 'found' }>) =>
-  found.restored.length + found.removed.length + found.staying.length === 0
+type Found = Extract<SavepointPreview, { kind: 'found' }>
 
-function ReturnedFiles({ plan }: { readonly plan: SavepointReturn }) {
+const isSame = (found: Found) => found.restored.length + found.removed.length + found.staying.length === 0
+
+function ReturnedFiles({ plan }: { readonly plan: Found }) {
   const t = useText()
   const parts = (['restored', 'removed', 'staying'] as const).filter((part) => plan[part].length > 0)
   return (
     <span className={styles.plan}>
       <span>{t('savepoint.text')}</span>
+      {plan.turns.length > 0 && (
+        <span className={styles.part}>
+          <span>{t('savepoint.turns')}</span>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is read with the arrow keys. */}
+          <span tabIndex={0} className={styles.turns}>
+            {plan.turns.map((label, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and two turns can say the same
+              <bdi key={index}>{label}</bdi>
+            ))}
+          </span>
+        </span>
+      )}
       {parts.map((part) => (
         <span key={part} className={styles.part}>
           <span>{t(`savepoint.${part}`, { count: plan[part].length })}</span>

@@ -14,9 +14,18 @@ export async function renderNodeToPng(
 ): Promise<Blob> {
   const { scrollWidth: width, scrollHeight: height } = element
   if (!width || !height) throw new Error('there is nothing to draw')
+  const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(await toSvg(element, width, height))}`
+  return renderSvgToPng(address, { width, height, background })
+}
+
+/** Draws a picture of lines sharply enough for a fine screen. Its address must be data: only then may it be read back. */
+export async function renderSvgToPng(
+  address: string,
+  { width, height, background }: { readonly width: number; readonly height: number; readonly background: string },
+): Promise<Blob> {
   const fitting = Math.min(SCALE, MAX_EDGE / Math.max(width, height), Math.sqrt(MAX_PIXELS / (width * height)))
   const image = new Image()
-  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(await toSvg(element, width, height))}`
+  image.src = address
   await image.decode()
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.floor(width * fitting))

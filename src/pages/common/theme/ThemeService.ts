@@ -1,5 +1,6 @@
 import { appColors } from './appColors'
 import type { ThemeType } from './colorRegistry'
+import type { ThemeBrand } from './themeBrand'
 
 export interface PageTheme {
   readonly id: string
@@ -8,6 +9,7 @@ export interface PageTheme {
   readonly family?: string
   /** Values of tokens by id; what a theme leaves out has the default of its type. */
   readonly colors: Readonly<Record<string, string>>
+  readonly brand?: ThemeBrand
 }
 
 const styleElementId = 'marnu-theme'
@@ -15,6 +17,7 @@ const styleElementId = 'marnu-theme'
 /** Paints the page with one theme at a time. */
 class ThemeService {
   #current: PageTheme | undefined
+  #standardIcon: string | undefined
   readonly #listeners = new Set<(theme: PageTheme) => void>()
 
   applyTheme(theme: PageTheme): void {
@@ -23,8 +26,19 @@ class ThemeService {
     root.dataset.theme = theme.id
     root.classList.toggle('dark', theme.type === 'dark')
     root.style.colorScheme = theme.type
+    this.#showIcon(theme.brand?.icon?.src)
     this.#current = theme
     for (const listener of [...this.#listeners]) listener(theme)
+  }
+
+  /** At the window, in the task bar. */
+  #showIcon(own: string | undefined): void {
+    const link = document.querySelector<HTMLLinkElement>('link[rel="icon"]')
+    if (!link || (!own && !this.#standardIcon)) return
+    this.#standardIcon ??= link.href
+    // Whatever the page says of its kind was said of its own.
+    link.removeAttribute('type')
+    link.href = own ?? this.#standardIcon
   }
 
   getColor(id: string): string | undefined {

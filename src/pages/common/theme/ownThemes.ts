@@ -7,6 +7,7 @@ import { LocalPreference } from '../../stores/LocalPreference'
 import { appColors } from './appColors'
 import type { ThemeType } from './colorRegistry'
 import type { PageTheme } from './ThemeService'
+import { brandOf, storedBrand } from './themeBrand'
 
 type OwnThemes = { readonly [Type in ThemeType]?: PageTheme }
 
@@ -39,15 +40,18 @@ export function refreshOwnThemes(): void {
   )
 }
 
-export function toPageTheme({ id, name, type, colors }: LocalTheme): PageTheme {
-  return { id, name, type, colors: soundColors(colors) }
+export function toPageTheme(theme: LocalTheme): PageTheme {
+  const { id, name, type, colors } = theme
+  const brand = brandOf(theme)
+  return { id, name, type, colors: soundColors(colors), ...(brand && { brand }) }
 }
 
 function slot(type: ThemeType, value: unknown): OwnThemes {
   if (!isRecord(value) || !isRecord(value.colors)) return {}
   const id = textOf(value.id)
   const name = textOf(value.name)
-  return id && name ? { [type]: { id, name, type, colors: soundColors(value.colors) } } : {}
+  const brand = storedBrand(value.brand)
+  return id && name ? { [type]: { id, name, type, colors: soundColors(value.colors), ...(brand && { brand }) } } : {}
 }
 
 /** Only colours, and only those that the app paints with. */

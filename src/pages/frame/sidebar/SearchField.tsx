@@ -68,11 +68,15 @@ export function focusSearchField(): void {
 }
 
 /** Leads to the field from anywhere in the frame, and brings the sidebar back for it. */
+export function openSearchField(): void {
+  // The next letter is already meant for the field.
+  if (!frameState.getSnapshot().isSidebarShown) flushSync(frameState.toggleSidebar)
+  focusSearchField()
+}
+
 export function useSearchShortcut(): void {
   useAppShortcut('search-conversations', () => {
-    // The next letter is already meant for the field.
-    if (!frameState.getSnapshot().isSidebarShown) flushSync(frameState.toggleSidebar)
-    focusSearchField()
+    openSearchField()
     return true
   })
 }

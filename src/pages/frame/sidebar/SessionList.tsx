@@ -37,8 +37,6 @@ export function SessionList() {
     if (openId && !isArchived) shownList.change({ isArchiveShown: false })
   }, [openId])
 
-  useEffect(() => arrangement.start(), [])
-
   const isNarrowed = Object.keys(scope.filters).length > 0
   const changeScope = (next: SearchScope) => {
     shownList.change({ scope: next })

@@ -25,6 +25,7 @@ import { deleteKey } from './keys'
 import { ListNotice } from './ListNotice'
 import { archiveMany, deleteMany } from './manySessions'
 import { type RowAction, SessionItem, TitleField } from './SessionItem'
+import { SUMMARY_CARD_HEIGHT, SummaryCard } from './SummaryCard'
 import { manyMenu, sessionMenu } from './sessionMenu'
 import { sidebarView } from './sidebarView'
 import { type TreeItem, toTreeItems } from './treeItems'
@@ -64,10 +65,11 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
   const openBeside = useOpenBeside()
   const { keys: chosenKeys, onChange: choose, chosen, clear } = useChosenSessions(rows)
 
-  const items = useMemo(
-    () => toTreeItems(groups, { foldedGroups: folded, wholeGroups, openId, phases, nowMs: Date.now(), isFiltered }),
-    [groups, folded, wholeGroups, openId, phases, isFiltered],
-  )
+  const showsSummaries = rowFields.includes('summary')
+  const items = useMemo(() => {
+    const view = { foldedGroups: folded, wholeGroups, openId, phases, nowMs: Date.now(), isFiltered, showsSummaries }
+    return toTreeItems(groups, view)
+  }, [groups, folded, wholeGroups, openId, phases, isFiltered, showsSummaries])
   const dragProps = useTreeDrag(items)
 
   const place = () => ({ navigate, order: items.flatMap((item) => (item.kind === 'session' ? [item.key] : [])) })
@@ -157,7 +159,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
         label={t('sidebar.sessions')}
         items={items}
         startKey={openId}
-        heightOf={(item) => (item.kind === 'group' ? GROUP_LINE : ROW_HEIGHT)}
+        heightOf={heightOf}
         onOpen={open}
         onDoubleClick={(item) => item.kind === 'session' && setRenamingKey(item.key)}
         onPointerInside={setPointed}
@@ -213,7 +215,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
               />
             )
           }
-          return (
+          const line = (
             <SessionItem
               row={row}
               phase={phases[row.id]}
@@ -225,6 +227,7 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
               actions={rowActions}
             />
           )
+          return item.hasSummary ? <SummaryCard row={row}>{line}</SummaryCard> : line
         }}
       </CursorList>
       <ChosenSessions
@@ -261,6 +264,11 @@ export function SessionTree({ list, rows: newestFirst }: SessionTreeProps) {
       }),
     }
   }
+}
+
+function heightOf(item: TreeItem): number {
+  if (item.kind === 'group') return GROUP_LINE
+  return item.kind === 'session' && item.hasSummary ? SUMMARY_CARD_HEIGHT : ROW_HEIGHT
 }
 
 const isUnfolded = (item: TreeItem) => item.kind === 'group' && !item.isFolded

@@ -4,7 +4,7 @@ import { ownerPreference } from '../../stores/ownerPreference'
 export const SORT_MODES = ['activity', 'created', 'priority'] as const
 export type SortMode = (typeof SORT_MODES)[number]
 
-export const ROW_FIELDS = ['time', 'agent', 'folder', 'tokens', 'cost'] as const
+export const ROW_FIELDS = ['time', 'agent', 'folder', 'tokens', 'cost', 'summary'] as const
 export type RowField = (typeof ROW_FIELDS)[number]
 
 export interface SidebarView {

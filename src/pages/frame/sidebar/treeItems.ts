@@ -6,9 +6,18 @@ import { computeSidebarOverflow } from './sidebarOverflow'
 /** One line of the list. */
 export type TreeItem =
   | { readonly kind: 'group'; readonly key: string; readonly group: SessionGroup; readonly isFolded: boolean }
-  | { readonly kind: 'session'; readonly key: string; readonly group: SessionGroup; readonly row: SessionRow }
+  | SessionTreeItem
   /** Shows the rest of its group, or puts it away again when nothing is hidden. */
   | { readonly kind: 'more'; readonly key: string; readonly group: SessionGroup; readonly hiddenCount: number }
+
+interface SessionTreeItem {
+  readonly kind: 'session'
+  readonly key: string
+  readonly group: SessionGroup
+  readonly row: SessionRow
+  /** Where it stands is told below its title. */
+  readonly hasSummary: boolean
+}
 
 export interface TreeView {
   readonly foldedGroups: readonly string[]
@@ -19,6 +28,7 @@ export interface TreeView {
   readonly nowMs: number
   /** The user looks for something: all that is left shows. */
   readonly isFiltered?: boolean
+  readonly showsSummaries?: boolean
 }
 
 const MIN_VISIBLE = 5
@@ -45,7 +55,8 @@ function sessionsOf(group: SessionGroup, view: TreeView): TreeItem[] {
     isActiveEntry: ({ id }) => id === view.openId,
     hasAttentionEntry: ({ id }) => view.phases[id] !== undefined,
   })
-  const sessions = visibleEntries.map((row): TreeItem => ({ kind: 'session', key: row.id, group, row }))
+  const hasSummary = group.kind === 'pinned' && view.showsSummaries === true
+  const sessions = visibleEntries.map((row): TreeItem => ({ kind: 'session', key: row.id, group, row, hasSummary }))
   return hiddenCount || isWhole
     ? [...sessions, { kind: 'more', key: `more:${group.key}`, group, hiddenCount }]
     : sessions

@@ -3,11 +3,13 @@ import { FolderOpen } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { showInFolder } from '../../common/showInFolder'
 import { visibleText } from '../../common/visibleText'
+import { useProviderCatalog } from '../../stores/providerCatalog'
 import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { IconButton } from '../../ui/IconButton'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
 import styles from './customizations.module.css'
+import { findReplacements } from './missingModel'
 import { placeIn } from './placeIn'
 
 /** A folder can hold thousands. */
@@ -77,7 +79,10 @@ function LongGroup<Item>({ title, items, children }: LongGroupProps<Item>) {
 
 function CustomizationRow({ folder, item }: { readonly folder: string; readonly item: Customization }) {
   const t = useText()
-  const { name, description, absolutePath, parseError, scope } = item
+  const { name, description, absolutePath, parseError, scope, model } = item
+  const { snapshot } = useProviderCatalog()
+  const isOfClaude = item.engine === 'claude-code' && model !== undefined
+  const replacements = isOfClaude ? findReplacements(model, snapshot?.providers ?? []) : undefined
   const place = placeIn(folder, absolutePath)
   const isOwn = scope === 'global' || scope === 'user'
   return (
@@ -89,6 +94,11 @@ function CustomizationRow({ folder, item }: { readonly folder: string; readonly 
           {parseError && (
             <span className={styles.broken}>
               {t('customizations.broken', { message: parseError.split('\n')[0] ?? '' })}
+            </span>
+          )}
+          {replacements && (
+            <span className={styles.broken}>
+              {t('customizations.missingModel', { model: visibleText(model ?? ''), others: replacements.join(', ') })}
             </span>
           )}
           {place !== name && <span className={styles.place}>{visibleText(place)}</span>}

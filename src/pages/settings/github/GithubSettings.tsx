@@ -7,6 +7,7 @@ import { Button } from '../../ui/Button'
 import { Field, TextInput } from '../../ui/Field'
 import { notices } from '../../ui/notices'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { BrowserLogin } from './BrowserLogin'
 import styles from './github.module.css'
 
 const TOKEN_PAGE = 'https://github.com/settings/personal-access-tokens/new'
@@ -63,6 +64,7 @@ export function GithubSettings() {
             </>
           )}
         </SettingRow>
+        {status && !isConnected && <BrowserLogin onDone={() => void ask(hostBridge.github.connection)} />}
       </SettingGroup>
       {status && !isConnected && <TokenForm onConnected={accept} />}
     </>

@@ -1,4 +1,9 @@
-import { PROVIDER_GROUP_STRATEGIES, type ProviderGroup, type ProviderView } from '@marnu/maker-shared/channels'
+import {
+  MAX_PROVIDER_WEIGHT,
+  PROVIDER_GROUP_STRATEGIES,
+  type ProviderGroup,
+  type ProviderView,
+} from '@marnu/maker-shared/channels'
 import { sharedModels } from '@marnu/model-providers/standIns'
 import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -64,8 +69,46 @@ export function StandIns({ provider }: { readonly provider: ProviderView }) {
           )}
         </SettingRow>
       )}
+      {group.members.length > 0 && group.strategy === 'weight' && (
+        <Weights
+          group={group}
+          providers={[provider, ...rows.flatMap(({ other, isMember }) => (isMember ? other : []))]}
+          onChange={(weights) => void setGroup(provider.id, { ...group, weights })}
+        />
+      )}
     </SettingGroup>
   )
+}
+
+const WEIGHTS = Array.from({ length: MAX_PROVIDER_WEIGHT }, (_, index) => String(index + 1))
+
+interface WeightsProps {
+  readonly group: ProviderGroup
+  readonly providers: readonly ProviderView[]
+  readonly onChange: (weights: NonNullable<ProviderGroup['weights']>) => void
+}
+
+function Weights({ group: { weights = {} }, providers, onChange }: WeightsProps) {
+  const t = useText()
+  const weightOf = (id: string) => weights[id] ?? 1
+  const all = providers.reduce((sum, { id }) => sum + weightOf(id), 0)
+  const percent = new Intl.NumberFormat(currentLocale(), { style: 'percent', maximumFractionDigits: 0 })
+  return providers.map(({ id, name }) => (
+    <SettingRow
+      key={id}
+      label={t('settings.providers.group.share', { name })}
+      hint={t('settings.providers.group.part', { percent: percent.format(weightOf(id) / all) })}
+    >
+      {(label) => (
+        <Select
+          aria-labelledby={label}
+          value={String(weightOf(id))}
+          options={WEIGHTS.map((value) => ({ value, label: value }))}
+          onValueChange={(value) => onChange({ ...weights, [id]: Number(value) })}
+        />
+      )}
+    </SettingRow>
+  ))
 }
 
 const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })

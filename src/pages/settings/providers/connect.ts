@@ -176,6 +176,12 @@ async function findModels(
   input: ConnectInput,
 ): Promise<Found> {
   const { modelId } = input
+  const [first] = endpoints
+  const shipped = target.kind === 'preset' && first ? shippedModels(target.preset, first) : []
+  // A service without a list would take the question for one of somebody with a wrong key.
+  if (first && shipped.length && !endpoints.some(({ modelsUrl }) => modelsUrl)) {
+    return { ok: true, models: shipped, endpoint: first }
+  }
   let detail: string | undefined
   const asked = new Set<string>()
   for (const endpoint of endpoints) {
@@ -189,14 +195,15 @@ async function findModels(
     detail ??= result.detail
     if (!listIsMissing.includes(result.code)) return { ok: false, problem: toProblem(result, endpoint) }
   }
-  const [endpoint] = endpoints
-  if (!endpoint) return { ok: false, problem: { code: 'ADDRESS_INVALID' } }
-  const known = target.kind === 'preset' ? (target.preset.runtimes[endpoint.agent]?.models ?? []) : []
-  const models = modelId ? [{ id: modelId, name: modelId }] : known.map(({ id, name = id }) => ({ id, name }))
-  if (models.length) return { ok: true, models, endpoint }
+  if (!first) return { ok: false, problem: { code: 'ADDRESS_INVALID' } }
+  const models = modelId ? [{ id: modelId, name: modelId }] : shipped
+  if (models.length) return { ok: true, models, endpoint: first }
   const code = (await isModelServer(host, endpoints, input)) ? 'MODELS_UNKNOWN' : 'NOT_FOUND'
-  return { ok: false, problem: { code, address: endpoint.baseUrl, ...(detail ? { detail } : {}) } }
+  return { ok: false, problem: { code, address: first.baseUrl, ...(detail ? { detail } : {}) } }
 }
+
+const shippedModels = ({ runtimes }: ProviderPreset, { agent }: Endpoint): readonly CustomProviderModel[] =>
+  (runtimes[agent]?.models ?? []).map(({ id, name = id }) => ({ id, name }))
 
 /** Any web server can lack a model list. One that takes messages complains about the model, or answers. */
 async function isModelServer(host: Host, endpoints: readonly Endpoint[], input: ConnectInput): Promise<boolean> {

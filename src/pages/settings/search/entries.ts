@@ -58,6 +58,12 @@ const rows: readonly SettingsSearchEntry[] = [
   ]),
   ...inSection('general', 'settings.general.window', [
     { titleKey: 'settings.general.onClose', descriptionKey: 'settings.general.onCloseHint', aliases: ['quit', 'tray'] },
+    {
+      titleKey: 'settings.general.activationClick',
+      descriptionKey: 'settings.general.activationClickHint',
+      aliases: ['focus'],
+      isVisible: ({ platform }) => platform === 'win32',
+    },
   ]),
   ...inSection('general', 'systemIntegration.title', [
     { titleKey: 'systemIntegration.login', aliases: ['autostart', 'startup', 'boot'] },
@@ -89,6 +95,14 @@ const rows: readonly SettingsSearchEntry[] = [
     { titleKey: 'settings.agents.version', aliases: ['update', 'claude code', 'codex', 'pi'] },
     { titleKey: 'settings.agents.compaction', descriptionKey: 'settings.agents.compactionHint', aliases: ['context'] },
     { titleKey: 'settings.agents.subagentModel', descriptionKey: 'settings.agents.subagentModelHint' },
+    {
+      titleKey: 'settings.agents.moreSubagentModels',
+      descriptionKey: 'settings.agents.moreSubagentModelsHint',
+      aliases: ['codex'],
+    },
+  ]),
+  ...inSection('agents', 'settings.agents.interruptions', [
+    { titleKey: 'settings.agents.resume', descriptionKey: 'settings.agents.resumeHint', aliases: ['retry', 'resume'] },
   ]),
   ...inSection('agents', 'settings.agents.resources', [
     { titleKey: 'settings.agents.priority', descriptionKey: 'settings.agents.priorityHint', aliases: ['cpu'] },
@@ -98,6 +112,7 @@ const rows: readonly SettingsSearchEntry[] = [
   ...inSection('agents', 'teams.limits.title', [
     { titleKey: 'teams.limits.most', aliases: ['worker'] },
     { titleKey: 'teams.limits.many', descriptionKey: 'teams.limits.manyHint' },
+    { titleKey: 'teams.limits.idle', descriptionKey: 'teams.limits.idleHint' },
   ]),
   { tab: 'agents', titleKey: 'settings.folders.title', descriptionKey: 'settings.folders.hint' },
   {

@@ -1,4 +1,4 @@
-import type { HubSkill, Skill, SkillPreview } from '@marnu/maker-shared/channels'
+import type { HubIdentity, HubSkill, Skill, SkillPreview } from '@marnu/maker-shared/channels'
 import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -11,6 +11,8 @@ import { notices } from '../../ui/notices'
 import { SettingGroup } from '../../ui/SettingRow'
 import { Spinner } from '../../ui/Spinner'
 import { HubDialog } from './hub/HubDialog'
+import { findUpdate } from './hub/installed'
+import { PublishDialog } from './hub/PublishDialog'
 import { ImportDialog } from './ImportDialog'
 import { describeRefusal } from './refusals'
 import { SkillDialog } from './SkillDialog'
@@ -24,16 +26,20 @@ const listSkills = async () => hostBridge.skills.list(await hostBridge.localDb.r
 
 type Opened =
   | { readonly kind: 'skill'; readonly skill?: Skill }
-  | { readonly kind: 'update'; readonly name: string }
+  | { readonly kind: 'update'; readonly skill: HubSkill }
+  | { readonly kind: 'publish'; readonly name: string }
   | { readonly kind: 'import'; readonly source: string; readonly preview: SkillPreview }
 
 interface LocalSkillsProps {
   /** Those of the skill hub that have a later version than is installed. */
   readonly updates: readonly HubSkill[]
+  /** Missing for whoever can't publish anything there. */
+  readonly identity: HubIdentity | undefined
+  readonly onPublished: () => void
 }
 
 /** All skills of this computer. Those that the app keeps serve every agent. */
-export function LocalSkills({ updates }: LocalSkillsProps) {
+export function LocalSkills({ updates, identity, onPublished }: LocalSkillsProps) {
   const t = useText()
   const { answer: skills, failure, read } = useHostAnswer(listSkills, hostBridge.skills.onChanged)
   const [opened, setOpened] = useState<Opened>()
@@ -58,20 +64,23 @@ export function LocalSkills({ updates }: LocalSkillsProps) {
       notices.error(describeFailure(error))
     }
   }
-  const row = (skill: Skill) => (
-    <SkillRow
-      key={skill.folder}
-      skill={skill}
-      update={skill.hubVersion ? updates.find(({ name }) => name === skill.name) : undefined}
-      onUpdate={() => setOpened({ kind: 'update', name: skill.name })}
-      onOpen={() => setOpened({ kind: 'skill', skill })}
-      onImport={() => void look(skill.folder)}
-      onRemoved={async () => {
-        await read()
-        add.current?.focus()
-      }}
-    />
-  )
+  const row = (skill: Skill) => {
+    const update = findUpdate(skill, updates)
+    return (
+      <SkillRow
+        key={skill.folder}
+        skill={skill}
+        update={update && { version: update.latestVersion, open: () => setOpened({ kind: 'update', skill: update }) }}
+        onOpen={() => setOpened({ kind: 'skill', skill })}
+        onImport={() => void look(skill.folder)}
+        onPublish={identity && (() => setOpened({ kind: 'publish', name: skill.name }))}
+        onRemoved={async () => {
+          await read()
+          add.current?.focus()
+        }}
+      />
+    )
+  }
   const own = skills?.filter(({ origin }) => origin === 'app') ?? []
   const addButtons: ReactNode = (
     <div className={styles.buttons}>
@@ -136,7 +145,15 @@ export function LocalSkills({ updates }: LocalSkillsProps) {
       })}
       {opened?.kind === 'skill' && <SkillDialog skill={opened.skill} onClosed={() => setOpened(undefined)} />}
       {opened?.kind === 'update' && (
-        <HubDialog name={opened.name} action="update" onClosed={() => setOpened(undefined)} />
+        <HubDialog skill={opened.skill} action="update" onClosed={() => setOpened(undefined)} />
+      )}
+      {opened?.kind === 'publish' && identity && (
+        <PublishDialog
+          name={opened.name}
+          identity={identity}
+          onPublished={onPublished}
+          onClosed={() => setOpened(undefined)}
+        />
       )}
       {opened?.kind === 'import' && (
         <ImportDialog

@@ -8,6 +8,7 @@ import { Dialog } from '../../ui/Dialog'
 import { TextArea, TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
 import { describeRefusal } from './refusals'
+import { SkillUseFacts } from './SkillUseFacts'
 import styles from './skills.module.css'
 
 interface SkillDialogProps {
@@ -87,6 +88,7 @@ export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
       )}
       {draft && !isReadOnly && (
         <form id={form} className={styles.form} onSubmit={save} noValidate>
+          {skill && <SkillUseFacts name={skill.name} />}
           <TextField
             label={t('skills.name')}
             hint={t('skills.nameHint')}

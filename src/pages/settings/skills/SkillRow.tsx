@@ -1,5 +1,5 @@
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
-import type { HubSkill, Skill, SkillResult } from '@marnu/maker-shared/channels'
+import type { Skill, SkillResult } from '@marnu/maker-shared/channels'
 import { shippedSkillText } from '@marnu/maker-shared/shippedSkills'
 import { Ellipsis } from 'lucide-react'
 import { AGENT_NAMES } from '../../common/agentNames'
@@ -20,14 +20,15 @@ import styles from './skills.module.css'
 interface SkillRowProps {
   readonly skill: Skill
   /** The later version that the skill hub has. */
-  readonly update?: HubSkill | undefined
-  readonly onUpdate: () => void
+  readonly update: { readonly version: string; readonly open: () => void } | undefined
   readonly onOpen: () => void
   readonly onImport: () => void
+  /** Missing when the user can't publish anything. */
+  readonly onPublish: (() => void) | undefined
   readonly onRemoved: () => void
 }
 
-export function SkillRow({ skill, update: later, onUpdate, onOpen, onImport, onRemoved }: SkillRowProps) {
+export function SkillRow({ skill, update: later, onOpen, onImport, onPublish, onRemoved }: SkillRowProps) {
   const t = useText()
   const { name, folder, origin, agents, isEnabled, problem, source, hubVersion, isInTerminals } = skill
   const shipped = origin === 'built-in' ? shippedSkillText(name) : undefined
@@ -92,6 +93,7 @@ export function SkillRow({ skill, update: later, onUpdate, onOpen, onImport, onR
             checked: isInTerminals ?? false,
             onSelect: () => void attempt(hostBridge.skills.setInTerminals(name, !isInTerminals)),
           },
+          ...(onPublish ? [{ label: t('skills.publish.open'), onSelect: onPublish }] : []),
           showEntry,
           { kind: 'separator' },
           { label: t('skills.remove'), danger: true, onSelect: () => void remove() },
@@ -130,8 +132,8 @@ export function SkillRow({ skill, update: later, onUpdate, onOpen, onImport, onR
       {(label) => (
         <>
           {later && (
-            <Button aria-describedby={label} onClick={onUpdate}>
-              {t('skills.hub.later', { version: visibleText(later.latestVersion) })}
+            <Button aria-describedby={label} onClick={later.open}>
+              {t('skills.hub.later', { version: visibleText(later.version) })}
             </Button>
           )}
           <Menu align="end" entries={entries}>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { Activity, useState } from 'react'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { useText } from '../../texts'
@@ -10,10 +10,13 @@ import { LocalSkills } from './LocalSkills'
 /** The skills of this computer and, where the user has named a hub, those that others have published there. */
 export function SkillSettings() {
   const t = useText()
-  const { skillhub, skills } = hostBridge
+  const { skillhub } = hostBridge
   const { answer: address, read } = useHostAnswer(skillhub.getAddress)
-  const { answer: updates = [], read: readUpdates } = useHostAnswer(skillhub.sync, skills.onChanged)
+  const { answer: access, read: readAccess } = useHostAnswer(skillhub.getAccess)
+  // Asked once: what is installed meanwhile is the latest version.
+  const { answer: updates = [], read: readUpdates } = useHostAnswer(skillhub.sync)
   const [view, setView] = useState<'here' | 'hub'>('here')
+  const identity = access?.kind === 'signed-in' ? access.identity : undefined
   const isInHub = Boolean(address) && view === 'hub'
   return (
     <>
@@ -30,12 +33,22 @@ export function SkillSettings() {
           />
         </div>
       )}
-      {isInHub ? <SkillHub updates={updates} /> : <LocalSkills updates={updates} />}
+      {/* On the way back, each is as the user has left it. */}
+      <Activity mode={isInHub ? 'hidden' : 'visible'}>
+        <LocalSkills updates={updates} identity={identity} onPublished={() => void readUpdates()} />
+      </Activity>
+      {address && (
+        <Activity mode={isInHub ? 'visible' : 'hidden'}>
+          <SkillHub updates={updates} identity={identity} />
+        </Activity>
+      )}
       {address !== undefined && !isInHub && (
         <HubAddress
           address={address}
+          access={access}
           onChanged={() => {
             void read()
+            void readAccess()
             void readUpdates()
           }}
         />

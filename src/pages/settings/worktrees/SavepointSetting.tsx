@@ -1,19 +1,14 @@
-import { GIT_SAFETY_MODES, type GitSafetySettings } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
+import { GIT_SAFETY_MODES } from '@marnu/maker-shared/channels'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
-import { notices } from '../../ui/notices'
+import { useText } from '../../texts'
 import { Select } from '../../ui/Select'
 import { SettingGroup, SettingRow } from '../../ui/SettingRow'
+import { useSettingsGroup } from '../useSettingsGroup'
 
 /** For which projects the files from before a turn are kept. */
 export function SavepointSetting() {
   const t = useText()
-  const [settings, setSettings] = useState<GitSafetySettings>()
-  const accept = (answer: Promise<GitSafetySettings>) =>
-    answer.then(setSettings, (failure: unknown) => notices.error(describeFailure(failure)))
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once when shown.
-  useEffect(() => void accept(hostBridge.gitSafety.get()), [])
+  const { settings, accept } = useSettingsGroup(hostBridge.gitSafety)
   if (!settings) return null
   const { mode } = settings
   return (

@@ -3,6 +3,7 @@ import { hostBridge } from '../../host'
 import { createPageLogger } from '../../log'
 import { ownerPreference } from '../ownerPreference'
 import { sessionStore } from '.'
+import { reportMissedEnds } from './missedEnds'
 import { loadPendingSessionAlerts } from './missedErrors'
 import { sessionActivity } from './sessionActivity'
 import { sessionList } from './sessionList'
@@ -10,6 +11,8 @@ import { sessionList } from './sessionList'
 const toldErrors = ownerPreference('sessions.toldErrors', (stored): readonly string[] =>
   Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [],
 )
+
+const seenUntil = ownerPreference('sessions.seenUntil', (stored) => (typeof stored === 'string' ? stored : ''))
 
 /** Listens to the owner's sessions for as long as it stands. It comes before the views that read them. */
 export function OwnerSessionSync() {
@@ -21,9 +24,16 @@ export function OwnerSessionSync() {
         localDb: hostBridge.localDb,
         told: toldErrors(),
         onMissed: (sessionId) => {
-          if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId)
+          if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId, 'error')
         },
         warn: createPageLogger('renderer/sessions').warn,
+      }),
+      reportMissedEnds({
+        list: sessionList,
+        seenUntil: seenUntil(),
+        onMissed: (sessionId) => {
+          if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId, 'completed')
+        },
       }),
     ]
     return () => {

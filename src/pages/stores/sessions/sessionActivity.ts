@@ -50,8 +50,10 @@ class SessionActivity extends Store<SessionPhases> {
     })
   }
 
-  /** It came to a bad end that no page was there to see. */
-  readonly miss = (sessionId: string): void => this.#note(sessionId, 'error')
+  /** It came to an end that no page was there to see. That it was a bad one says more. */
+  readonly miss = (sessionId: string, end: UnseenEnd): void => {
+    if (end === 'error' || !this.#unseen.getSnapshot()[sessionId]) this.#note(sessionId, end)
+  }
 
   #noteBackground(sessionId: string, isWorking: boolean): void {
     const { [sessionId]: known, ...others } = this.#background

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { BRAND_NAME, DEEP_LINK_SCHEMES } from '@marnu/maker-shared/brandIdentity'
 import type { ShellSystemEntries, SystemEntry } from '../../types'
+import { desktopIdOf } from '../desktopId'
 import type { Programs } from '../programs'
 import type { DesktopDeps } from '../types'
 import { type DesktopFileOptions, desktopFileEntry } from './desktopFile'
@@ -27,7 +28,7 @@ export function createLinuxEntries(deps: DesktopDeps, programs: Programs, start:
   const common = { Name: applicationName, Icon: path.join(paths.resources, 'icon.png') }
 
   const apps = appsEntry(programs, data, {
-    file: path.join(data, `applications/${name}.desktop`),
+    file: path.join(data, 'applications', desktopIdOf(applicationName)),
     start,
     field: '%U',
     values: {

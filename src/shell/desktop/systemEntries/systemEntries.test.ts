@@ -170,7 +170,10 @@ test('Windows is told once how files, folders and links open, and again after a 
   }
   const entriesOf = (root: string) => {
     const { facts, ...deps } = testDeps({ root })
-    return createSystemEntries({ ...deps, facts: { ...facts, platform: 'win32' } }, { find: async () => null, run })
+    return createSystemEntries(
+      { ...deps, facts: { ...facts, platform: 'win32' } },
+      { find: async () => undefined, run },
+    )
   }
   const start = async (root: string) => {
     writes = 0

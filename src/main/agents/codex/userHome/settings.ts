@@ -1,6 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, type JsonRecord } from '@marnu/maker-shared/records'
+import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
 import { errorCode } from '../../../foundation/errorCode'
 
@@ -38,6 +38,9 @@ const TAKEN_OVER = [
   'web_search',
 ]
 
+/** Codex itself keeps it shorter. */
+const MAX_SUMMARY = 40_000
+
 /**
  * The user's settings for Codex, as a thread in another home can be told them. They may hold secrets and only go through the
  * pipe to Codex.
@@ -52,14 +55,30 @@ export async function readUserSettings(home: string, otherHome: string): Promise
   const taken = TAKEN_OVER.flatMap((name) => (all[name] === undefined ? [] : [[name, all[name]] as const]))
   const servers = isRecord(all.mcp_servers) ? Object.entries(all.mcp_servers) : []
   const hooks = isRecord(all.hooks) ? trustedHooks(all.hooks, home, otherHome) : undefined
+  const instructions = [textOf(all.developer_instructions), await readMemories(all, home)].filter(Boolean)
   return {
     ...Object.fromEntries(taken.map(([name, value]) => [name, withWholePaths(name, value, home)])),
+    ...(instructions.length && { developer_instructions: instructions.join('\n\n') }),
     // A server may know the user only in their own home. The conversation can do without it.
     mcp_servers: Object.fromEntries(
       servers.map(([name, server]) => [name, isRecord(server) ? { ...server, required: false } : server]),
     ),
     ...(hooks && { hooks }),
   }
+}
+
+/**
+ * Codex finds only what it has learned in its own home, and would tidy up there what another one has written. So it is told
+ * what the user's Codex knows, and where to find more.
+ */
+async function readMemories({ features, memories }: JsonRecord, home: string): Promise<string | undefined> {
+  const isOn = isRecord(features) && features.memories === true
+  if (!isOn || (isRecord(memories) && memories.use_memories === false)) return undefined
+  const folder = path.join(home, 'memories')
+  const summary = await fs.readFile(path.join(folder, 'memory_summary.md'), 'utf8').catch(() => '')
+  if (!summary.trim()) return undefined
+  const about = `What you have learned in earlier work with this user stands below. There is more in ${path.join(folder, 'MEMORY.md')} and the files that it names: look there when a task goes back to something. Only read these files.`
+  return `${about}\n\n${summary.slice(0, MAX_SUMMARY)}`
 }
 
 async function readSettings(file: string): Promise<JsonRecord> {

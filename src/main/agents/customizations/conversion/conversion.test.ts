@@ -15,6 +15,9 @@ import { registerCrossAgentConvertIpc } from '.'
 import { planConversions } from './plan'
 import { replaceTermsCaseInsensitive } from './terms'
 
+const texts = createHostTexts()
+await texts.setLocale('zh-CN')
+
 type Handlers = HandlersOf<(typeof customizationChannels)['crossAgent']>
 
 function project(files: Readonly<Record<string, string>>) {
@@ -35,7 +38,7 @@ function project(files: Readonly<Record<string, string>>) {
       },
       push: (_channel, step) => void steps.push(step as ConversionStep),
     },
-    text: createHostTexts({ locale: 'zh-CN' }).t,
+    text: texts.t,
     plan: async (...place) => planConversions(...place),
     log: { info: () => undefined, warn: () => undefined },
   })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type ModelUse, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, mergeRequests, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { AgentTaskEnd, ObservedTask, TaskUsage } from '@marnu/maker-shared/subagents'
 import { steadyNow } from '../../../foundation/clock'
 import { errorText } from '../../../foundation/errorCode'
@@ -55,6 +55,7 @@ export class SubagentRun {
   #error: string | undefined
   #usage: TaskUsage = {}
   readonly #usedBeside: ModelUse[] = []
+  #usedInAll: readonly ModelUse[] = []
 
   constructor(options: SubagentRunOptions) {
     this.#options = options
@@ -137,6 +138,7 @@ export class SubagentRun {
     this.#lastText = textOfContent(message.content) || this.#lastText
     const used = toTurnUsage(usage)
     const use = requestUse(used, model)
+    this.#usedInAll = mergeRequests([...this.#usedInAll, use])
     if (!this.#options.addToTurn({ ...used, byModel: [use] })) this.#usedBeside.push(use)
     const { totalTokens = 0 } = this.#usage
     this.#usage = { ...this.#usage, totalTokens: totalTokens + contextTokensOf(usage) + (usage.output ?? 0) }
@@ -151,7 +153,7 @@ export class SubagentRun {
     this.#hasEnded = true
     this.#decoder.finish()
     for (const id of this.#asked) this.#options.dismissDialog(id)
-    this.#tell(end.status, end.text ? { summary: end.text } : {})
+    this.#tell(end.status, { usedInAll: { byModel: this.#usedInAll }, ...(end.text && { summary: end.text }) })
     this.#noteEnded(end)
   }
 

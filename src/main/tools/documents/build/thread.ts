@@ -1,20 +1,11 @@
-import type { MessagePort } from 'node:worker_threads'
-import { errorText } from '../../../foundation/errorCode'
 import type { BuildJob, ReadJob, TablePart } from './types'
 
 export type DocumentJob = BuildJob | ReadJob
 
-export type DocumentAnswer = { readonly bytes: Uint8Array } | { readonly table: TablePart } | { readonly error: string }
+export type DocumentAnswer = { readonly bytes: Uint8Array } | { readonly table: TablePart }
 
-/** Does one job and ends: what a hostile file has filled goes with the thread. */
-export function serveDocumentJob(port: MessagePort, job: DocumentJob): void {
-  perform(job).then(
-    (answer) => port.postMessage(answer, 'bytes' in answer ? [answer.bytes.buffer as ArrayBuffer] : []),
-    (error) => port.postMessage({ error: errorText(error) } satisfies DocumentAnswer),
-  )
-}
-
-async function perform(job: DocumentJob): Promise<DocumentAnswer> {
+/** Does one job. What a hostile file has filled goes with the thread. */
+export async function performDocumentJob(job: DocumentJob): Promise<DocumentAnswer> {
   switch (job.kind) {
     case 'docx':
       return { bytes: await (await import('./word')).buildWord(job) }

@@ -10,7 +10,7 @@ import { resolveReviewScope } from '../../review/scope'
 import { collectArtifacts } from '../artifacts'
 import { attachedFiles, attachmentsOf, pathsNamedIn } from '../artifacts/references'
 import type { ReviewEvidence } from '../prompt'
-import { hasChanges, readAdditionalRepositories, readRepositoryEvidence } from './repositories'
+import { changedSubmodules, hasChanges, readAdditionalRepositories, readRepositoryEvidence } from './repositories'
 import { readTaskContext } from './task'
 
 export interface EvidenceRequest {
@@ -40,7 +40,8 @@ export async function readEvidence(request: EvidenceRequest): Promise<ReviewEvid
     [sessionId],
   )
   const since = row?.createdAt ?? 0
-  const otherRepositories = await readAdditionalRepositories(sessionId, [workingDir, ...writableDirs], {
+  const submodules = repository ? changedSubmodules(repository) : []
+  const otherRepositories = await readAdditionalRepositories(sessionId, [workingDir, ...writableDirs, ...submodules], {
     knownRoot: repository?.root ?? null,
     since,
   })

@@ -56,6 +56,17 @@ export async function readReviewWorkspaceSnapshot(read: () => Promise<ReviewData
 
 const hasCappedDiff = ({ diffs: { capped } }: ReviewData) => capped.staged !== null || capped.unstaged !== null
 
+/** Their repository only says that something has changed there. What it is, they tell as repositories of their own. */
+export const changedSubmodules = ({ root, workspace }: RepositoryEvidence): readonly string[] =>
+  listEntries(workspace).flatMap(({ path: name, isSubmodule }) => (isSubmodule ? path.join(root, name) : []))
+
+const listEntries = ({ diffs: { staged, unstaged, capped } }: ReviewData) => [
+  ...staged,
+  ...unstaged,
+  ...(capped.staged?.files ?? []),
+  ...(capped.unstaged?.files ?? []),
+]
+
 /** Other repositories that these folders lie in, as far as the session has changed them. */
 export async function readAdditionalRepositories(
   sessionId: string,
@@ -81,9 +92,7 @@ export async function readAdditionalRepositories(
 
 async function reviewRepositoryChangedSince({ root, workspace, branch }: RepositoryEvidence, since: number) {
   const threshold = since - CLOCK_SKEW_MS
-  const { staged, unstaged, capped } = workspace.diffs
-  const entries = [...staged, ...unstaged, ...(capped.staged?.files ?? []), ...(capped.unstaged?.files ?? [])]
-  for (const { path: name } of entries.slice(0, MAX_MTIME_PROBES)) {
+  for (const { path: name } of listEntries(workspace).slice(0, MAX_MTIME_PROBES)) {
     const stat = await fs.stat(path.join(root, name)).catch(() => null)
     if (stat && stat.mtimeMs >= threshold) return true
   }

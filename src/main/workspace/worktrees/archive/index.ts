@@ -1,9 +1,9 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { Worker } from 'node:worker_threads'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { StringEncryption } from '../../../../shell/types'
+import { askThread } from '../../../foundation/threads'
 import type { ArchiveRequest, ArchiveResult } from './operations'
 
 const TIMEOUT_MS = 60 * 60_000
@@ -112,30 +112,6 @@ export class Archives {
 
 /** Runs each operation in a thread of its own, which ends with it. */
 export function archiveThreads(workersDir: string): RunArchiveOperation {
-  return (request, signal) =>
-    new Promise((resolve, reject) => {
-      const worker = new Worker(path.join(workersDir, 'worktreeArchive.js'), { workerData: request })
-      worker.unref()
-      const settle = (end: () => void) => {
-        clearTimeout(timer)
-        signal?.removeEventListener('abort', onAbort)
-        worker.removeAllListeners()
-        worker.on('error', () => undefined)
-        worker.terminate().then(end, reject)
-      }
-      const fail = (message: string) => settle(() => reject(new Error(message)))
-      const onAbort = () => fail('cancelled')
-      const timer = setTimeout(
-        () => fail(`worktree recovery ${request.operation} timed out after ${TIMEOUT_MS}ms`),
-        TIMEOUT_MS,
-      ).unref()
-      worker.on('message', (reply: { ok: true; result: ArchiveResult } | { ok: false; error: string }) => {
-        if (reply.ok) settle(() => resolve(reply.result))
-        else fail(reply.error || 'worktree recovery worker failed')
-      })
-      worker.on('error', (error) => fail(error.message))
-      worker.on('exit', (code) => fail(`worktree recovery worker exited before replying (${code})`))
-      if (signal?.aborted) onAbort()
-      signal?.addEventListener('abort', onAbort)
-    })
+  const script = path.join(workersDir, 'worktreeArchive.js')
+  return (request, signal) => askThread(script, request, { limitMs: TIMEOUT_MS, ...(signal && { signal }) })
 }

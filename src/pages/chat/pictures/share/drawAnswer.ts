@@ -1,7 +1,9 @@
 import { renderNodeToPng } from '../../../common/pictures/renderNodeToPng'
+import { themeService } from '../../../common/theme/ThemeService'
+import { type BrandImage, viewBoxOf } from '../../../common/theme/themeBrand'
 import logo from '../../../icon.svg?inline'
 import styles from './share.module.css'
-import { takeSnapshot } from './snapshot'
+import { inlineShareImages, takeSnapshot } from './snapshot'
 
 /** A message of the conversation as a picture, whole and in the colours of the page. */
 export async function drawAnswer(message: HTMLElement): Promise<Blob> {
@@ -10,7 +12,9 @@ export async function drawAnswer(message: HTMLElement): Promise<Blob> {
   sheet.inert = true
   document.body.append(sheet)
   try {
-    sheet.append(buildShareImageHeader(logo))
+    const header = buildShareImageHeader(themeService.getCurrentTheme()?.brand?.logo ?? { src: logo })
+    sheet.append(header)
+    await inlineShareImages(header)
     await takeSnapshot(message, sheet)
     return await renderNodeToPng(sheet, { background: getComputedStyle(document.body).backgroundColor })
   } finally {
@@ -18,10 +22,11 @@ export async function drawAnswer(message: HTMLElement): Promise<Blob> {
   }
 }
 
-function buildShareImageHeader(logoSrc: string): HTMLElement {
+function buildShareImageHeader(logo: BrandImage): HTMLElement {
   const header = document.createElement('header')
   const image = document.createElement('img')
-  image.src = logoSrc
+  image.src = logo.src
+  image.style.setProperty('object-view-box', viewBoxOf(logo) ?? 'none')
   image.alt = ''
   image.className = styles.logo ?? ''
   header.append(image)

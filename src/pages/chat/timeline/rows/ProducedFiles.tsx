@@ -1,15 +1,22 @@
+import { fileAddress } from '@marnu/maker-shared/fileAddress'
+import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
+import { baseName } from '@marnu/maker-shared/paths'
+import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { extractCommandOutputPathCandidates } from '@marnu/maker-shared/toolCalls/producedFiles'
-import type { ToolDescriptor } from '@marnu/maker-shared/toolCalls/toolDescriptors'
 import { File } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
+import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
+import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
 import chips from '../../inlineChip.module.css'
 import { absolutePath, FileLink, useMarkdownPlace } from '../../markdown'
 import { resolveLinkPath } from '../../markdown/resolveLinkPath'
+import { documentPath } from '../model/documentTools'
+import { readToolCall, type ToolCall } from '../model/toolCalls'
 import styles from './details.module.css'
 
-type Command = Extract<ToolDescriptor, { kind: 'command' }>
 type Cells = readonly (readonly string[])[]
 
 interface ProducedFile {
@@ -19,24 +26,24 @@ interface ProducedFile {
 }
 
 /** Whoever comes back sees at once what was there before, so that nothing below moves. */
-const known = new WeakMap<Command, readonly ProducedFile[]>()
+const known = new WeakMap<SessionMessage, readonly ProducedFile[]>()
 
-/** The files that a finished command has written, as far as they are still there. */
-export function ProducedFiles({ command }: { readonly command: Command }) {
+/** The files that a finished call has written, as far as they are still there. */
+export function ProducedFiles({ call: { message, result } }: { readonly call: ToolCall }) {
   const t = useText()
   const { workingDir } = useMarkdownPlace()
-  const [files, setFiles] = useState(() => known.get(command) ?? [])
+  const [files, setFiles] = useState(() => known.get(message) ?? [])
   useEffect(() => {
     if (workingDir === null) return
     let isCurrent = true
-    void findFiles(command, workingDir).then((found) => {
-      known.set(command, found)
+    void findFiles(producedPaths(message, result), workingDir).then((found) => {
+      known.set(message, found)
       if (isCurrent) setFiles(found)
     })
     return () => {
       isCurrent = false
     }
-  }, [command, workingDir])
+  }, [message, result, workingDir])
   if (!files.length) return null
   const nameOf = (path: string) => (path.startsWith(`${workingDir}/`) ? path.slice(`${workingDir}/`.length) : path)
   return (
@@ -48,17 +55,35 @@ export function ProducedFiles({ command }: { readonly command: Command }) {
             <span>{nameOf(path)}</span>
           </FileLink>
           {cells && <FirstCells cells={cells} />}
+          <Shown path={path} />
         </li>
       ))}
     </ul>
   )
 }
 
-async function findFiles({ command, cwd }: Command, workingDir: string): Promise<readonly ProducedFile[]> {
-  const paths = extractCommandOutputPathCandidates(command).map((path) =>
-    path.startsWith('~') ? path : absolutePath(path, cwd ?? workingDir),
+/** What can be heard or seen without another program. */
+function Shown({ path }: { readonly path: string }) {
+  const src = shownAddressOf(fileAddress(path))
+  const name = baseName(path)
+  const kind = mediaKindOf(path)
+  if (src && kind) return <MediaPlayer kind={kind} src={src} name={name} />
+  return src && isModelFile(path) ? <ModelView src={src} name={name} /> : null
+}
+
+function producedPaths(message: SessionMessage, result: SessionMessage | undefined): readonly string[] {
+  const { descriptor, toolName } = readToolCall(message)
+  if (descriptor.kind !== 'command') return documentPath(toolName, result?.content ?? '')
+  const { command, cwd } = descriptor
+  return extractCommandOutputPathCandidates(command).map((path) =>
+    cwd && !path.startsWith('~') ? absolutePath(path, cwd) : path,
   )
-  const answers = await Promise.all(paths.map((path) => resolveLinkPath(path, workingDir)))
+}
+
+async function findFiles(paths: readonly string[], workingDir: string): Promise<readonly ProducedFile[]> {
+  const answers = await Promise.all(
+    paths.map((path) => resolveLinkPath(path.startsWith('~') ? path : absolutePath(path, workingDir), workingDir)),
+  )
   const files = answers.flatMap(({ kind, candidates }) => (kind === 'file' ? candidates : []))
   return Promise.all(files.map(async (path) => ({ path, cells: await readCells(path) })))
 }

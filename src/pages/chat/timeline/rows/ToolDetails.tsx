@@ -15,6 +15,7 @@ import {
   useMarkdownPlace,
 } from '../../markdown'
 import { withoutTerminalCodes } from '../../taskFocus/terminalText'
+import { documentPath, documentToolFailureHint } from '../model/documentTools'
 import { toolCallDiffs } from '../model/fileDiffs'
 import { isShortCommand } from '../model/phrases'
 import { agentPicture } from '../model/pictures'
@@ -53,8 +54,11 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
   // An agent that looks at a picture gets no text.
   const seen =
     call.result && resultText(call.result) === '' ? pictureFile(absolutePath(filePath, workingDir ?? '')) : null
+  const files = !faultOf(call) && <ProducedFiles call={call} />
+  const isDocument = documentPath(toolName, call.result?.content ?? '').length > 0
   return (
     <>
+      {isDocument && files}
       <Input descriptor={descriptor} input={input} />
       {seen && !call.images.length ? (
         <Picture picture={seen} maxHeight={420} />
@@ -65,7 +69,7 @@ export function ToolDetails({ call }: { readonly call: ToolCall }): ReactNode {
         const picture = agentPicture(image)
         return picture && <Picture key={image.clientId} picture={picture} maxHeight={420} />
       })}
-      {descriptor.kind === 'command' && !faultOf(call) && <ProducedFiles command={descriptor} />}
+      {!isDocument && files}
     </>
   )
 }
@@ -138,6 +142,11 @@ function Output({ call, language = '' }: { readonly call: ToolCall; readonly lan
       </p>
     )
   }
+  const { toolName } = readToolCall(call.message)
+  // The file itself is shown above.
+  if (documentPath(toolName, result).length) return null
+  const hint = documentToolFailureHint(toolName, result)
+  if (hint) return <p className={styles.note}>{hint}</p>
   const text = withoutTerminalCodes(withoutFrame(result.slice(0, MAX_SHOWN))).replace(/\s+$/, '')
   if (!text) return call.result ? <p className={styles.note}>{t('chat.work.noOutput')}</p> : null
   const numbered = language ? readNumberedLines(text) : undefined

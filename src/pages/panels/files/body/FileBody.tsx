@@ -1,5 +1,5 @@
-import { ArrowLeft, AtSign, Copy, Ellipsis, FolderOpen, Globe, Save, X } from 'lucide-react'
-import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef } from 'react'
+import { ArrowLeft, AtSign, Code, Copy, Ellipsis, FolderOpen, Globe, Save, Workflow, X } from 'lucide-react'
+import { type KeyboardEvent, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { showInFolder } from '../../../common/showInFolder'
 import { hostBridge } from '../../../host'
 import { translate, useText } from '../../../texts'
@@ -14,6 +14,7 @@ import { useStore } from '../../../ui/useStore'
 import { reportFailure } from '../failures'
 import { absolutePathOf, folderOf, nameOf } from '../paths'
 import { FileIcon } from '../tree/fileIcons'
+import { DiagramFile, isDiagram } from './DiagramFile'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
 import { BinaryFile, isForBrowser, isPicture, PictureFile } from './OtherFile'
@@ -40,13 +41,18 @@ interface FileBodyProps {
 export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened }: FileBodyProps) {
   const t = useText()
   const file = useOpenFile(workdir, relPath)
-  const { status, info, isModified, isSaving } = useStore(file)
+  const { status, info, isModified, isSaving, truncated } = useStore(file)
   const body = useRef<HTMLElement>(null)
   useEffect(() => onOpened(file), [file, onOpened])
   const hasNoText = status !== 'loading' && status !== 'text'
   useEffect(() => {
     if (visit?.takesFocus && hasNoText) body.current?.focus()
   }, [visit, hasNoText])
+  const canDraw = status === 'text' && !truncated && isDiagram(relPath)
+  const [drawn, setDrawn] = useState<{ readonly relPath: string; readonly isDrawn: boolean }>()
+  // Who comes for a line wants to read it.
+  const isDrawn = canDraw && (drawn?.relPath === relPath ? drawn.isDrawn : !visit?.line)
+  const switchView = () => setDrawn({ relPath, isDrawn: !isDrawn })
   const name = nameOf(relPath)
   const path = absolutePathOf(workdir, relPath)
   const attempt = (work: Promise<unknown>) => void work.catch((failure: unknown) => reportFailure(failure, name))
@@ -75,6 +81,13 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
         <span role="status" className={styles.state}>
           {isModified && t('ccAgent.workdirBrowse.fileBody.unsaved')}
         </span>
+        {canDraw && (
+          <IconButton
+            label={t(`ccAgent.workdirBrowse.diagram.${isDrawn ? 'showText' : 'showDiagram'}`)}
+            icon={isDrawn ? <Code size={15} /> : <Workflow size={15} />}
+            onClick={switchView}
+          />
+        )}
         {isModified && (
           <IconButton
             label={t('ccAgent.workdirBrowse.fileBody.save')}
@@ -123,7 +136,8 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
       </header>
       {status === 'text' && <Notice file={file} />}
       {status === 'loading' && <Spinner label={t('ccAgent.workdirBrowse.searchPanel.searching')} />}
-      {status === 'text' && (
+      {isDrawn && <DiagramFile key={`${workdir} ${relPath}`} file={file} onShowText={switchView} />}
+      {status === 'text' && !isDrawn && (
         <Suspense>
           <TextFile key={`${workdir} ${relPath}`} file={file} visit={visit} />
         </Suspense>

@@ -3,6 +3,7 @@ import { fileAddress } from '@marnu/maker-shared/fileAddress'
 import { shownAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { FileQuestion, FolderOpen, Globe } from 'lucide-react'
 import { Picture } from '../../../chat/markdown'
+import { isModelFile, ModelView } from '../../../common/models3d/ModelView'
 import { MediaPlayer } from '../../../common/pictures/MediaPlayer'
 import { mediaKindOf } from '../../../common/pictures/mediaKinds'
 import { showInFolder } from '../../../common/showInFolder'
@@ -41,18 +42,23 @@ export function PictureFile({ workdir, info }: OtherFileProps) {
   )
 }
 
-/** Sound and films play here; what the panel can't show opens with the program that the desktop has for it. */
+/** Sound and films play here, and 3-D models turn; what the panel can't show opens with the program that the desktop has for it. */
 export function BinaryFile({ workdir, info }: OtherFileProps) {
   const t = useText()
   const filePath = absolutePathOf(workdir, info.relPath)
   const attempt = (work: Promise<unknown>) =>
     void work.catch((failure: unknown) => reportFailure(failure, nameOf(info.relPath)))
   const kind = mediaKindOf(info.relPath)
-  if (kind) {
+  if (kind || isModelFile(info.relPath)) {
     const src = pictureAddressOf(filePath, info.mtimeMs)
+    const name = nameOf(info.relPath)
     return (
       <div className={styles.picture}>
-        <MediaPlayer key={src} kind={kind} src={src} name={nameOf(info.relPath)} />
+        {kind ? (
+          <MediaPlayer key={src} kind={kind} src={src} name={name} />
+        ) : (
+          <ModelView key={src} src={src} name={name} />
+        )}
         <Facts info={info} />
       </div>
     )

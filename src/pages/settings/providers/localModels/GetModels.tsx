@@ -1,4 +1,4 @@
-import type { LocalModelState, LocalRuntimeKind, SuggestedModel } from '@marnu/maker-shared/channels/localModels'
+import type { FetchingRuntimeKind, LocalModelState, SuggestedModel } from '@marnu/maker-shared/channels/localModels'
 import { HUGGING_FACE_PREFIX, parseLocalModelReference } from '@marnu/maker-shared/localModelReferences'
 import { type FormEvent, useState } from 'react'
 import { sizeLabel } from '../../../sizeLabels'
@@ -10,7 +10,7 @@ import styles from './localModels.module.css'
 import { startPull } from './PullRow'
 
 interface GetModelsProps {
-  readonly kind: LocalRuntimeKind
+  readonly kind: FetchingRuntimeKind
   readonly state: LocalModelState
 }
 
@@ -64,7 +64,7 @@ function Suggestion({ suggestion, isThere }: { readonly suggestion: SuggestedMod
   )
 }
 
-function ManualDownload({ kind }: { readonly kind: LocalRuntimeKind }) {
+function ManualDownload({ kind }: { readonly kind: FetchingRuntimeKind }) {
   const t = useText()
   const [typed, setTyped] = useState('')
   const [isWrong, setWrong] = useState(false)

@@ -1,4 +1,10 @@
-import type { LocalModel, LocalModelState, LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import {
+  type FetchingRuntimeKind,
+  isFetchingRuntime,
+  type LocalModel,
+  type LocalModelState,
+  type LocalRuntimeKind,
+} from '@marnu/maker-shared/channels/localModels'
 import { Ellipsis, MemoryStick, Trash2 } from 'lucide-react'
 import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
@@ -6,10 +12,11 @@ import { sizeLabel } from '../../../sizeLabels'
 import { useText } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import { IconButton } from '../../../ui/IconButton'
-import { Menu } from '../../../ui/Menu'
+import { Menu, type MenuEntry } from '../../../ui/Menu'
 import { SettingGroup } from '../../../ui/SettingRow'
 import styles from './localModels.module.css'
 import { PullRow } from './PullRow'
+import { RUNTIME_NAMES } from './runtimeNames'
 
 interface InstalledModelsProps {
   readonly kind: LocalRuntimeKind
@@ -40,14 +47,27 @@ function InstalledModel({ kind, model }: { readonly kind: LocalRuntimeKind; read
   const t = useText()
   const { id, name, sizeBytes, isLoaded, hasShortContext } = model
   const size = sizeLabel(sizeBytes)
-  const remove = async () => {
+  const remove = async (runtime: FetchingRuntimeKind) => {
     const confirmed = await confirm({
       title: t('settings.providers.local.removeQuestion', { name }),
       description: t('settings.providers.local.removeText', { size }),
       confirmText: t('settings.providers.local.remove'),
       destructive: true,
     })
-    if (confirmed) await tellFailure(() => hostBridge.maker.localModelRemove(kind, id))
+    if (confirmed) await tellFailure(() => hostBridge.maker.localModelRemove(runtime, id))
+  }
+  const entries: MenuEntry[] = [
+    {
+      label: t(`settings.providers.local.${isLoaded ? 'unload' : 'load'}`),
+      icon: <MemoryStick size={14} />,
+      onSelect: () => void tellFailure(() => hostBridge.maker.localModelLoad(kind, id, !isLoaded)),
+    },
+  ]
+  // Whoever fetches the models deletes them, too.
+  if (isFetchingRuntime(kind)) {
+    const label = t('settings.providers.local.remove')
+    const onSelect = () => void remove(kind)
+    entries.push({ kind: 'separator' }, { label, icon: <Trash2 size={14} />, danger: true, onSelect })
   }
   return (
     <li className={styles.row}>
@@ -55,21 +75,14 @@ function InstalledModel({ kind, model }: { readonly kind: LocalRuntimeKind; read
         <span className={styles.name}>{name}</span>
         <span className={styles.note}>
           {isLoaded ? `${size} · ${t('settings.providers.local.loaded')}` : size}
-          {hasShortContext && <span className={styles.warning}>{t('settings.providers.local.shortContext')}</span>}
+          {hasShortContext && (
+            <span className={styles.warning}>
+              {t('settings.providers.local.shortContext', { program: RUNTIME_NAMES[kind] })}
+            </span>
+          )}
         </span>
       </span>
-      <Menu
-        align="end"
-        entries={[
-          {
-            label: t(`settings.providers.local.${isLoaded ? 'unload' : 'load'}`),
-            icon: <MemoryStick size={14} />,
-            onSelect: () => void tellFailure(() => hostBridge.maker.localModelLoad(kind, id, !isLoaded)),
-          },
-          { kind: 'separator' },
-          { label: t('settings.providers.local.remove'), icon: <Trash2 size={14} />, danger: true, onSelect: remove },
-        ]}
-      >
+      <Menu align="end" entries={entries}>
         <IconButton label={t('settings.providers.models.options', { name })} icon={<Ellipsis size={16} />} />
       </Menu>
     </li>

@@ -1,4 +1,9 @@
-import type { LocalModelState, LocalRuntimeKind, LocalRuntimeStatus } from '@marnu/maker-shared/channels/localModels'
+import {
+  isFetchingRuntime,
+  type LocalModelState,
+  type LocalRuntimeKind,
+  type LocalRuntimeStatus,
+} from '@marnu/maker-shared/channels/localModels'
 import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { tellFailure } from '../../../common/tellFailure'
@@ -11,10 +16,12 @@ import { GetModels } from './GetModels'
 import { InstalledModels } from './InstalledModels'
 import styles from './localModels.module.css'
 import { RuntimeInstall } from './RuntimeInstall'
+import { RUNTIME_NAMES } from './runtimeNames'
 
 const WEBSITES: Readonly<Record<LocalRuntimeKind, string>> = {
   ollama: 'https://ollama.com/download',
   'llama-cpp': 'https://github.com/ggml-org/llama.cpp/blob/master/docs/install.md',
+  lmstudio: 'https://lmstudio.ai/download',
 }
 
 interface LocalRuntimeViewProps {
@@ -46,7 +53,7 @@ export function LocalRuntimeView({ kind, state, children }: LocalRuntimeViewProp
             <p role="status">{stateText(t, runtime)}</p>
             {problem && (
               <div role="alert" className={styles.problem}>
-                {t(`settings.providers.local.problem.${problem.code}`)}
+                {t(`settings.providers.local.problem.${problem.code}`, { program: RUNTIME_NAMES[kind] })}
                 {problem.detail && (
                   <details>
                     <summary>{t('settings.providers.import.detail')}</summary>
@@ -56,7 +63,9 @@ export function LocalRuntimeView({ kind, state, children }: LocalRuntimeViewProp
               </div>
             )}
             {runtime.kind === 'absent' && !problem && (
-              <p className={styles.note}>{t('settings.providers.local.installText')}</p>
+              <p className={styles.note}>
+                {t(`settings.providers.local.${isFetchingRuntime(kind) ? 'installText' : 'installElsewhere'}`)}
+              </p>
             )}
           </div>
           <RuntimeActions kind={kind} runtime={runtime} />
@@ -64,7 +73,10 @@ export function LocalRuntimeView({ kind, state, children }: LocalRuntimeViewProp
       </SettingGroup>
       {canHold && <InstalledModels kind={kind} state={state} />}
       {children}
-      {canHold && <GetModels kind={kind} state={state} />}
+      {canHold && isFetchingRuntime(kind) && <GetModels kind={kind} state={state} />}
+      {canHold && !isFetchingRuntime(kind) && (
+        <p className={styles.note}>{t('settings.providers.local.getElsewhere')}</p>
+      )}
     </>
   )
 }
@@ -88,7 +100,7 @@ function RuntimeActions({ kind, runtime }: { readonly kind: LocalRuntimeKind; re
             {t('settings.providers.local.website')}
           </Button>
         )}
-        <RuntimeInstall kind={kind} percent={runtime.installPercent} />
+        {isFetchingRuntime(kind) && <RuntimeInstall kind={kind} percent={runtime.installPercent} />}
       </div>
     )
   }

@@ -1,4 +1,4 @@
-import type { LocalModelPull, LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import type { FetchingRuntimeKind, LocalModelPull } from '@marnu/maker-shared/channels/localModels'
 import { Pause, Play, RotateCw, X } from 'lucide-react'
 import { hostBridge } from '../../../host'
 import { sizeLabel } from '../../../sizeLabels'
@@ -81,7 +81,7 @@ function PullControls({ pull }: { readonly pull: LocalModelPull }) {
   )
 }
 
-export async function startPull(runtime: LocalRuntimeKind, name: string): Promise<void> {
+export async function startPull(runtime: FetchingRuntimeKind, name: string): Promise<void> {
   try {
     await hostBridge.maker.localModelPull(runtime, name)
   } catch {

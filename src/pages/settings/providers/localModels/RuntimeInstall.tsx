@@ -1,4 +1,4 @@
-import type { LocalRuntimeKind } from '@marnu/maker-shared/channels/localModels'
+import type { FetchingRuntimeKind } from '@marnu/maker-shared/channels/localModels'
 import { tellFailure } from '../../../common/tellFailure'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
@@ -6,7 +6,7 @@ import { Button } from '../../../ui/Button'
 import styles from './localModels.module.css'
 
 interface RuntimeInstallProps {
-  readonly kind: LocalRuntimeKind
+  readonly kind: FetchingRuntimeKind
   /** Undefined while it is not being installed. */
   readonly percent: number | undefined
 }

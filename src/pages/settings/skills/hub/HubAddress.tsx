@@ -1,3 +1,4 @@
+import type { HubAccess } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
 import { hostBridge } from '../../../host'
 import { extractIpcError } from '../../../ipcError'
@@ -5,14 +6,16 @@ import { describeFailure, useText } from '../../../texts'
 import { TextInput } from '../../../ui/Field'
 import { SettingGroup, SettingRow } from '../../../ui/SettingRow'
 import styles from '../skills.module.css'
+import { HubToken } from './HubToken'
 
 interface HubAddressProps {
   readonly address: string | null
+  readonly access: HubAccess | undefined
   readonly onChanged: () => void
 }
 
 /** Where skills of others are looked for. */
-export function HubAddress({ address, onChanged }: HubAddressProps) {
+export function HubAddress({ address, access, onChanged }: HubAddressProps) {
   const t = useText()
   const [draft, setDraft] = useState(address ?? '')
   const [failure, setFailure] = useState<string>()
@@ -46,6 +49,7 @@ export function HubAddress({ address, onChanged }: HubAddressProps) {
           />
         )}
       </SettingRow>
+      {address && access && <HubToken access={access} onChanged={onChanged} />}
     </SettingGroup>
   )
 }

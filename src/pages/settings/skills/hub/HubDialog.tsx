@@ -1,4 +1,4 @@
-import type { HubPackage } from '@marnu/maker-shared/channels'
+import type { HubPackage, HubSkill } from '@marnu/maker-shared/channels'
 import { ExternalLink } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { visibleText } from '../../../common/visibleText'
@@ -14,16 +14,17 @@ import { describeRefusal } from '../refusals'
 import { SkillContents } from '../SkillContents'
 import styles from '../skills.module.css'
 import { HubFacts } from './HubFacts'
+import { ReviewReport } from './ReviewReport'
 
 export interface HubDialogProps {
-  readonly name: string
+  readonly skill: Pick<HubSkill, 'name' | 'scope'>
   /** "open": it is installed, and there is no later version. */
   readonly action: 'install' | 'update' | 'open'
   readonly onClosed: () => void
 }
 
 /** Shows what the latest version of a skill brings along, and installs just that. */
-export function HubDialog({ name, action, onClosed }: HubDialogProps) {
+export function HubDialog({ skill: { name, scope }, action, onClosed }: HubDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const [found, setFound] = useState<HubPackage>()
@@ -32,7 +33,7 @@ export function HubDialog({ name, action, onClosed }: HubDialogProps) {
 
   useEffect(() => {
     let isGone = false
-    hostBridge.skillhub.info(name).then(
+    hostBridge.skillhub.info(name, scope).then(
       (answer) => {
         if (isGone) return
         if (answer.ok) setFound(answer)
@@ -43,7 +44,7 @@ export function HubDialog({ name, action, onClosed }: HubDialogProps) {
     return () => {
       isGone = true
     }
-  }, [name, t])
+  }, [name, scope, t])
 
   const install = async ({ sha256 }: HubPackage) => {
     const result = await hostBridge.skillhub.install(sha256, false)
@@ -105,6 +106,7 @@ export function HubDialog({ name, action, onClosed }: HubDialogProps) {
             <p>{visibleText(found.preview.description)}</p>
             <HubFacts skill={found.skill} />
           </div>
+          {found.skill.isMine && found.skill.review && <ReviewReport skill={found.skill} />}
           {website && (
             <div>
               <Button

@@ -7,12 +7,13 @@ import { publishedAgo } from './publishedAgo'
 /** Whose a skill is, and how it fares. */
 export function HubFacts({ skill }: { readonly skill: HubSkill }) {
   const t = useText()
-  const { authorName, latestVersion, publishedAt, downloads } = skill
+  const { authorName, latestVersion, publishedAt, downloads, review } = skill
   const facts = [
     visibleText(authorName ?? ''),
     t('skills.hub.version', { version: visibleText(latestVersion) }),
     publishedAgo(publishedAt ?? '', currentLocale()),
     downloads ? t('skills.hub.installs', { count: downloads }) : '',
+    review ? t(`skills.hub.reviews.${review}`) : '',
   ]
   return <span className={styles.place}>{facts.filter(Boolean).join(' · ')}</span>
 }

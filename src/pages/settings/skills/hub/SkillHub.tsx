@@ -1,4 +1,5 @@
-import type { HubSkill } from '@marnu/maker-shared/channels'
+import type { HubIdentity, HubQuery, HubSkill } from '@marnu/maker-shared/channels'
+import { groupBy } from '@marnu/maker-shared/groupBy'
 import { Search, Sparkles } from 'lucide-react'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useHostAnswer } from '../../../common/useHostAnswer'
@@ -15,35 +16,53 @@ import { describeRefusal } from '../refusals'
 import styles from '../skills.module.css'
 import { HubDialog, type HubDialogProps } from './HubDialog'
 import { HubFacts } from './HubFacts'
+import { findUpdate, isInstalledFrom } from './installed'
 
 const TYPING_MS = 250
 const ALL = '*'
 
-const listInstalled = async () => {
-  const skills = await hostBridge.skills.list([])
-  return skills.flatMap(({ name, hubVersion }) => (hubVersion ? [name] : []))
+const listInstalled = async () => (await hostBridge.skills.list([])).filter(({ hubVersion }) => hubVersion)
+
+/** What of the hub is shown: the catalogue for everybody, that of the user's organisation, or what they have published. */
+type Shelf = 'market' | 'team' | 'mine'
+const SHELVES: Readonly<Record<Shelf, Pick<HubQuery, 'scope' | 'isMine'>>> = {
+  market: { scope: 'market' },
+  team: { scope: 'team' },
+  mine: { isMine: true },
+}
+
+interface SkillHubProps {
+  readonly updates: readonly HubSkill[]
+  /** Missing for whoever the hub doesn't know. */
+  readonly identity: HubIdentity | undefined
 }
 
 /** What others have published, to be looked at and installed. */
-export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] }) {
+export function SkillHub({ updates, identity }: SkillHubProps) {
   const t = useText()
   const [query, setQuery] = useState('')
   const [category, setCategory] = useState(ALL)
-  const [opened, setOpened] = useState<Pick<HubDialogProps, 'name' | 'action'>>()
-  const { answer: categories = [] } = useHostAnswer(hostBridge.skillhub.listCategories)
+  const [shelf, setShelf] = useState<Shelf>('market')
+  const [opened, setOpened] = useState<Pick<HubDialogProps, 'skill' | 'action'>>()
+  const listCategories = useCallback(
+    () => hostBridge.skillhub.listCategories(shelf === 'team' ? 'team' : 'market'),
+    [shelf],
+  )
+  const { answer: categories = [] } = useHostAnswer(listCategories)
   const { answer: installed = [] } = useHostAnswer(listInstalled, hostBridge.skills.onChanged)
-  const { skills, failure, isReading, hasMore, read } = useHubList(query, category)
+  const { skills, failure, isReading, hasMore, read } = useHubList(query, category, shelf)
 
-  const actionFor = (name: string) => {
-    if (updates.some((later) => later.name === name)) return 'update'
-    return installed.includes(name) ? 'open' : 'install'
+  const actionFor = (skill: HubSkill) => {
+    const own = installed.find((one) => isInstalledFrom(one, skill))
+    if (!own) return 'install'
+    return findUpdate(own, updates) ? 'update' : 'open'
   }
   const row = (skill: HubSkill) => {
-    const { name, displayName, description, icon } = skill
-    const action = actionFor(name)
+    const { name, scope, displayName, description, icon } = skill
+    const action = actionFor(skill)
     return (
       <SettingRow
-        key={name}
+        key={`${scope} ${name}`}
         label={
           <span className={styles.title}>
             <SkillIcon key={icon} address={icon} />
@@ -60,7 +79,7 @@ export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] })
         {(label) => (
           <>
             {action === 'open' && <span className={styles.installed}>{t('skills.hub.installed')}</span>}
-            <Button aria-describedby={label} onClick={() => setOpened({ name, action })}>
+            <Button aria-describedby={label} onClick={() => setOpened({ skill, action })}>
               {t(`skills.hub.${action}`)}
             </Button>
           </>
@@ -68,6 +87,7 @@ export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] })
       </SettingRow>
     )
   }
+  const shelves = (Object.keys(SHELVES) as Shelf[]).filter((one) => one !== 'team' || identity?.isOrganization)
   return (
     <>
       <div className={styles.search}>
@@ -78,6 +98,17 @@ export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] })
           value={query}
           onValueChange={setQuery}
         />
+        {identity && (
+          <Select
+            aria-label={t('skills.hub.shelf')}
+            value={shelf}
+            onValueChange={(next) => {
+              setShelf(next)
+              setCategory(ALL)
+            }}
+            options={shelves.map((value) => ({ value, label: t(`skills.hub.shelves.${value}`) }))}
+          />
+        )}
         {categories.length > 0 && (
           <Select
             aria-label={t('skills.hub.category')}
@@ -98,7 +129,11 @@ export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] })
       {!failure && !isReading && !skills.length && (
         <EmptyState compact icon={<Search size={28} />} title={t('skills.hub.none')} />
       )}
-      {skills.length > 0 && <SettingGroup>{skills.map(row)}</SettingGroup>}
+      {groupByOwner(skills, shelf).map(([owner, owned]) => (
+        <SettingGroup key={owner} title={owner ? visibleText(owner) : undefined}>
+          {owned.map(row)}
+        </SettingGroup>
+      ))}
       {isReading && (
         <p role="status" className={styles.reading}>
           <Spinner />
@@ -115,6 +150,13 @@ export function SkillHub({ updates }: { readonly updates: readonly HubSkill[] })
   )
 }
 
+/** What the user has published for organisations stands under their names, behind what is their own. */
+function groupByOwner(skills: readonly HubSkill[], shelf: Shelf) {
+  const ownerOf = ({ isOfOrganization, authorName = '' }: HubSkill) =>
+    shelf === 'mine' && isOfOrganization ? authorName : ''
+  return [...groupBy(skills, ownerOf)].toSorted(([a], [b]) => Number(a !== '') - Number(b !== ''))
+}
+
 interface HubList {
   readonly skills: readonly HubSkill[]
   readonly nextCursor?: string | undefined
@@ -123,7 +165,7 @@ interface HubList {
 }
 
 /** What fits the question, page by page. */
-function useHubList(query: string, category: string) {
+function useHubList(query: string, category: string, shelf: Shelf) {
   const t = useText()
   const [list, setList] = useState<HubList>({ skills: [], isReading: true })
   const latest = useRef(0)
@@ -133,19 +175,25 @@ function useHubList(query: string, category: string) {
       const own = ++latest.current
       const { skills, nextCursor: cursor } = before
       setList({ ...before, isReading: true })
-      const asked = { query: query.trim(), ...(category !== ALL && { category }), ...(cursor && { cursor }) }
+      const asked = {
+        query: query.trim(),
+        ...SHELVES[shelf],
+        ...(category !== ALL && { category }),
+        ...(cursor && { cursor }),
+      }
       const next = await hostBridge.skillhub.list(asked).then(
         (answer): HubList => {
           if (!answer.ok) return { ...before, failure: describeRefusal(t, answer), isReading: false }
-          const known = new Set(skills.map(({ name }) => name))
-          const more = answer.skills.filter(({ name }) => !known.has(name))
+          const keyOf = ({ name, scope }: HubSkill) => `${scope} ${name}`
+          const known = new Set(skills.map(keyOf))
+          const more = answer.skills.filter((skill) => !known.has(keyOf(skill)))
           return { skills: [...skills, ...more], nextCursor: answer.nextCursor, isReading: false }
         },
         (error): HubList => ({ ...before, failure: describeFailure(error), isReading: false }),
       )
       if (own === latest.current) setList(next)
     },
-    [query, category, t],
+    [query, category, shelf, t],
   )
   useEffect(() => {
     const timer = setTimeout(() => void read({ skills: [] }), TYPING_MS)

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
-import { saveBody } from '../foundation/saveBody'
+import { saveBody } from './saveBody'
 
 const MAX_REDIRECTS = 5
 

@@ -1,24 +1,31 @@
-import { crc32, deflateRawSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { crc32, deflateRaw } from 'node:zlib'
+
+const deflate = promisify(deflateRaw)
+/** The first day that an archive can name: the same files make the same archive, whenever that is. */
+const FIRST_DAY = 0x21
+const NAMES_ARE_UTF8 = 0x800
 
 export interface ZippedFile {
   readonly name: string
-  readonly content: string | Buffer
-  /** As a system with such files would write it. */
+  readonly content: string | Uint8Array
   readonly mode?: number
 }
 
-/** A zip archive with exactly these names, also those that no tool would write. */
-export function zip(files: readonly ZippedFile[]): Buffer {
+/** A zip archive with exactly these names. */
+export async function zip(files: readonly ZippedFile[]): Promise<Buffer> {
   const bodies: Buffer[] = []
   const list: Buffer[] = []
   let offset = 0
   for (const { name, content, mode = 0o100644 } of files) {
-    const bytes = Buffer.from(content as string)
-    const packed = deflateRawSync(bytes)
+    const bytes = Buffer.from(content as Uint8Array)
+    const packed = await deflate(bytes)
     const path = Buffer.from(name)
     const common = Buffer.alloc(26)
     common.writeUInt16LE(20, 0)
+    common.writeUInt16LE(NAMES_ARE_UTF8, 2)
     common.writeUInt16LE(8, 4)
+    common.writeUInt16LE(FIRST_DAY, 8)
     common.writeUInt32LE(crc32(bytes), 10)
     common.writeUInt32LE(packed.length, 14)
     common.writeUInt32LE(bytes.length, 18)

@@ -4,11 +4,15 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
+import { findProgram, isProgram } from '@marnu/host-files/findProgram'
 import { isWithin } from '@marnu/host-files/places'
 import { isRecord, parseJson, parseJsonRecord } from '@marnu/maker-shared/records'
 import { download, isHttpsAt } from './download'
-import { LIST_TIMEOUT_MS, MAX_PROGRAM_BYTES, MAX_WALK_DEPTH, UNPACK_TIMEOUT_MS } from './limits'
-import type { Environment } from './types'
+
+const LIST_TIMEOUT_MS = 30_000
+const UNPACK_TIMEOUT_MS = 10 * 60_000
+const MAX_PROGRAM_BYTES = 8 * 1024 ** 3
+const MAX_WALK_DEPTH = 4
 
 /** An archive of a program, as the maker's list of releases has it. */
 export interface ProgramRelease {
@@ -25,7 +29,7 @@ export interface ProgramOptions {
   readonly command: string
   /** Where the user's own one lies when it is not on the path. */
   readonly usualPlaces: readonly string[]
-  readonly environment: () => Promise<Environment>
+  readonly environment: () => Promise<NodeJS.ProcessEnv>
   readonly fetch: typeof globalThis.fetch
   readonly isAllowed: (address: string) => boolean
   /** The newest one for this computer; throws a `ProgramUnavailableError` when there is none. */
@@ -61,19 +65,16 @@ export function createProgram(options: ProgramOptions): Program {
   let installPercent: number | undefined
 
   async function findOwn(): Promise<FoundProgram | undefined> {
-    const env = await environment()
-    const searched = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? ''
-    const places = [...searched.split(path.delimiter).map((place) => path.join(place, command)), ...usualPlaces]
-    const found = places.find((place) => path.isAbsolute(place) && isProgram(place))
+    const found = await findProgram(command, await environment(), usualPlaces)
     return found ? { path: found } : undefined
   }
 
-  function findInstalled(): FoundProgram | undefined {
+  async function findInstalled(): Promise<FoundProgram | undefined> {
     const record = fs.existsSync(current) ? parseJsonRecord(fs.readFileSync(current, 'utf8')) : undefined
     const { binary, version } = record ?? {}
     if (typeof binary !== 'string' || typeof version !== 'string') return undefined
     const program = path.resolve(folder, binary)
-    return isWithin(folder, program) && isProgram(program) ? { path: program, version } : undefined
+    return isWithin(folder, program) && (await isProgram(program)) ? { path: program, version } : undefined
   }
 
   async function install(signal: AbortSignal): Promise<void> {
@@ -114,15 +115,6 @@ export function createProgram(options: ProgramOptions): Program {
       }
     },
     installPercent: () => installPercent,
-  }
-}
-
-function isProgram(file: string): boolean {
-  try {
-    fs.accessSync(file, fs.constants.X_OK)
-    return fs.statSync(file).isFile()
-  } catch {
-    return false // It isn't there, or not for this user.
   }
 }
 

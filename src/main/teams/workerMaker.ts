@@ -1,0 +1,134 @@
+import { randomUUID } from 'node:crypto'
+import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import {
+  makeWorkerLabel,
+  type OrcaTeamRecord,
+  type OrcaWorkerRecord,
+  type WorkerRequest,
+} from '@marnu/maker-shared/teams'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
+import { createId } from '@paralleldrive/cuid2'
+import type { InputCoordinator } from '../engine'
+import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
+import type { SessionRecords } from '../sessions'
+import * as store from './store'
+import { normalizeOrcaWorkerLabel } from './workerRequest'
+
+export interface WorkerMakerDeps {
+  readonly captureOwner: CaptureOwner
+  readonly coordinator: Pick<InputCoordinator, 'ensureQueueRestored'>
+  readonly records: Pick<SessionRecords, 'inputRecords' | 'createSession' | 'makeWorktree' | 'changeStatus'>
+  readonly hardLimit: () => number
+  readonly list: (leadSessionId: string) => Promise<readonly OrcaWorkerRecord[]>
+  readonly requireTeam: (owner: OwnerWork, leadSessionId: string) => Promise<OrcaTeamRecord>
+  readonly send: (leadSessionId: string, worker: string, message: string) => Promise<unknown>
+  readonly isWorking: (sessionId: string) => boolean
+  readonly tell: (owner: OwnerWork, leadSessionId: string) => void
+}
+
+/** Makes the sessions that work for others. */
+export function createWorkerMaker(deps: WorkerMakerDeps) {
+  const { captureOwner, coordinator, records, hardLimit, list, requireTeam, send, isWorking, tell } = deps
+  const inOrder = createWorkQueue()
+  /** Labels of workers that are being made, by lead. They count, too. */
+  const inCreation = new Map<string, Set<string>>()
+  /** Who has not heard the answer may ask again. */
+  const asked = new Map<string, Promise<OrcaWorkerRecord>>()
+
+  async function createOnce(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
+    const { sessionId, task } = request
+    if (!sessionId) return createWorker(leadSessionId, request)
+    const create = async () => {
+      const made = (await list(leadSessionId)).find((worker) => worker.sessionId === sessionId)
+      if (!made) return createWorker(leadSessionId, request)
+      await coordinator.ensureQueueRestored(sessionId)
+      const isTold = isWorking(sessionId) || (await store.hasMessage(captureOwner().db, sessionId))
+      // The app ended between the worker and its task.
+      if (task?.trim() && !isTold) await send(leadSessionId, sessionId, task.trim())
+      return made
+    }
+    const worker = asked.get(sessionId) ?? create().finally(() => asked.delete(sessionId))
+    asked.set(sessionId, worker)
+    return worker
+  }
+
+  async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
+    const owner = captureOwner()
+    const team = await requireTeam(owner, leadSessionId)
+    const making = inCreation.get(leadSessionId) ?? new Set()
+    inCreation.set(leadSessionId, making)
+    const label = await inOrder(() => reserve(leadSessionId, making, request))
+    try {
+      return await makeWorker(owner, team, label, request)
+    } finally {
+      making.delete(label)
+      tell(owner, leadSessionId)
+    }
+  }
+
+  /** Two that are made at once get neither the last place nor the same name. */
+  async function reserve(
+    leadSessionId: string,
+    making: Set<string>,
+    { label: wanted, role, task }: WorkerRequest,
+  ): Promise<string> {
+    const taken = new Set([...(await list(leadSessionId)).map(({ label }) => label), ...making])
+    const workerHardLimit = hardLimit()
+    if (taken.size >= workerHardLimit) {
+      throwIpcError('WORKER_LIMIT_HARD_EXCEEDED', `a team has at most ${workerHardLimit} workers; archive one first`)
+    }
+    const label = wanted ? normalizeOrcaWorkerLabel(wanted) : makeWorkerLabel(role ?? task ?? '', [...taken])
+    if (taken.has(label)) throwIpcError('DUPLICATE_LABEL', `there is a worker named ${label} already`)
+    making.add(label)
+    return label
+  }
+
+  async function makeWorker(
+    owner: OwnerWork,
+    { id: teamId, leadSessionId }: OrcaTeamRecord,
+    label: string,
+    request: WorkerRequest,
+  ) {
+    const lead = await records.inputRecords.readCreateOptions(leadSessionId)
+    if (!lead) return throwIpcError('NOT_FOUND', 'there is no such session')
+    const { agentKind = lead.agentKind, role = 'developer', task } = request
+    const isLeadsAgent = agentKind === lead.agentKind
+    const model = request.model ?? (isLeadsAgent ? lead.model : '')
+    const isLeadsModel = isLeadsAgent && model === lead.model
+    const sessionId = request.sessionId ?? randomUUID()
+    const { workingDir, branch } = request.ownWorktree
+      ? await records.makeWorktree.call({ sessionId, folder: lead.workingDir, name: label })
+      : { workingDir: lead.workingDir, branch: null }
+    await records.createSession(
+      {
+        id: sessionId,
+        agentKind,
+        model,
+        providerId: request.providerId ?? (isLeadsAgent ? lead.providerId : null) ?? null,
+        effort: request.effort ?? (isLeadsModel ? lead.effort : null),
+        fastMode: request.fastMode ?? (isLeadsModel && (lead.fastMode ?? false)),
+        // It may do what the user allows its lead, no more.
+        permissionMode: lead.permissionMode,
+        workingDir,
+        workspaceKind: await store.readWorkspaceKind(owner.db, leadSessionId),
+        title: label,
+      },
+      'desktop',
+    )
+    try {
+      const worker = { id: createId(), teamId, sessionId, label, role, worktreeBranch: branch }
+      await store.insertWorker(owner.db, worker, Date.now())
+      // The team may have ended meanwhile.
+      if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
+      await store.setOrcaRole(owner.db, sessionId, 'worker')
+      if (task?.trim()) await send(leadSessionId, sessionId, task.trim())
+    } catch (error) {
+      await records.changeStatus(sessionId, 'archived').catch(() => undefined)
+      throw error
+    }
+    const made = (await list(leadSessionId)).find((worker) => worker.sessionId === sessionId)
+    return made ?? throwIpcError('WORKER_NOT_FOUND', `worker ${label} is gone already`)
+  }
+
+  return { createWorker, createOnce }
+}

@@ -1,0 +1,71 @@
+import type { GithubLoginStep, LoginPage, ProviderLoginResult } from '@marnu/maker-shared/channels'
+import { errorText } from '../../foundation/errorCode'
+import type { Network } from '../../foundation/network'
+import type { Program } from '../../foundation/publishedProgram'
+import { runLogin } from '../../foundation/runLogin'
+import type { Logger } from '../../foundation/types'
+import { INSTALL_PROGRESS_MS, LOGIN_LIMIT_MS } from './limits'
+
+export interface GhLoginOptions {
+  readonly program: Program
+  readonly host: string
+  readonly network: Pick<Network, 'resolveProxy'>
+  readonly logger: Logger
+}
+
+/** Has GitHub's program log the user in by a code, and fetches the program first where there is none. */
+export function createGhLogin({ program, host, network, logger }: GhLoginOptions) {
+  let running: AbortController | undefined
+
+  async function install(signal: AbortSignal, tell: (step: GithubLoginStep) => void): Promise<void> {
+    const report = () => tell({ kind: 'installing', percent: program.installPercent() ?? 0 })
+    const timer = setInterval(report, INSTALL_PROGRESS_MS)
+    report()
+    try {
+      await program.install(signal)
+    } finally {
+      clearInterval(timer)
+    }
+  }
+
+  async function logIn(signal: AbortSignal, tell: (step: GithubLoginStep) => void): Promise<void> {
+    if (!(await program.find())) await install(signal, tell)
+    const found = await program.find()
+    if (!found) throw new Error('gh was installed and is not there')
+    const proxy = await network.resolveProxy(`https://${host}`)
+    const env = { ...process.env, GH_PROMPT_DISABLED: '1', ...(proxy && { HTTPS_PROXY: proxy }) }
+    const args = ['auth', 'login', '--hostname', host, '--git-protocol', 'https', '--web']
+    await runLogin(
+      { file: found.path, args, env },
+      {
+        signal: AbortSignal.any([signal, AbortSignal.timeout(LOGIN_LIMIT_MS)]),
+        readPage: (output) => readCodePage(output, host),
+        onPage: (page) => tell({ kind: 'page', ...page }),
+      },
+    )
+  }
+
+  return {
+    async logIn(tell: (step: GithubLoginStep) => void): Promise<ProviderLoginResult> {
+      running?.abort()
+      const own = new AbortController()
+      running = own
+      try {
+        await logIn(own.signal, tell)
+        return { ok: true }
+      } catch (error) {
+        if (own.signal.aborted) return { ok: false, reason: 'cancelled' }
+        logger.warn('GitHub’s program did not log the user in', { error: errorText(error) })
+        return { ok: false, reason: 'failed', detail: errorText(error) }
+      }
+    },
+    cancel: () => running?.abort(),
+  }
+}
+
+/** The code to type in, and the page of this host that asks for it. */
+export function readCodePage(output: string, host: string): LoginPage | null {
+  const userCode = /\b[0-9A-Z]{4}-[0-9A-Z]{4}\b/.exec(output)?.[0]
+  const address = /https:\/\/\S+(?=\s)/.exec(output)?.[0]
+  return userCode && address && URL.parse(address)?.host === host ? { address, userCode } : null
+}

@@ -1,0 +1,1 @@
+export const localTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
