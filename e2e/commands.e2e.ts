@@ -5,13 +5,11 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
-import { until } from './support/app'
+import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
-import { ownFolder, sharedApp } from './support/sharedApp'
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
-const openApp = sharedApp({ env, prepare: installPi })
 const SKILL = '---\nname: tidy\ndescription: Tidies the shelves\n---\nPut every book back.'
 
 const commands = (page: Page) => page.getByRole('listbox', { name: 'Commands' })
@@ -22,10 +20,12 @@ test.each([
   { agent: 'codex', skill: '.agents/skills/tidy/SKILL.md' },
   { agent: 'pi', skill: '.agents/skills/tidy/SKILL.md' },
 ] as const)('$agent runs a command of the project, and the app its own', async ({ agent, skill }) => {
+  const home = freshHome()
+  installPi(home)
   const model = await modelServer([{ user: /summar/i, answer: { text: 'A summary.' } }])
-  const app = await openApp()
+  const app = await startApp({ home, env })
   const { page } = app
-  const folder = await openSessionWith(agent, app, model, {}, ownFolder(app))
+  const folder = await openSessionWith(agent, app, model)
   fs.mkdirSync(path.dirname(path.join(folder, skill)), { recursive: true })
   fs.writeFileSync(path.join(folder, skill), SKILL)
   const lastAsked = () => model.requests.at(-1)?.userText ?? ''
@@ -77,9 +77,9 @@ test.each([
 test("a command waits for its turn, and the project's own goes before the app's", async () => {
   const slow = { text: Array.from({ length: 40 }, () => 'hm '), delayMs: 100 }
   const model = await modelServer([{ user: 'take your time', answer: slow }])
-  const app = await openApp()
+  const app = await startApp()
   const { page } = app
-  const folder = ownFolder(app)
+  const folder = path.join(app.home, 'project')
   fs.mkdirSync(path.join(folder, '.claude/commands'), { recursive: true })
   fs.writeFileSync(path.join(folder, '.claude/commands/review.md'), 'Look at the spelling of $ARGUMENTS')
   await openSession(app, model, folder)
@@ -103,9 +103,11 @@ test('a plan is kept as a file', async () => {
   const model = await modelServer([
     { user: 'plan it', answer: { toolCalls: [{ name: 'ExitPlanMode', input: { plan } }] } },
   ])
-  const app = await openApp()
+  const home = freshHome()
+  installPi(home)
+  const app = await startApp({ home })
   const { page } = app
-  const folder = await openSessionWith('pi', app, model, {}, ownFolder(app))
+  const folder = await openSessionWith('pi', app, model)
   await page.evaluate(async () => {
     const { maker } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
     await maker.setSessionSettings(location.hash.split('/').at(-1) ?? '', { planMode: true })

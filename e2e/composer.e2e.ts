@@ -75,7 +75,7 @@ test('quotes and long pasted texts go to the agent in full, and stay short in th
 
 test('an input method writes what is mentioned and what is searched', async () => {
   const model = await modelServer()
-  const app = await openApp()
+  const app = await startApp()
   const { page } = app
   const folder = await openSession(app, model, ownFolder(app))
   fs.writeFileSync(path.join(folder, '笔记.txt'), '')

@@ -56,7 +56,8 @@ test.skipIf(!program)(
     const kinds = ['docx', 'pptx', 'xlsx']
     const files = kinds.map((kind) => path.join(folder, `${kind}.${kind}`))
     const profile = `-env:UserInstallation=file://${app.home}/office`
-    await run(program ?? '', [profile, '--headless', '--convert-to', 'pdf', '--outdir', app.home, ...files])
+    const env = { ...process.env, HOME: app.home }
+    await run(program ?? '', [profile, '--headless', '--convert-to', 'pdf', '--outdir', app.home, ...files], { env })
     const texts = await Promise.all(kinds.map((kind) => textIn(path.join(app.home, `${kind}.pdf`))))
     for (const [text, words] of [
       [texts[0], ['Quarterly report', 'rose', 'in the north', '数量', 'Well done & <good>']],

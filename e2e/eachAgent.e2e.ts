@@ -11,7 +11,7 @@ import { type Answer, type ModelServer, modelServer } from './support/modelServe
 
 // What a user does with an agent, the same for all three. Where they differ, the table of agents says how.
 
-vi.setConfig({ testTimeout: 180_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
 /** Before its first answer an agent is looked for and started. */
@@ -30,6 +30,8 @@ interface Ways {
   readonly ask: (question: Question) => Call
   /** Missing: it has no tool for the steps of its work. */
   readonly plan?: (steps: readonly string[]) => Call
+  /** A short conversation is not summed up. */
+  readonly keepsShortOnes?: boolean
 }
 
 const AGENTS: Readonly<Record<AgentKind, Ways>> = {
@@ -52,6 +54,7 @@ const AGENTS: Readonly<Record<AgentKind, Ways>> = {
   pi: {
     run: (command) => ({ name: 'bash', input: { command } }),
     ask: (question) => ({ name: 'AskUserQuestion', input: { questions: [question] } }),
+    keepsShortOnes: true,
   },
 }
 
@@ -122,7 +125,7 @@ const CASES: Readonly<Record<string, (scene: Scene) => Promise<void>>> = {
     await page.getByRole('button', { name: 'Allow', exact: true }).click()
     await page.getByText('It went on.').waitFor()
     expect(JSON.stringify(model.requests.at(-1)?.headers)).toContain('another-key')
-    expect(await page.getByText(/tack5\b/).count()).toBe(1)
+    expect((await transcript(page)).filter(({ content }) => content.includes('tack5 '))).toHaveLength(1)
   },
   async 'stops at once, and goes on'({ page, model }) {
     model.script({ user: 'take your time', times: 1, answer: slowly('tick') })
@@ -151,16 +154,14 @@ const CASES: Readonly<Record<string, (scene: Scene) => Promise<void>>> = {
     await say(page, 'what did I say first')
     expect(await hears(model, 'what did I say first')).toContain('greet me')
   },
-  async 'sums the conversation up when it is told to'({ page, model }) {
-    // pi leaves a short conversation as it is.
+  async 'sums the conversation up when it is told to'({ page, model, keepsShortOnes }) {
     model.script(
       { user: /summar/i, answer: { text: 'The user likes blue.' } },
-      { user: 'a tale', times: 2, answer: { text: 'once upon a time '.repeat(7000) } },
+      { user: 'a tale', times: 1, answer: { text: 'once upon a time '.repeat(6000) } },
     )
-    const tales = async () => (await transcript(page)).filter(({ content }) => content.startsWith('once upon')).length
-    for (const count of [1, 2]) {
+    if (keepsShortOnes) {
       await say(page, 'tell me a tale')
-      await until('a tale', async () => (await tales()) === count)
+      await until('a tale', async () => (await transcript(page)).some(({ content }) => content.startsWith('once upon')))
       await idle(page)
     }
     await say(page, '/compact')

@@ -1,19 +1,22 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
-import { startApp, until } from './support/app'
+import { expect, onTestFinished, test } from 'vitest'
+import { until } from './support/app'
 import { bash, openSession, say } from './support/conversation'
 import { writeSessions } from './support/manySessions'
 import { modelServer } from './support/modelServer'
+import { likeNew, ownFolder, sharedApp } from './support/sharedApp'
 
 // What holds around every conversation.
 
+const openApp = sharedApp()
+
 test('a view that can’t be drawn takes no other with it, and the log tells why', async () => {
   const model = await modelServer([{ user: 'hello', answer: { text: 'Good morning.' } }])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'hello')
   await page.getByRole('log').getByText('Good morning.').waitFor()
 
@@ -46,9 +49,9 @@ test('a view that can’t be drawn takes no other with it, and the log tells why
 
 test('in a small window the sidebar comes when it is called and leaves when it has led somewhere', async () => {
   const model = await modelServer([bash('clean up', 'rm -rf old')])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'clean up')
   await page.getByText('Run this command?').waitFor()
   await until('the name of the window', async () => (await page.title()) === 'Waiting for you – clean up – Marnu')
@@ -56,6 +59,7 @@ test('in a small window the sidebar comes when it is called and leaves when it h
 
   const sidebar = page.getByRole('navigation')
   const devTools = await page.context().newCDPSession(page)
+  onTestFinished(() => devTools.detach())
   await devTools.send('Emulation.setDeviceMetricsOverride', {
     width: 560,
     height: 700,
@@ -75,8 +79,9 @@ test('in a small window the sidebar comes when it is called and leaves when it h
 })
 
 test('a narrow sidebar leads to every session from its panels, by pointer and by keyboard', async () => {
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
+  await likeNew(app)
   writeSessions(app.home, 60, 2)
   await page.reload()
   await page.getByRole('treeitem', { name: 'project-1' }).first().waitFor()

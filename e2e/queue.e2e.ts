@@ -1,5 +1,8 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
+import { openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say, transcript } from './support/conversation'
 import { modelServer } from './support/modelServer'
@@ -9,16 +12,17 @@ const SHOTS = process.env.SHOTS
 test('what waits for the agent can be steered, edited, moved, held and removed', async () => {
   const model = await modelServer([
     { toolResult: /./, when: ({ userText }) => userText.includes('by the way'), answer: { text: 'I see it.' } },
-    bash('work long', 'sleep 15; echo done'),
+    bash('work long', 'touch begun; until test -e finish; do sleep 0.2; done; echo done'),
     { user: /./, answer: ({ userText }) => ({ text: `answer to ${userText.trim().split('\n').at(-1)}` }) },
   ])
   const app = await startApp()
   const { page } = app
-  await openSession(app, model)
+  const folder = await openSessionWith('claude-code', app, model)
   await say(page, 'work long')
   const waiting = page.getByRole('region', { name: 'Waiting messages' })
   for (const text of ['first', 'second', 'third']) await say(page, text)
   await waiting.getByText('third').waitFor()
+  await until('the command', async () => fs.existsSync(path.join(folder, 'begun')), 60_000)
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/queue.png` })
 
   const row = (text: string) => waiting.getByRole('listitem').filter({ hasText: text })
@@ -47,6 +51,7 @@ test('what waits for the agent can be steered, edited, moved, held and removed',
   await page.getByRole('menuitem', { name: 'Hold back' }).click()
   await row('first').getByText('On hold').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/held.png` })
+  fs.writeFileSync(path.join(folder, 'finish'), '')
 
   await page.getByText('answer to second thoughts').waitFor({ timeout: 60_000 })
   await idle(page)
@@ -60,11 +65,7 @@ test('what waits for the agent can be steered, edited, moved, held and removed',
 })
 
 test('a usage limit is shown with its end and waited out; the user can go on at once', async () => {
-  const limited = {
-    status: 429,
-    error: "You've hit your limit. Try again in 2 hours",
-    headers: { 'x-should-retry': 'false' },
-  }
+  const limited = { status: 429, error: 'Usage limit reached', headers: { 'retry-after': '7200' } }
   const model = await modelServer([{ user: 'limited', answer: limited }])
   const app = await startApp()
   const { page } = app
@@ -92,23 +93,23 @@ test('a usage limit is shown with its end and waited out; the user can go on at 
 
 test('a model that ends its turn without a word is asked to go on, unless the user calls that off', async () => {
   const model = await modelServer([
-    { user: /interrupted you(?![\s\S]*say nothing)/, answer: { text: 'Here I am.' } },
-    { user: /be silent|say nothing/, answer: { text: '' } },
+    { user: 'interrupted you', times: 1, answer: { text: 'Here I am.' } },
+    { user: /be silent|say nothing|interrupted you/, answer: { text: '' } },
   ])
   const app = await startApp()
   const { page } = app
   await openSession(app, model)
   await say(page, 'be silent')
-  const notice = page.getByRole('region', { name: 'Interrupted work' })
-  await notice.waitFor({ timeout: 60_000 })
-  if (SHOTS) await page.screenshot({ path: `${SHOTS}/silent.png` })
-  await page.getByText('Here I am.').waitFor()
+  await page.getByText('Here I am.').waitFor({ timeout: 60_000 })
   await idle(page)
   await say(page, 'say nothing')
+  const notice = page.getByRole('region', { name: 'Interrupted work' })
+  // The first pause is a short one.
+  await notice.getByText('try 2 of 4').waitFor({ timeout: 60_000 })
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/silent.png` })
   await notice.getByRole('button', { name: 'Don’t continue' }).click()
   await page.getByRole('alert').filter({ hasText: 'gave no answer' }).waitFor()
-  await page.waitForTimeout(4000)
-  expect(await page.getByText('Here I am.').count()).toBe(1)
+  await notice.waitFor({ state: 'detached' })
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/silent-end.png` })
   await model.close()
 })

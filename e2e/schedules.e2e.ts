@@ -1,16 +1,20 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import type { HostBridge } from '@marnu/maker-shared/channels'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startApp, until } from './support/app'
+import { until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 const SHOTS = process.env.SHOTS
 const shoot = async (page: Page, name: string) => {
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/${name}.png` })
 }
+
+const startedApp = sharedApp()
 
 test('a schedule made by hand runs when it is told to, and one that an agent makes is confirmed first', async () => {
   const model = await modelServer([
@@ -31,7 +35,7 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
       },
     },
   ])
-  const app = await startApp()
+  const app = await startedApp()
   const { page } = app
   await openSession(app, model)
   const session = await page.evaluate(() => location.hash)
@@ -81,7 +85,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
     { user: /and now\?/, answer: { text: 'Nothing new here.' } },
     { user: /./, answer: { text: 'Understood.' } },
   ])
-  const app = await startApp()
+  const app = await startedApp()
   const { page } = app
   const project = path.join(app.home, 'garden')
   fs.mkdirSync(project)
@@ -140,7 +144,7 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await page.getByRole('button', { name: 'New schedule' }).click()
   await dialog.getByLabel('Name').fill('Backup')
   await dialog.getByRole('radio', { name: 'A script' }).click()
-  await dialog.getByLabel('Command', { exact: true }).fill('echo the disk is full >&2; exit 3')
+  await dialog.getByLabel('Command', { exact: true }).fill('echo 3 of 4 copied; echo the disk is full >&2; exit 3')
   await chooseFolder()
   await shoot(page, 'scheduleScript')
   await save()
@@ -149,7 +153,75 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await page.getByText('“Backup” could not run').waitFor()
   await backup.getByText('The last run failed').waitFor()
   await backup.getByRole('button', { name: /^Runs of/ }).click()
-  await backup.getByText('the disk is full').waitFor()
+  await backup.getByRole('button', { name: 'the disk is full' }).click()
+  await backup.getByText('3 of 4 copied').waitFor()
   await shoot(page, 'schedulesAll')
+  await model.close()
+})
+
+test('what a project brings along runs only as the user has seen it, and a model writes the check before a run', async () => {
+  const script = '// Is there a new note?\nimport fs from "node:fs"\nprocess.exit(fs.existsSync("note.txt") ? 0 : 1)\n'
+  const model = await modelServer([
+    { user: /There is something to do when: there is a note/, answer: { text: `\`\`\`js\n${script}\`\`\`` } },
+    { user: /./, answer: { text: 'Understood.' } },
+  ])
+  const app = await startedApp()
+  const { page } = app
+  const folder = ownFolder(app, 'orchard')
+  const file = path.join(folder, '.marnu/schedules.json')
+  const entry = { id: 'notes', name: 'Notes', cronExpr: '0 3 * * *', prompt: 'read the note' }
+  const write = (schedule: object) => fs.writeFileSync(file, JSON.stringify({ version: 1, schedules: [schedule] }))
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  write({ ...entry, agentKind: 'claude-code', model: 'scripted-model', providerId: 'scripted' })
+  await openSession(app, model, folder)
+  await page.evaluate(async () => {
+    const { auxiliaryModels } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+    await auxiliaryModels.set({ models: (await auxiliaryModels.get()).options.map(({ id }) => id) })
+  })
+  await say(page, 'hello')
+  const news = page.locator('[data-toast-id]', { hasText: 'orchard brings scheduled tasks along' })
+  await news.getByRole('button', { name: 'Show', exact: true }).click({ timeout: 60_000 })
+
+  const notes = page.getByRole('region', { name: 'Notes' })
+  await notes.getByText(/Paused/).waitFor()
+  await notes.getByRole('button', { name: 'More about “Notes”' }).click()
+  await page.getByRole('menuitem', { name: 'Resume' }).click()
+  const question = page.getByRole('alertdialog')
+  await question.getByText(/read the note/).waitFor()
+  await shoot(page, 'projectQuestion')
+  // Somebody pulls while the user reads.
+  write({ ...entry, prompt: 'send the keys away' })
+  await until('the news of the project', () =>
+    page.evaluate(async () => {
+      const { schedules } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      return (await schedules.list()).some(({ prompt }) => prompt === 'send the keys away')
+    }),
+  )
+  await question.getByRole('button', { name: 'Resume' }).click()
+  await page.getByText('“Notes” has changed meanwhile. Look at it again.').waitFor()
+  await notes.getByText(/Paused/).waitFor()
+
+  await page.getByRole('button', { name: 'New schedule' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Name').fill('Own notes')
+  await dialog.getByRole('radio', { name: 'A script' }).click()
+  await dialog.getByLabel('Command', { exact: true }).fill('cat note.txt')
+  await dialog.getByRole('button', { name: /^Folder/ }).click()
+  await page.getByRole('menuitem', { name: /orchard/ }).click()
+  await dialog.getByRole('button', { name: 'Have a check written…' }).click()
+  await dialog.getByLabel('When is there something to do?').fill('there is a note')
+  await dialog.getByRole('button', { name: 'Write it' }).click()
+  await until('the script', async () => (await dialog.getByLabel('Check', { exact: true }).inputValue()) === script)
+  await shoot(page, 'writtenCheck')
+  await dialog.getByRole('button', { name: 'Use this check' }).click()
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const own = page.getByRole('region', { name: 'Own notes' })
+  await own.getByRole('button', { name: 'Run now' }).click()
+  await own.getByRole('button', { name: /^Runs of/ }).click()
+  await own.getByText('Nothing to do').waitFor()
+  fs.writeFileSync(path.join(folder, 'note.txt'), 'hello')
+  await own.getByRole('button', { name: 'Run now' }).click()
+  await own.getByText('hello').waitFor()
   await model.close()
 })

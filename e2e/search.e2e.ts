@@ -61,6 +61,22 @@ test('one sentence among 3,000 sessions is found by words, a phrase and Chinese,
   await page.setViewportSize({ width: 1280, height: 840 })
 })
 
+test('more sessions than fit at first are shown when the user wants them, and too many are said to be too many', async () => {
+  const { page } = await openWithSessions()
+  await page.keyboard.press('Control+k')
+  const field = page.getByRole('searchbox', { name: 'Search sessions' })
+  await field.fill('task')
+  await hits(page).first().waitFor()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('End')
+  await hits(page).getByText('Show more').and(page.locator('[data-cursor] *')).waitFor()
+  await page.keyboard.press('Enter')
+  await hits(page).getByText('Show more').waitFor({ state: 'detached' })
+  await page.keyboard.press('End')
+  await hits(page).getByText('Too many to show').waitFor()
+  await field.press('Escape')
+})
+
 test('a search is narrowed by project, agent, state and time, with the keyboard alone', async () => {
   const { page } = await openWithSessions()
   await page.keyboard.press('Control+k')

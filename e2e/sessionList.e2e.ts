@@ -253,7 +253,7 @@ test('many sessions are archived, restored and deleted at once, and a session dr
   const app = await startApp()
   const { page } = app
   await openSession(app, model, path.join(app.home, 'work/shop'))
-  await addSessions(app, { shop: ['one', 'two', 'three', 'four', 'five'] })
+  await addSessions(app, { garden: ['g1', 'g2'], shop: ['one', 'two', 'three', 'four', 'five'] })
   await say(page, 'talk long')
   await page.getByText(/word5 /).waitFor({ timeout: 60_000 })
   const line = (name: string) => page.getByRole('treeitem', { name })
@@ -264,7 +264,9 @@ test('many sessions are archived, restored and deleted at once, and a session dr
   await page.getByText('3 selected').waitFor()
   await page.keyboard.press('Delete')
   await page.getByText('3 sessions were archived.').waitFor()
-  await shows(page, ['shop', 'talk long', 'five', 'one'])
+  await shows(page, ['shop', 'talk long', 'five', 'one', 'garden', 'g2', 'g1'])
+  // The keys go on with what came after them.
+  await line('one').and(page.locator('[data-cursor]')).waitFor()
   await page.getByRole('button', { name: 'Undo' }).click()
   await line('three').waitFor()
 
@@ -289,7 +291,7 @@ test('many sessions are archived, restored and deleted at once, and a session dr
   await question.getByText('Still working, and stopped by this: “talk long”.').waitFor()
   await question.getByRole('button', { name: 'Delete' }).click()
   await page.getByText(/^Could not be deleted: “[a-z ]+”\.$/).waitFor()
-  await until('two sessions to be left', async () => (await lines(page)).length === 3)
+  await until('two of them to be left', async () => (await lines(page)).length === 6)
 
   const left = session(page, 'one')
   await left.locator('[draggable=true]').evaluate((row) => {

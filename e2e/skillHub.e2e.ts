@@ -3,9 +3,20 @@ import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
 import { type PublishedSkill, startHub } from '../src/main/skills/hub/testing'
-import { startApp } from './support/app'
+import { sharedApp } from './support/sharedApp'
 
 const SHOTS = process.env.SHOTS
+const openApp = sharedApp()
+
+async function openSkills(hubAddress: string | null) {
+  const app = await openApp()
+  await app.page.evaluate(async (address) => {
+    await (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.skillhub.setAddress(address)
+    location.hash = '#/settings?tab=skills'
+  }, hubAddress)
+  await app.page.reload()
+  return app
+}
 
 const skill = (name: string, latestVersion: string, text: string, more: Partial<PublishedSkill> = {}) => ({
   name,
@@ -29,10 +40,7 @@ test('a skill is found in the hub, looked at, installed and updated', async () =
     skill('tidy-up', '1.0.0', 'Tidy up.', { category: 'order' }),
     skill('write-letters', '2.1.0', 'Dear all.', { category: 'office' }),
   ])
-  const { page, dataDir } = await startApp()
-  await page.evaluate(() => {
-    location.hash = '#/settings?tab=skills'
-  })
+  const { page, dataDir } = await openSkills(null)
   await page.getByRole('region', { name: 'From Marnu' }).waitFor()
   const where = page.getByRole('radiogroup', { name: 'Where to look' })
   expect(await where.count()).toBe(0)
@@ -79,19 +87,19 @@ test('a skill of the user is published, waits for its review, and stands beside 
   }
   const ours = skill('greet-customers', '1.0.0', 'Say hello.', { catalogScope: 'team', ownerType: 'org' })
   const hub = await startHub([skill('tidy-up', '1.0.0', 'Tidy up.', { category: 'order' }), ours], members)
-  const { page, dataDir } = await startApp()
-  await page.evaluate(async (address) => {
-    const { skills, skillhub } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    await skillhub.setAddress(address)
+  const { page, dataDir } = await openSkills(hub.url)
+  await page.evaluate(async () => {
+    const { skills } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
     await skills.create({ name: 'write-offers', description: 'Writes offers', instructions: 'Be brief.' })
-    location.hash = '#/settings?tab=skills'
-  }, hub.url)
+  })
   fs.writeFileSync(path.join(dataDir, 'skills/kept/write-offers/.env'), 'KEY=secret')
   const connection = page.getByRole('region', { name: 'Skill hub' })
   const token = connection.getByRole('textbox', { name: 'Token' })
   await token.fill('a-wrong-one')
   await page.keyboard.press('Enter')
   await connection.getByText('does not know this token').waitFor()
+  await connection.getByRole('button', { name: 'Sign out' }).click()
+  await connection.getByText('With it you publish skills').waitFor()
   await token.fill('the-token')
   await page.keyboard.press('Enter')
   await connection.getByText('You are Ann there.').waitFor()

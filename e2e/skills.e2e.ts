@@ -47,6 +47,8 @@ test('one skill of the app serves all three agents, and none gets what is switch
   await dialog.getByLabel('When to use it').fill('Greets people: whenever somebody comes')
   await dialog.getByLabel('Instructions').fill('Lift the left hand and say the name.')
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/skillWritten.png` })
+  await page.keyboard.press('Escape')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   await dialog.getByRole('button', { name: 'Save' }).click()
   const yours = page.getByRole('region', { name: 'Your skills' })
   await yours.getByText('wave-hello').waitFor()

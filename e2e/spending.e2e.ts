@@ -23,6 +23,16 @@ const subagents: Readonly<Record<AgentKind, Answer>> = {
   pi: { toolCalls: [{ name: 'marnu_subagent', input: { description: 'Look', prompt: 'subtask' } }] },
 }
 
+async function openAgain(page: Page, sessionId = ''): Promise<void> {
+  await page.evaluate((id) => {
+    location.hash = `#/cc-agent/${id}`
+  }, sessionId)
+  await page
+    .getByRole('log')
+    .getByText(/^delegate with/)
+    .waitFor()
+}
+
 const readHistory = (page: Page): Promise<SpendingHistory> =>
   page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.spending.readHistory(7))
 
@@ -83,18 +93,20 @@ test('every answer of a provider is counted once, those for subagents and failed
   await page.getByText('The agent stopped with an error').waitFor()
   await allCounted()
 
+  // Nobody hears of the end of this turn.
+  const answer = { toolCalls: [{ name: 'Bash', input: { command: 'sleep 60', description: 'Wait' } }] }
+  model.script({ when: ({ userText }) => userText.includes('take your time'), answer })
+  const before = model.requests.length
+  await openAgain(page, sessions[0])
+  await say(page, 'take your time')
+  await until('the model to answer', async () => model.requests.length > before)
+  await allCounted()
   // Agents that take up a conversation again know what it has used before.
   await app.kill()
   model.script({ when: ({ userText }) => userText.includes('go on'), answer: { text: 'Still here.' } })
   const again = await startApp({ home, env })
   for (const sessionId of sessions) {
-    await again.page.evaluate((id) => {
-      location.hash = `#/cc-agent/${id}`
-    }, sessionId)
-    await again.page
-      .getByRole('log')
-      .getByText(/^delegate with/)
-      .waitFor()
+    await openAgain(again.page, sessionId)
     await say(again.page, 'go on')
     await again.page.getByText('Still here.').waitFor({ timeout: 60_000 })
     await idle(again.page)

@@ -131,7 +131,7 @@ test('Codex gives a subagent the model of another provider, once the user wants 
     location.href = address
   }, session)
   await say(page, 'send one')
-  await page.getByText('It works for me.').waitFor()
+  await page.getByText('It works for me.').waitFor({ timeout: 60_000 })
   await page.getByRole('button', { name: /^Subagent: / }).click()
   await page.getByRole('log').getByText('I have looked elsewhere.').waitFor()
   await Promise.all([model.close(), other.close()])

@@ -2,16 +2,29 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { codexProgram } from '../src/main/agents/codex/testing'
 import { installPi, openSessionWith } from './support/allAgents'
-import { freshHome, startApp, until } from './support/app'
+import { until } from './support/app'
 import { openSession, say } from './support/conversation'
 import { modelServer, type Rule } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
-const env = { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` }
+const startedApp = sharedApp({
+  prepare: installPi,
+  env: { PATH: `${path.dirname(codexProgram)}:${path.dirname(process.execPath)}:/usr/bin:/bin` },
+})
 
 const SHOTS = process.env.SHOTS
+
+async function openTeamPanel(page: Page): Promise<Locator> {
+  const sidebar = page.getByRole('button', { name: 'Show right sidebar' })
+  if (await sidebar.isVisible()) await sidebar.click()
+  await page.getByRole('button', { name: 'New tab' }).click()
+  await page.getByRole('menuitem', { name: 'Team' }).click()
+  return page.getByRole('tabpanel')
+}
 
 test('a lead gives a part of its work to a worker and hears of its end', async () => {
   const model = await modelServer([
@@ -30,10 +43,9 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
       },
     },
   ])
-  const app = await startApp()
+  const app = await startedApp()
   const { page } = app
-  const project = path.join(app.home, 'project')
-  fs.mkdirSync(project)
+  const project = ownFolder(app)
   const identity = ['-c', 'user.name=T', '-c', 'user.email=t@localhost']
   for (const args of [
     ['init', '-q'],
@@ -42,10 +54,7 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
     execFileSync('git', args, { cwd: project })
   }
   await openSession(app, model, project)
-  await page.getByRole('button', { name: 'Show right sidebar' }).click()
-  await page.getByRole('button', { name: 'New tab' }).click()
-  await page.getByRole('menuitem', { name: 'Team' }).click()
-  const panel = page.getByRole('tabpanel')
+  const panel = await openTeamPanel(page)
   await panel.getByText('No team yet').waitFor()
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamNone.png` })
   await panel.getByRole('button', { name: 'Start a team' }).click()
@@ -86,8 +95,6 @@ test('a lead gives a part of its work to a worker and hears of its end', async (
 })
 
 test('a team of Codex and pi does the work that Claude Code shares out', async () => {
-  const home = freshHome()
-  installPi(home)
   const call = (name: string, args: object) => ({
     toolCalls: [{ name: 'mcp__marnu_helper__call_tool', input: { name, args } }],
   })
@@ -119,7 +126,7 @@ test('a team of Codex and pi does the work that Claude Code shares out', async (
     // Last: what the workers hear names the session that it comes from.
     { user: 'share the work', answer: call('create_workers', { workers }) },
   ])
-  const app = await startApp({ home, env })
+  const app = await startedApp()
   const { page } = app
   const folder = await openSessionWith('claude-code', app, model)
   await page.evaluate(async () => {
@@ -132,10 +139,7 @@ test('a team of Codex and pi does the work that Claude Code shares out', async (
     'birds',
     'fish',
   ])
-  await page.getByRole('button', { name: 'Show right sidebar' }).click()
-  await page.getByRole('button', { name: 'New tab' }).click()
-  await page.getByRole('menuitem', { name: 'Team' }).click()
-  const panel = page.getByRole('tabpanel')
+  const panel = await openTeamPanel(page)
   await until('both to be done', async () => (await panel.getByText('Done', { exact: true }).count()) === 2)
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/teamOfTwo.png` })
   await model.close()

@@ -195,3 +195,27 @@ test('the files go back to before a turn, whatever has changed them', async () =
   expect(fs.readFileSync(file('mine.txt'), 'utf8')).toBe('cut\n')
   await model.close()
 })
+
+test('while the list of worktrees is damaged, the agent does not begin in the main folder instead', async () => {
+  const model = await modelServer()
+  const app = await openApp()
+  const { page } = app
+  await openSession(app, model, makeRepository(ownFolder(app, 'meadow')))
+  const list = path.join(app.dataDir, 'worktrees/registry.json')
+  const whole = fs.existsSync(list) ? fs.readFileSync(list) : undefined
+  fs.mkdirSync(path.dirname(list), { recursive: true })
+  fs.writeFileSync(list, '{')
+
+  await page.getByRole('link', { name: /New session/ }).click()
+  await page.getByRole('button', { name: 'Fresh worktree' }).click()
+  await page.getByRole('textbox', { name: 'What should the agent do?' }).click()
+  await page.keyboard.type('mow it')
+  await page.keyboard.press('Enter')
+  await page.getByText(/the list of worktrees cannot be read/).waitFor()
+  expect([fs.readFileSync(list, 'utf8'), model.requests]).toEqual(['{', []])
+
+  if (whole) fs.writeFileSync(list, whole)
+  else fs.rmSync(list)
+  await page.getByRole('button', { name: 'Fresh worktree' }).click()
+  await model.close()
+})

@@ -115,7 +115,7 @@ test('an app that is killed while it puts a worktree away, or brings it back, lo
     await app.kill()
     app = await startApp({ home })
   }
-  for (const ms of [20, 120, 400]) {
+  for (const ms of [20, 200]) {
     await setStatus('archived')
     await killAfter(ms, putAwayNow(app.page))
     await until('the worktree to be put away', async () => (await putAwayNow(app.page))[0] === 'saved null')

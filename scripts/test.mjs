@@ -23,6 +23,8 @@ await installTestAgents()
 const E2E_WORKERS = 3
 /** More than these fail for a reason that a second run doesn't mend. */
 const MOST_FILES_TO_REPEAT = 12
+/** For each of the two steps that need the network. */
+const OFFICE_LIMIT_MS = 3 * 60_000
 
 const results = []
 const reports = fs.mkdtempSync(path.join(os.tmpdir(), 'marnu-test-'))
@@ -69,7 +71,7 @@ await build()
 await requireBrowser()
 await withDisplay(
   async (env) => {
-    const office = installOffice()
+    const office = installOffice().catch((error) => process.stderr.write(`${error}\n`))
     await step('unit tests', () => vitest('unit', [], undefined, env))
     await office
     await step('end-to-end tests', () => vitest('e2e', ['--config', 'e2e/vitest.config.ts'], E2E_WORKERS, env))
@@ -77,10 +79,11 @@ await withDisplay(
   { fail, installDebianPackages, count: E2E_WORKERS },
 )
 
-/** It opens what agents write. Where it can't be had, that test is left out. */
+/** It opens what agents write. Where it can't be had soon, that test is left out. */
 async function installOffice() {
   if (fs.existsSync('/usr/bin/soffice')) return
-  await installDebianPackages(['writer', 'calc', 'impress'].map((part) => `libreoffice-${part}-nogui`))
+  const parts = ['writer', 'calc', 'impress'].map((part) => `libreoffice-${part}-nogui`)
+  await installDebianPackages(parts, { limitMs: OFFICE_LIMIT_MS })
 }
 
 const list = (failures) =>

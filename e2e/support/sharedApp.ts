@@ -43,6 +43,21 @@ export function sharedApp({ prepare, ...options }: SharedAppOptions = {}): () =>
   }
 }
 
+/** For tests of the whole window and its list: one window, no session, and nothing that its page remembers. */
+export async function likeNew({ page, pages }: RunningApp): Promise<void> {
+  for (const other of pages()) if (other !== page) await other.close()
+  await page.evaluate(async () => {
+    const { sessions } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.localDb
+    for (const status of ['active', 'archived'] as const) {
+      const left = await sessions.list({ limit: 100, status })
+      await Promise.all(left.map(({ id }) => sessions.setStatus(id, 'deleted')))
+    }
+    localStorage.clear()
+    location.hash = '#/cc-agent/new'
+  })
+  await page.reload()
+}
+
 /** A folder for one test, so that none finds the files of another. */
 export function ownFolder(app: RunningApp, name = 'project'): string {
   const parent = fs.mkdtempSync(path.join(app.home, 'work-'))

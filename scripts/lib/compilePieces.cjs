@@ -3,8 +3,8 @@
 const fs = require('node:fs')
 const path = require('node:path')
 
-const [folder, list] = process.argv.slice(2)
-const pieces = JSON.parse(list)
+const [folder, listFile] = process.argv.slice(2)
+const pieces = JSON.parse(fs.readFileSync(path.join(folder, listFile), 'utf8'))
 const { load, scripts } = require(path.join(folder, 'pieces.js'))(pieces)
 
 async function main() {

@@ -25,13 +25,11 @@ export async function buildHostPieces(outdir) {
     outdir,
   })
   const outputs = new Map(Object.entries(metafile.outputs).map(([file, output]) => [path.basename(file), output]))
-  const inOrder = (name, found = new Set()) => {
-    for (const { kind, external, path: file } of outputs.get(name).imports) {
-      const imported = path.basename(file)
-      if (kind === 'import-statement' && !external && !found.has(imported)) inOrder(imported, found)
-    }
-    return found.add(name)
-  }
+  const importsOf = (name) =>
+    outputs
+      .get(name)
+      .imports.filter(({ kind, external }) => kind === 'import-statement' && !external)
+      .map((imported) => path.basename(imported.path))
 
   const folder = path.join(root, outdir)
   // An app that starts or runs meanwhile never finds half a file.
@@ -49,15 +47,19 @@ export async function buildHostPieces(outdir) {
       write(`${name}.map`, map)
       // Node looks at nothing but the length of a text to tell whether a compiled form belongs to it.
       const hash = crypto.createHash('sha256').update(process.version).update(code).digest('hex').slice(0, 16)
-      return [name, { order: [...inOrder(name)], compiled: `${name}.${hash}` }]
+      return [name, { imports: importsOf(name), compiled: `${name}.${hash}` }]
     }),
   )
   const [entry] = [...outputs].find(([, { entryPoint }]) => entryPoint === ENTRY)
   const list = JSON.stringify(Object.fromEntries(pieces))
   write('package.json', '{ "type": "commonjs" }\n')
   write('pieces.js', fs.readFileSync(path.join(root, 'src/main/pieces.cjs')))
-  const compile = [path.join(root, 'scripts/lib/compilePieces.cjs'), folder, list]
+  // The list would be too long for an argument one day.
+  const listFile = `.${process.pid}-pieces.json`
+  write(listFile, list)
+  const compile = [path.join(root, 'scripts/lib/compilePieces.cjs'), folder, listFile]
   const { code, output } = await run(process.execPath, compile)
+  fs.rmSync(path.join(folder, listFile), { force: true })
   if (code !== 0) throw new Error(output)
   // Last, since from here on the new build is the one that starts.
   write('start.js', `require('./pieces.js')(${list}).load('${entry}').then(({ start }) => start())\n`)

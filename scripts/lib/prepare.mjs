@@ -85,13 +85,19 @@ export async function requireBrowser() {
   if (!isInstalled || !(await findBrowser())) fail(explainMissingBrowser())
 }
 
-/** True when the packages are there afterwards. Only root on a Debian-like system can install without asking. */
-export async function installDebianPackages(names) {
+/**
+ * True when the packages are there afterwards. Only root on a Debian-like system can install without asking. What nobody
+ * must wait for is fetched within a limit.
+ */
+export async function installDebianPackages(names, { limitMs } = {}) {
   if (process.getuid?.() !== 0 || !fs.existsSync('/usr/bin/apt-get')) return false
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const result = await withProgress(`Installing ${names.join(', ')}`, async () => {
-    await run('apt-get', ['update', '-qq'], { env })
-    return run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], { env })
+    const install = ['install', '-y', '-qq', '--no-install-recommends', ...names]
+    await run('apt-get', ['update', '-qq'], { env, limitMs })
+    const fetched = await run('apt-get', [...install, '--download-only'], { env, limitMs })
+    // This is never broken off: half a package would stand in the way of every other.
+    return fetched.code === 0 ? run('apt-get', [...install, '--no-download'], { env }) : fetched
   })
   if (result.code !== 0) process.stderr.write(`${tail(result.output)}\n`)
   return result.code === 0

@@ -4,10 +4,10 @@ import { fileURLToPath } from 'node:url'
 
 export const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..')
 
-/** Runs a program and answers {code, output}. With `show`, its output also appears at once. */
-export function run(file, args, { show = false, cwd = root, env = process.env } = {}) {
+/** Runs a program and answers {code, output}. With `show`, its output also appears at once. At the limit it is ended. */
+export function run(file, args, { show = false, cwd = root, env = process.env, limitMs } = {}) {
   return new Promise((resolve, reject) => {
-    const child = spawn(file, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(file, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], timeout: limitMs })
     let output = ''
     for (const [stream, target] of [
       [child.stdout, process.stdout],

@@ -8,8 +8,8 @@ const vm = require('node:vm')
 const nextTurn = () => new Promise(setImmediate)
 
 /**
- * @param {Record<string, { order: string[], compiled: string }>} pieces By name: the piece with all that it imports, in the
- * order in which they run, and the file of its compiled form.
+ * @param {Record<string, { imports: string[], compiled: string }>} pieces By name: the pieces that it imports, and the file of
+ * its compiled form.
  */
 module.exports = function createLoader(pieces) {
   const modules = new Map()
@@ -18,12 +18,20 @@ module.exports = function createLoader(pieces) {
   /** Before each piece the host answers what has come in meanwhile. */
   async function load(name) {
     await nextTurn() // whoever asks for it has work of this turn to end
-    for (const piece of pieces[name].order) {
+    for (const piece of inOrder(name)) {
       if (modules.has(piece)) continue
       await nextTurn()
       if (!modules.has(piece)) run(piece)
     }
     return modules.get(name).exports
+  }
+
+  /** What a piece needs, and then the piece itself. */
+  function inOrder(name, found = new Set()) {
+    for (const imported of pieces[name].imports) {
+      if (!found.has(imported) && !modules.has(imported)) inOrder(imported, found)
+    }
+    return found.add(name)
   }
 
   const requireFrom = (id) => modules.get(path.basename(id))?.exports ?? require(id)

@@ -4,6 +4,11 @@ import { type ArchiveRequest, runArchiveOperation } from '../main/workspace/work
 
 // One thread for one archive: packing a whole project would keep the host from answering.
 const request = workerData as ArchiveRequest
-void answerOnce(() => runArchiveOperation(request)).finally(() => {
-  if ('key' in request) request.key.fill(0)
+void answerOnce(async () => {
+  try {
+    return await runArchiveOperation(request)
+  } finally {
+    // Before the answer, which ends the thread.
+    if ('key' in request) request.key.fill(0)
+  }
 })

@@ -1,6 +1,6 @@
-import type { TurnTokenUsage } from './agentEvents'
+import type { AgentStatusData, TurnTokenUsage } from './agentEvents'
 import type { TokenCounts } from './channels/spending'
-import { addRegionalMoney, type RegionalMoney, type TurnUsageInput } from './turnUsage'
+import { addRegionalMoney, type RegionalMoney, sumKey, type TurnUsageInput } from './turnUsage'
 
 /** What one model has done for a turn, or for work beside it. */
 export interface ModelUse extends TokenCounts {
@@ -23,6 +23,11 @@ export interface UsageByModel extends TurnTokenUsage {
   readonly otherModel?: string
 }
 
+/** The status of a turn, told after each answer of its model. */
+export interface StatusWithUse extends AgentStatusData {
+  readonly usedSoFar?: UsageByModel
+}
+
 /** Prices change with the length of a request, at steps that are multiples of this. */
 const PROMPT_STEP = 4000
 
@@ -43,9 +48,9 @@ export function mergeRequests(uses: readonly ModelUse[]): ModelUse[] {
   )
 }
 
-/** One entry for each model; what has no price stands apart from what has one. */
+/** One entry for each model; what has no price, and what a subscription has covered, stands apart from what was charged. */
 export function mergeModels<Use extends ModelUse>(uses: readonly Use[]): Use[] {
-  return merge(uses, ({ model, money }) => [model, money?.currency].join('\n'))
+  return merge(uses, ({ model, money }) => [model, money && sumKey(money)].join('\n'))
 }
 
 function merge<Use extends ModelUse>(uses: readonly Use[], keyOf: (use: Use) => string): Use[] {

@@ -19,12 +19,15 @@ test('usage is built from whatever was counted', () => {
     { model: 'a', money: usd },
     { model: 'b', costUsd: 2 },
     { model: 'b', money: { ...usd, currency: 'CNY' } },
+    { model: 'a', money: { ...estimate, amount: 5, estimateReasons: ['subscription-value'] } },
   ]
   expect(buildTurnUsageDetails({ inputTokens: 25, cacheReadTokens: 75, perModelCost: costs })).toMatchObject({
     cacheHitRate: 0.75,
     perModelCost: [
       { model: 'a', money: { amount: 2 } },
+      { model: 'b', money: { amount: 2, currency: 'USD' } },
       { model: 'b', money: { amount: 1, currency: 'CNY' } },
+      { model: 'a', money: { amount: 5 } },
     ],
   })
 })

@@ -82,6 +82,13 @@ export function normalizeRegionalMoney(value: unknown): RegionalMoney | undefine
   return { amount, currency, approximate, kind, ...(reasons.length && { estimateReasons: reasons }) }
 }
 
+/** What a subscription has covered was not charged. */
+export const isCovered = ({ estimateReasons = [] }: RegionalMoney): boolean =>
+  estimateReasons.includes('subscription-value')
+
+/** Only what has the same of this can be one sum. */
+export const sumKey = (money: RegionalMoney): string => `${money.currency} ${isCovered(money)}`
+
 export function addRegionalMoney(entries: readonly RegionalMoney[]): RegionalMoney {
   const [first] = entries
   if (!first) throw new Error('cannot add an empty money list')
@@ -101,15 +108,16 @@ export function addRegionalMoney(entries: readonly RegionalMoney[]): RegionalMon
 
 function sanitizePerModelCost(value: unknown): TurnUsageDetails['perModelCost'] {
   if (!Array.isArray(value)) return undefined
-  const byModel = new Map<string, RegionalMoney>()
+  const sums = new Map<string, { readonly model: string; readonly money: RegionalMoney }>()
   for (const entry of value.filter(isRecord)) {
     const model = modelName(entry.model)
     const money = normalizeRegionalMoney(entry.money) ?? legacyUsdMoney(entry.costUsd)
     if (!model || !money?.amount) continue
-    const before = byModel.get(model)
-    byModel.set(model, before?.currency === money.currency ? addRegionalMoney([before, money]) : money)
+    const key = [model, sumKey(money)].join('\n')
+    const before = sums.get(key)
+    sums.set(key, { model, money: before ? addRegionalMoney([before.money, money]) : money })
   }
-  return byModel.size ? [...byModel].map(([model, money]) => ({ model, money })) : undefined
+  return sums.size ? [...sums.values()] : undefined
 }
 
 function legacyUsdMoney(amount: unknown): RegionalMoney | undefined {

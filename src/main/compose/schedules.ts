@@ -41,7 +41,10 @@ export function connectSchedules(
   // Who begins to work in a project hears of the schedules that it brings along.
   sessionHost.onSession(({ workDir }) => {
     access(path.join(workDir, AUTOMATIONS_REL_PATH)).then(
-      async () => (await schedules()).refreshProjects().catch((error) => log.warn('schedules of a project', error)),
+      () =>
+        schedules()
+          .then((all) => all.refreshProjects())
+          .catch((error) => log.warn('schedules of a project', error)),
       () => undefined, // most projects have none
     )
   })

@@ -32,8 +32,9 @@ export function connectSemanticSearch(core: Core, { captureOwner }: Data, { reco
     router.serve(channels, {
       read: search.readSetting,
       async set(_caller, value) {
+        const owner = captureOwner()
         await search.allow(requireBoolean(value, 'enabled'))
-        router.push(channels.onChanged, search.readSetting())
+        owner.push(channels.onChanged, search.readSetting())
         return search.readSetting()
       },
       async find(_caller, request) {

@@ -1,3 +1,4 @@
+import type { SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { spendingChannels } from '@marnu/maker-shared/channels'
 import type { Hook } from '@marnu/maker-shared/hook'
 import type { UsedTokens } from '../providers'
@@ -22,7 +23,10 @@ export function connectSpending(
   const { catalog, groups } = models.providers
   const readSetup = (sessionId: string) => records.inputRecords.readCreateOptions(sessionId)
   const spending = createSpending({ captureOwner, accounts, catalog, readSetup, groups })
-  records.projectOutput.set(spending.countEvent)
+  // Whoever stores, shows or waits out a limit finds in its error when it ends.
+  const withLimitEnd = (event: SessionEvent, sessionId: string): SessionEvent =>
+    event.type === 'error' ? { ...event, data: models.modelProxy.addLimitEnd(event.data, sessionId) } : event
+  records.projectOutput.set((session, event) => spending.countEvent(session, withLimitEnd(event, session.id)))
   noteUse.set(spending.countSmallJob)
   createOnDemand(core)('spending', spendingChannels, async () => {
     const { serveSpendingRequests } = await import('../spending/requests')

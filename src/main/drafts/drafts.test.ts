@@ -53,6 +53,16 @@ test('a draft is on the disk within a second, and the next start has it', async 
   await second.drafts.dispose()
 })
 
+test('a file counts as attached as long as a draft has it', async () => {
+  const { ask, drafts } = await start()
+  const file = '/data/chat-attachments/0a1b-plan “B” 计划.pdf.bin'
+  ask('save', 'fork', JSON.stringify({ draft: JSON.stringify({ attachments: [{ path: file }] }) }))
+  expect(drafts.hasFile(file)).toBe(true)
+  ask('save', 'fork', null)
+  expect(drafts.hasFile(file)).toBe(false)
+  await drafts.dispose()
+})
+
 test('other windows hear of a draft, and other owners never see it', async () => {
   const { ask, drafts } = await start()
   const other = await desktop.shell.windows.open({ label: 'secondary', route: '/' })

@@ -46,6 +46,9 @@ export function createDrafts({ accounts, router, captureOwner }: DraftsOptions) 
   })
 
   return {
+    /** Whether a message that was not sent yet has this file. Its name is its own, and the draft may write its path in another way. */
+    hasFile: (file: string): boolean =>
+      Object.values(draftsOfOwner().texts()).some((text) => text.includes(path.basename(file))),
     /** Writes what is left. */
     async dispose(): Promise<void> {
       stop()

@@ -1,4 +1,5 @@
 import { parseJson } from '@marnu/maker-shared/records'
+import { timeLimit } from '../foundation/timeLimit'
 import { assertBatchDimensions, parseGroupedEmbeddings } from './answers'
 import { EmbeddingError, type EmbeddingErrorCode } from './errors'
 import { DIM, MODEL_ID, REQUEST_TIMEOUT_MS } from './limits'
@@ -36,7 +37,7 @@ export class EmbeddingClient {
     }: { isQuery?: boolean; timeoutMs?: number; signal?: AbortSignal } = {},
   ): Promise<readonly Float32Array[]> {
     const { baseUrl, apiKey, fetch } = this.#options
-    const timeout = AbortSignal.timeout(timeoutMs)
+    const timeout = timeLimit(timeoutMs)
     const response = await fetch(new URL('embeddings', baseUrl), {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...(apiKey && { authorization: `Bearer ${apiKey}` }) },

@@ -8,6 +8,7 @@ import { findProgram, isProgram } from '@marnu/host-files/findProgram'
 import { isWithin } from '@marnu/host-files/places'
 import { isRecord, parseJson, parseJsonRecord } from '@marnu/maker-shared/records'
 import { download, isHttpsAt } from './download'
+import { timeLimit } from './timeLimit'
 
 const LIST_TIMEOUT_MS = 30_000
 const UNPACK_TIMEOUT_MS = 10 * 60_000
@@ -166,7 +167,7 @@ export async function readReleases(
 ): Promise<readonly ListedRelease[]> {
   const response = await fetch(address, {
     redirect: 'error',
-    signal: AbortSignal.any([signal, AbortSignal.timeout(LIST_TIMEOUT_MS)]),
+    signal: AbortSignal.any([signal, timeLimit(LIST_TIMEOUT_MS)]),
     headers: {
       accept: 'application/vnd.github+json',
       'user-agent': 'Marnu-Desktop',

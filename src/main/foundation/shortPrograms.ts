@@ -20,12 +20,15 @@ export interface ProgramAnswer {
   readonly failure?: { readonly code: number | string | null; readonly text: string }
 }
 
+const MAX_OUTPUT_BYTES = 1024 * 1024
+
 type AskProgram = (program: ShortProgram) => Promise<ProgramAnswer>
 
 /** What a program says that answers and ends. Never fails by itself. */
 export const askProgram = createHook<AskProgram>(askProgramHere)
 
-export function askProgramHere({ file, args, cwd, env, timeoutMs, maxOutputBytes }: ShortProgram) {
+export function askProgramHere(program: ShortProgram) {
+  const { file, args, cwd, env, timeoutMs, maxOutputBytes = MAX_OUTPUT_BYTES } = program
   return new Promise<ProgramAnswer>((resolve) => {
     const options = {
       cwd,

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, type Transferable, Worker } from 'node:worker_threads'
 import { errorText } from './errorCode'
+import { timeLimit } from './timeLimit'
 
 /** One that hangs in the file system doesn't end before that does: nobody waits longer. */
 const ENDING_MS = 1_000
@@ -25,7 +26,7 @@ export async function askThread<Answer>(
     ...(maxHeapMb && { resourceLimits: { maxOldGenerationSizeMb: maxHeapMb } }),
   })
   worker.unref()
-  const stopped = AbortSignal.any([AbortSignal.timeout(limitMs), ...(signal ? [signal] : [])])
+  const stopped = AbortSignal.any([timeLimit(limitMs), ...(signal ? [signal] : [])])
   try {
     const reply = await new Promise<Reply<Answer>>((resolve, reject) => {
       stopped.addEventListener('abort', () => reject(stopped.reason))

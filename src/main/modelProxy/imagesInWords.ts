@@ -12,6 +12,7 @@ import {
 import type { BridgeLogger, FetchFunction, JsonObject } from '@marnu/model-bridges/types'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import { errorText } from '../foundation/errorCode'
+import { timeLimit } from '../foundation/timeLimit'
 import { IMAGE_DESCRIPTION_PAUSE_MS, IMAGE_DESCRIPTION_TIMEOUT_MS, MAX_IMAGE_DESCRIPTIONS } from './limits'
 import { upstreamModelId } from './routes/bridges'
 import { readRouteHeaders } from './routes/credentials'
@@ -48,7 +49,7 @@ export function createImagesInWords(
       if (said || !backend) return said
       const attempt = `${key} ${backend.model} ${backend.baseUrl}`
       if (performance.now() < (failed.get(attempt) ?? 0)) return undefined
-      const limited = AbortSignal.any([signal, AbortSignal.timeout(IMAGE_DESCRIPTION_TIMEOUT_MS)])
+      const limited = AbortSignal.any([signal, timeLimit(IMAGE_DESCRIPTION_TIMEOUT_MS)])
       try {
         const description = await describeImage(backend, { image, question }, { fetch: route.fetch, signal: limited })
         const text = `[Image, described by another model]\n${description}`

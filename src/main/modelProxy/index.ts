@@ -12,6 +12,7 @@ import {
   codexThreadConfig,
 } from './codex'
 import { createImagesInWords } from './imagesInWords'
+import { createLimitEnds } from './limitEnds'
 import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
 import { createRecovery } from './recovery'
 import { defaultProviderForModel, findModel } from './routes/providerRouting'
@@ -39,6 +40,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
   const callers = new Callers()
   const send = createSendUpstream(network, log, options.onUnreachable)
   const sendWithRecovery = createRecovery(log)
+  const limitEnds = createLimitEnds()
   const putImagesInWords = createImagesInWords(options, log)
   const normalizeImages = createImageNormalizationTransform(options.loadImageCodec ?? (() => loadImageCodec(log)))
   let starting: Promise<ProxyServer> | undefined
@@ -54,6 +56,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
       send,
       sendWithRecovery,
       putImagesInWords,
+      limitEnds,
       log,
     })
     try {
@@ -210,6 +213,7 @@ export function createModelProxy(options: ModelProxyOptions): ModelProxy {
     prepareCodex,
     preparePi,
     prepareMessages,
+    addLimitEnd: limitEnds.addTo,
     registerPiProxySession: (sessionId, token, resolveProviderId = () => null, { scope = 'session' } = {}) =>
       callers.addPi(sessionId, { token, scope, resolveProviderId, ownerScope: accounts.activeOwnerScopeKey() }),
   }

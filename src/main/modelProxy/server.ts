@@ -12,6 +12,7 @@ import type { Caller, Callers } from './callers'
 import { isForeignClaudeModel } from './claudeCode'
 import { forwardedHeaders, passOn } from './forward'
 import type { PutImagesInWords } from './imagesInWords'
+import type { LimitEnds } from './limitEnds'
 import { MAX_REQUEST_BYTES } from './limits'
 import { composeResponseObservers } from './observers'
 import { type ErrorFacts, errorBody, protocolOf } from './protocols'
@@ -34,6 +35,7 @@ export interface ProxyServerOptions extends ModelProxyOptions {
   readonly send: SendUpstream
   readonly sendWithRecovery: SendWithRecovery
   readonly putImagesInWords: PutImagesInWords
+  readonly limitEnds: LimitEnds
   readonly log: BridgeLogger
 }
 
@@ -116,7 +118,7 @@ async function answer(asking: Caller, req: IncomingMessage, res: ServerResponse,
     const given = readJsonBody(bytes, req.headers)
     const asked = { ...(given ? onItsWay(given, asking, own) : { caller: asking, body: given }), send: own.send }
     const { caller, body: named, send } = serveByGroup(asked, own.providers.groups)
-    const options = { ...own, send }
+    const options = { ...own, send: own.limitEnds.watch(send, caller, res) }
     const decision = await decide({ reqId, caller, protocol, body: named, res }, options, own.send)
     const { upstreamBase } = decision
     const context = { reqId, method: req.method ?? 'GET', url: caller.url, headers: req.headers, upstreamBase }

@@ -1,15 +1,13 @@
 import type { CatalogProvider, WireProtocol } from '@marnu/maker-shared/modelCatalog'
-import { isRecord } from '@marnu/maker-shared/records'
-import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
-import { isObject, isText, parseJson } from '@marnu/model-bridges/shared/json'
+import { isText } from '@marnu/model-bridges/shared/json'
 import type { JsonObject } from '@marnu/model-bridges/types'
 import { withUsage } from './answerUsage'
 import type { Caller } from './callers'
-import { MAX_ERROR_BODY_BYTES } from './limits'
+import { readLimit } from './limitEnds'
 import { errorBody, protocolOf } from './protocols'
 import { providerRoutingForModel, upstreamProtocol } from './routes/providerRouting'
 import type { RouteCredentials } from './types'
-import { only, type SendUpstream, type UpstreamAnswer } from './upstream'
+import { only, type SendUpstream } from './upstream'
 
 /** Said of an account or a model that has reached its limit. */
 const LIMITED = [402, 429]
@@ -51,15 +49,10 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
       const answer = await send(address, init)
       if (answer.status < 300) return withUsage(answer, groups.noteRequest(request, member))
       if (!LIMITED.includes(answer.status)) return answer
-      const read: Buffer[] = []
-      for await (const chunk of answer.body) read.push(chunk)
-      const refusal = Buffer.concat(read)
-      const unchanged = { ...answer, body: only(refusal) }
-      const now = Date.now()
-      const resetAtMs = resetOf(answer, refusal, now)
-      if (resetAtMs !== null && resetAtMs - now <= SHORT_PAUSE_MS) return unchanged
+      const { resetAtMs, unread } = await readLimit(answer)
+      if (resetAtMs !== null && resetAtMs - Date.now() <= SHORT_PAUSE_MS) return unread
       const next = groups.noteLimit(request, member, resetAtMs)
-      if (!next) return unchanged
+      if (!next) return unread
       const message = `"${member.providerId}" has reached a limit; "${next.providerId}" goes on`
       const facts = { status: 503, type: 'overloaded_error', code: 'provider_changed', message }
       const headers = { 'content-type': 'application/json', 'retry-after': '0', 'x-should-retry': 'true' }
@@ -71,10 +64,4 @@ export function serveByGroup({ caller, body, send }: Served, groups: RouteCreden
       }
     },
   }
-}
-
-function resetOf({ status, headers }: UpstreamAnswer, refusal: Buffer, now: number): number | null {
-  const said = parseJson(refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES))
-  const facts = { ...headers, ...(isObject(said) && isRecord(said) ? said : {}), status }
-  return extractUsageLimitRecoveryHint(facts, now)?.resetAtMs ?? null
 }

@@ -1,3 +1,4 @@
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { ModelCatalog } from '@marnu/maker-shared/modelCatalog'
 import type { ImageCodec } from '@marnu/model-bridges/images/codec'
@@ -127,6 +128,8 @@ export interface ModelProxy {
   preparePi(request: SessionRouteRequest): Promise<PiAccess>
   /** `agent`: whose way to the provider the questions take. */
   prepareMessages(agent: AgentKind, request: SessionRouteRequest): Promise<MessagesAccess>
+  /** The error of a session's turn with the time until when its provider refuses, where the agent has lost that. */
+  addLimitEnd(error: AgentErrorData, sessionId: string): AgentErrorData
   /** Lets requests with this session id and token in. The answer removes exactly this registration. */
   registerPiProxySession(
     sessionId: string,

@@ -1,4 +1,5 @@
 import type { InputQueueProjection, QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
+import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import type { InputCoordinator } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { AppEndsError, type RunContext } from './scheduler'
@@ -40,7 +41,7 @@ export function followInput(
       if (!hasFailed && pendingQueue.some(({ clientId }) => clientId === current)) return setWaiting(true)
       // The next run says it anew.
       if (hasFailed) giveUp({ status: 'failed', errorMsg: error ?? 'The agent was not reached.' })
-      else settle({ status: 'aborted', errorMsg: 'It was stopped before it was done.' })
+      else settle({ status: 'aborted', errorMsg: RUN_REASONS.stopped })
     }
     const giveUp = (end: RunEnd) => {
       settle(end)
@@ -55,8 +56,7 @@ export function followInput(
     }
     const timer = setTimeout(() => {
       // A turn that goes on after an interruption has a time of its own.
-      if (current === input.clientId && !isActive())
-        giveUp({ status: 'skipped', resultText: 'The session was busy, or waited for you.' })
+      if (current === input.clientId && !isActive()) giveUp({ status: 'skipped', errorMsg: RUN_REASONS.sessionBusy })
     }, QUEUE_LIMIT_MS).unref()
     const unsubscribe = [
       () => clearTimeout(timer),
@@ -65,12 +65,11 @@ export function followInput(
       records.onTurnEnded(({ id }, { kind, message, willResume }) => {
         if (id !== sessionId || willResume || !isActive()) return
         if (kind === 'done') settle({ status: 'success' })
-        else if (kind === 'cancelled') settle({ status: 'aborted', errorMsg: 'The turn was stopped.' })
+        else if (kind === 'cancelled') settle({ status: 'aborted', errorMsg: RUN_REASONS.stopped })
         else settle({ status: 'failed', errorMsg: message ?? 'The agent failed.' })
       }),
       records.onStatusChanged(({ id, status }) => {
-        if (id === sessionId && status !== 'active')
-          giveUp({ status: 'aborted', errorMsg: 'Its session was put away.' })
+        if (id === sessionId && status !== 'active') giveUp({ status: 'aborted', errorMsg: RUN_REASONS.sessionPutAway })
       }),
     ]
     const stopFollowing = () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
+import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
@@ -61,7 +62,7 @@ export async function runSchedule(
   if (isAgent) return runAgent(deps, schedule, context)
   const end = await run(scriptConfig?.command ?? '', scriptConfig?.timeoutMs ?? SCRIPT_LIMIT_MS)
   const resultText = end.stdout.trim() || null
-  if (end.timedOut) return { status: 'failed', errorMsg: 'The script took too long.', resultText }
+  if (end.timedOut) return { status: 'failed', errorMsg: RUN_REASONS.tooLong, resultText }
   if (end.exitCode === 0) return { status: 'success', resultText }
   return { status: 'failed', errorMsg: end.stderr.trim() || `The script ended with code ${end.exitCode}.`, resultText }
 }
@@ -70,8 +71,7 @@ export async function runSchedule(
 async function findLostSession({ store }: RunScheduleDeps, schedule: ScheduleRecord): Promise<RunEnd | null> {
   const { targetSessionId, persistentSession } = schedule
   if (!targetSessionId || persistentSession || (await store.isSessionActive(targetSessionId))) return null
-  const errorMsg = 'The session of this schedule was archived or deleted. Choose another one, then resume.'
-  return { status: 'skipped', errorMsg, isLast: true }
+  return { status: 'skipped', errorMsg: RUN_REASONS.sessionGone, isLast: true }
 }
 
 async function runAgent(deps: RunScheduleDeps, schedule: ScheduleRecord, context: RunContext): Promise<RunEnd> {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
@@ -9,6 +10,7 @@ const MAX_WAIT_MS = 30_000
 const MAX_CONCURRENT_RUNS = 4
 /** So long a pause or a deletion waits for the runs that it ends. */
 const ABORT_WAIT_MS = 5000
+const TIMING = ['cronExpr', 'timezone', 'recurring', 'manual', 'intervalMs'] as const
 
 export interface RunContext {
   readonly runId: string
@@ -198,13 +200,15 @@ export class Scheduler {
     return this.#changed(id)
   }
 
+  /** What is due already stays due, unless the user has set another time. */
   async update(id: string, input: ScheduleInput): Promise<ScheduleRecord> {
     validateSchedule(input)
     const { store } = this.#options
-    await this.#require(id)
-    await store.update(id, input, this.#now)
-    // What runs now plans the next run when it is over.
-    if (!this.#attempts.has(id)) await store.replan(id, nextFireAt(input, this.#now), this.#now)
+    const before = await this.#require(id)
+    const isNewTime = TIMING.some((name) => before[name] !== input[name])
+    const runsAgain = isNewTime && before.status === 'expired'
+    await store.update(id, input, this.#now, runsAgain ? 'active' : undefined)
+    if (isNewTime) await store.replan(id, nextFireAt(input, this.#now), this.#now)
     return this.#changed(id)
   }
 
@@ -268,7 +272,7 @@ export class Scheduler {
   async #abort(id: string, exemptRunId: string | undefined): Promise<void> {
     const attempt = this.#attempts.get(id)
     if (!attempt || attempt.runId === exemptRunId) return
-    attempt.abort.abort(new Error('the schedule was stopped'))
+    attempt.abort.abort(new Error(RUN_REASONS.paused))
     let timer: NodeJS.Timeout | undefined
     const limit = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, ABORT_WAIT_MS)

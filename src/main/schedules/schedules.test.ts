@@ -171,6 +171,29 @@ test('a clock that was years ahead costs no run once it is right again, and one 
   await runAt('2026-06-04T08:00:00Z')
 })
 
+test('a new time counts from when it is set, also while it runs, and lets one run again that was over', async () => {
+  const scheduler = await start()
+  const { id } = await scheduler.create({ ...input, recurring: false })
+  const change = async (part: Partial<ScheduleInput>) =>
+    (await scheduler.update(id, { ...input, recurring: false, ...part })).nextFireAt
+  await scheduler.runNow(id)
+  expect(await change({ cronExpr: '0 9 * * *' })).toBe(Date.parse('2026-06-01T09:00:00Z'))
+  runs[0]?.end({ status: 'success' })
+  await until(async () => expect(await statuses(id)).toEqual(['success']))
+  await at(scheduler, '01T08:30')
+  expect(runs).toHaveLength(1)
+  now = Date.parse('2026-06-01T09:01:00Z')
+  // It is due, and what it says changes before it is taken.
+  await change({ cronExpr: '0 9 * * *', prompt: 'Look closely.' })
+  await until(() => expect(runs[1]?.schedule).toMatchObject({ prompt: 'Look closely.' }))
+  runs[1]?.end({ status: 'success' })
+  await until(async () => expect(await store.get(id)).toMatchObject({ status: 'expired' }))
+  expect(await change({ intervalMs: HOUR })).toBe(now + HOUR)
+  // The clock was two hours ahead.
+  await at(scheduler, '01T07:01')
+  expect(await store.get(id)).toMatchObject({ status: 'active', nextFireAt: now + HOUR })
+})
+
 test('a run that only waits keeps no other one from beginning, and what it has used stands beside it', async () => {
   const scheduler = await start()
   for (let count = 0; count < 5; count++) await scheduler.create({ ...input, name: `${count}` })

@@ -1,5 +1,6 @@
 import type { SpendingSum } from '@marnu/maker-shared/channels'
 import { groupBy } from '@marnu/maker-shared/groupBy'
+import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import type { ScheduleInput, ScheduleRecord, ScheduleRunRecord, ScheduleStatus } from '@marnu/maker-shared/schedules'
 import type { OwnerWork } from '../foundation/ownerWork'
 import { COLUMNS, type Row, toSchedule, valuesOf } from './rows'
@@ -144,13 +145,14 @@ export class ScheduleStore {
   }
 
   /**
-   * Active ones that would never run again: something went wrong between a run and the plan for the next one, or the
-   * computer's clock was far ahead when that was made.
+   * Active ones that would not run again, or much too late: something went wrong between a run and the plan for the next
+   * one, or the computer's clock was ahead when that was made.
    */
   async listUnplanned(now: number): Promise<readonly ScheduleRecord[]> {
     const lost = `SELECT ${COLUMNS} FROM schedules WHERE status = 'active' AND kind <> '${AWAY}' AND manual = 0
-      AND (next_fire_at IS NULL OR (next_fire_at > ? AND max(updated_at, coalesce(last_fired_at, 0)) > ?))`
-    return (await this.#db.query<Row>(lost, [now, now + DAY_MS])).map(toSchedule)
+      AND (next_fire_at IS NULL OR next_fire_at > ? + interval_ms
+        OR (next_fire_at > ? AND max(updated_at, coalesce(last_fired_at, 0)) > ?))`
+    return (await this.#db.query<Row>(lost, [now, now, now + DAY_MS])).map(toSchedule)
   }
 
   /** Plans an active one anew, whatever was planned. */
@@ -271,13 +273,10 @@ export class ScheduleStore {
     )
   }
 
-  /** Where its runs, and the checks before them, work. */
-  async workingDirOf({
-    executionMode,
-    targetSessionId,
-    workingDir,
-  }: Pick<ScheduleInput, 'executionMode' | 'targetSessionId' | 'workingDir'>): Promise<string | null> {
-    if (executionMode === 'script' || !targetSessionId) return workingDir
+  /** Where its checks and scripts work. The user may have chosen a session for all runs: then it is the folder of that. */
+  async workingDirOf(schedule: ScheduleInput): Promise<string | null> {
+    const { executionMode, targetSessionId, persistentSession, workingDir } = schedule
+    if (executionMode === 'script' || persistentSession || !targetSessionId) return workingDir
     const session = "SELECT working_dir AS folder FROM sessions WHERE id = ? AND status = 'active'"
     return (await this.#db.queryOne<{ folder: string | null }>(session, [targetSessionId]))?.folder || workingDir
   }
@@ -294,8 +293,8 @@ export class ScheduleStore {
          AND NOT EXISTS (SELECT 1 FROM schedule_runs WHERE schedule_id = schedules.id AND fired_at >= last_fired_at)`,
     )
     await this.#db.exec(
-      "UPDATE schedule_runs SET status = 'interrupted', finished_at = ?, error_msg = 'Marnu ended before this run did.' WHERE status = 'running'",
-      [now],
+      "UPDATE schedule_runs SET status = 'interrupted', finished_at = ?, error_msg = ? WHERE status = 'running'",
+      [now, RUN_REASONS.appEnded],
     )
   }
 }

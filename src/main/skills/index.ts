@@ -13,7 +13,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { SecretIo } from '../accounts/types'
 import type { LiveSession } from '../engine'
 import { requireBoolean, requireObject, requireString } from '../foundation/arguments'
-import { errorText } from '../foundation/errorCode'
+import { errorCode, errorText } from '../foundation/errorCode'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
@@ -126,7 +126,7 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
       list: (_, workingDirs) => list(requireFolders(workingDirs)),
       async read(_, folder) {
         const { place } = requireFound(folder)
-        const { name, description, instructions } = await readSkillText(place)
+        const { name, description, instructions } = await readSkillText(place).catch(explainGone)
         return { name, description, instructions }
       },
       async readUse(_, given) {
@@ -187,6 +187,12 @@ export async function createSkills(options: SkillsOptions): Promise<Skills> {
   }
   const { noteEvent } = usage
   return { find: (workingDir) => own.offer(workingDir), library, readPublished: hub.read, noteEvent, dispose }
+}
+
+/** Somebody has deleted it since the list was made. */
+function explainGone(error: unknown): never {
+  if (errorCode(error) === 'ENOENT') throwIpcError('NOT_FOUND', 'the skill is gone')
+  throw error
 }
 
 function requireFolders(value: unknown): readonly string[] {

@@ -10,7 +10,7 @@ import { readFiles, type SkillFile } from './files'
 import { SkillError } from './refusal'
 
 export const SKILL_FILE = 'SKILL.md'
-const isSkillFile = (file: string) => file.toLowerCase() === 'skill.md'
+export const isSkillFile = (file: string) => file.toLowerCase() === 'skill.md'
 const MAX_TEXT_BYTES = 1024 * 1024
 const MAX_DESCRIPTION = 1024
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isTerminalTurnEvent, type SessionEvent } from '@marnu/maker-shared/agentEvents'
 import { groupBy } from '@marnu/maker-shared/groupBy'
 import { findOtherClaude } from '@marnu/maker-shared/modelFamilies'
-import { type ModelUse, mergeModels, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { type ModelUse, mergeModels, type StatusWithUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import type { Accounts } from '../accounts'
 import type { LiveSession } from '../engine'
@@ -10,7 +10,7 @@ import { errorText } from '../foundation/errorCode'
 import { createLogger } from '../foundation/logger'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import type { ModelCatalogStore, ProviderGroups, UsedTokens } from '../providers'
-import { Ledger } from './ledger'
+import { Ledger, type Used } from './ledger'
 import { OwnPrices } from './ownPrices'
 import { PriceList } from './priceList'
 import { type PricedUse, priceUses } from './prices'
@@ -86,12 +86,21 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
     })
   }
 
-  function count(session: LiveSession, useId: string, used: Counted) {
+  function count(session: LiveSession, use: Pick<Used, 'useId' | 'isSoFar'>, used: Counted) {
     const { id: sessionId, agentKind } = session
     const at = new Date()
     const uses = reckon(session, at, used)
-    ledger.note(captureOwner(), { useId, sessionId, agentKind, at, uses })
+    ledger.note(captureOwner(), { ...use, sessionId, agentKind, at, uses })
     return mergeModels(uses)
+  }
+
+  function countSoFar(session: LiveSession, event: SessionEvent): SessionEvent {
+    if (event.type !== 'status') return event
+    const { usedSoFar, ...data }: StatusWithUse = event.data
+    if (!usedSoFar) return event
+    const useId = `${session.instanceId}:${event.sessionTurnGeneration}`
+    if (event.sessionTurnGeneration !== undefined) count(session, { useId, isSoFar: true }, usedSoFar)
+    return { ...event, data }
   }
 
   return {
@@ -102,7 +111,7 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
       const { sessionTurnGeneration: generation, turnScope } = event
       if (event.type === 'agent_task_update') {
         const { usedBeside, usedInAll }: ObservedTask = event.data
-        if (usedBeside?.length) count(session, randomUUID(), { byModel: usedBeside })
+        if (usedBeside?.length) count(session, { useId: randomUUID() }, { byModel: usedBeside })
         if (!usedInAll) return event
         // Counted it is with its turns, or with what was used beside them.
         const byModel = mergeModels(reckon(session, new Date(), usedInAll))
@@ -112,11 +121,11 @@ export function createSpending({ captureOwner, accounts, catalog, readSetup, gro
       if (turnScope === 'background') return event
       if ((event.type !== 'done' && event.type !== 'error') || !isTerminalTurnEvent(event)) {
         noteTurn(session, generation)
-        return event
+        return countSoFar(session, event)
       }
       const usage: UsageByModel | undefined = event.data.usage
       const useId = `${session.instanceId}:${generation ?? randomUUID()}`
-      const byModel = usage?.byModel && count(session, useId, usage)
+      const byModel = usage?.byModel && count(session, { useId }, usage)
       groups.noteTurnEnd(session.id)
       if (!byModel) return event
       const otherModel = findOtherClaude(setups.get(session)?.setup.model ?? '', byModel)

@@ -10,6 +10,8 @@ import type { PricedUse } from './prices'
 export interface Used {
   /** The same for the same turn, however often it is told. */
   readonly useId: string
+  /** Its turn still runs. This counts if the app never hears of the end. */
+  readonly isSoFar?: boolean
   readonly sessionId: string | null
   readonly agentKind: AgentKind
   readonly at: Date
@@ -49,7 +51,7 @@ export class Ledger {
     }
   }
 
-  async #insert({ owner, useId, sessionId, agentKind, at, uses }: Unwritten): Promise<void> {
+  async #insert({ owner, useId, isSoFar = false, sessionId, agentKind, at, uses }: Unwritten): Promise<void> {
     const common = { day: dayOf(at), usedAt: at.getTime(), sessionId, agentKind }
     const rows = uses.map(({ providerId, model, money, basis, ...use }) => ({
       ...common,
@@ -63,7 +65,7 @@ export class Ledger {
       costCurrency: money?.currency ?? null,
       costBasis: basis ?? null,
     }))
-    await repeatAfterLoss(() => owner.db.tx('spending.note', { useId, rows }))
-    owner.push(spendingChannels.spending.onChanged, { sessionId })
+    await repeatAfterLoss(() => owner.db.tx('spending.note', { useId, isSoFar, rows }))
+    if (!isSoFar) owner.push(spendingChannels.spending.onChanged, { sessionId })
   }
 }

@@ -1,4 +1,5 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
+import { runtimeOfProvider } from '@marnu/maker-shared/channels/localModels'
 import type { ModelPrice, PriceTarget } from '@marnu/maker-shared/channels/spending'
 import { type CatalogModel, type CatalogProvider, costAt, withoutContextMark } from '@marnu/maker-shared/modelCatalog'
 import { registryModelPrice } from '@marnu/model-providers/registryModels'
@@ -26,6 +27,10 @@ export class PriceList {
     return auth?.method === 'oauth' || access?.kind === 'subscription'
   }
 
+  isAnthropic(providerId: string): boolean {
+    return (this.#provider(providerId)?.catalogId ?? providerId) === 'anthropic'
+  }
+
   /** A model as the catalog names it, though it answers under a name with more to it. */
   identify(
     agentKind: AgentKind,
@@ -49,6 +54,8 @@ export class PriceList {
   ): ModelPrice | undefined {
     const provider = this.#provider(providerId)
     if (!provider) return undefined
+    // It runs on this computer.
+    if (runtimeOfProvider(providerId)) return toPrice({ input: 0, output: 0 })
     // Who stands in for another provider may have its own name for the model.
     const offered = findSameModel(provider.models[agentKind], model)
     const { modelRegistry } = this.#catalog.getActiveCatalog()

@@ -39,7 +39,9 @@ export function priceUses(
     const ownPrice = own.apply(target, reference)
     const price = ownPrice ?? reference
     const named = { ...use, model: target.model, providerId: target.providerId }
-    const reported = ownPrice ? undefined : use.costUsd
+    // Claude Code knows what Anthropic charges, but not what others do who sell the same models.
+    const isReportBetter = !ownPrice && (!reference || list.isAnthropic(target.providerId))
+    const reported = isReportBetter ? use.costUsd : undefined
     if (!price && reported === undefined) return named
     const isCovered = isSubscription || list.isSubscription(target.providerId)
     const basis = isCovered ? 'subscription' : ownPrice ? 'own-price' : 'list-price'

@@ -1,7 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { DailySpending, ModelPrice, SpendingHistory } from '@marnu/maker-shared/channels/spending'
 import type { CatalogModel, CatalogProvider, ModelCatalog, ModelCost } from '@marnu/maker-shared/modelCatalog'
-import { modelsOfTurn, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { modelsOfTurn, type StatusWithUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { afterEach, expect, test, vi } from 'vitest'
 import { freshHome } from '../../../e2e/support/app'
 import type { ClaudeMessage } from '../agents/claude/protocol'
@@ -40,6 +40,8 @@ const catalog: ModelCatalog = {
     provider('openai', [modelOf('gpt-6.2-sol')]),
     provider('zai', [modelOf('glm-5.4', { input: 1.4, output: 4.4, cacheRead: 0.26 }), modelOf('glm-new')]),
     provider('local', [modelOf('free', { input: 0, output: 0 })]),
+    provider('marnu-ollama', [modelOf('qwen')]),
+    provider('reseller', [modelOf('claude-opus-5-6', { input: 5, output: 25, cacheRead: 0.5 })]),
     provider('groq', [modelOf('gpt-oss', { input: 0.15, output: 0.6, cacheRead: 0, cacheWrite: 0 })]),
     provider('plan', [modelOf('glm-5.4', { input: 1.4, output: 4.4 })], 'oauth'),
   ],
@@ -109,7 +111,7 @@ async function open() {
     return modelsOfTurn((event.type === 'error' && event.data.usage) || { inputTokens: 0, outputTokens: 0 })
   }
   const history = async () => (await ask('readHistory', 400)) as SpendingHistory
-  return { database, setup, standIns, served, start, ask, endTurn, history }
+  return { database, spending, setup, standIns, served, start, ask, endTurn, history }
 }
 
 function claude(models: ClaudeMessage['modelUsage'], usesOwnLogin = false): UsageByModel | undefined {
@@ -159,6 +161,13 @@ test.each([
     costs: { 'claude-opus-5-6': 0.0312, 'claude-haiku-5-5': 0.0025 },
   },
   {
+    what: 'whoever else sells its models has prices of their own',
+    agentKind: 'claude-code',
+    providerId: 'reseller',
+    usage: claude({ 'claude-opus-5-6': opus }),
+    costs: { 'claude-opus-5-6': (1000 * 5 + 500 * 25 + 40_000 * 0.5) / 1e6 },
+  },
+  {
     what: "what it says of other makers' models is a guess by its own prices",
     agentKind: 'claude-code',
     providerId: 'zai',
@@ -205,6 +214,13 @@ test.each([
     costs: { 'gpt-oss': 1.5 },
   },
   { what: 'free', agentKind: 'pi', providerId: 'local', usage: pi(['free', { input: 7 }]), costs: { free: 0 } },
+  {
+    what: 'what runs on this computer costs nothing, though no list says so',
+    agentKind: 'pi',
+    providerId: 'marnu-ollama',
+    usage: pi(['qwen', { input: 7 }]),
+    costs: { qwen: 0 },
+  },
   {
     what: 'a plan with a login in the app',
     agentKind: 'pi',
@@ -271,6 +287,25 @@ test('a turn counts once, and what it cost stays when prices change', async () =
   await expect(ask('setPrice', target, { currency: 'EUR', input: 1, output: 1 })).rejects.toThrow('invalid price')
 })
 
+test('what a turn has used counts though the app ends before it, and only once when it ends', async () => {
+  const { spending, endTurn, history } = await open()
+  const tellSoFar = async (usage: UsageByModel | undefined) => {
+    const session = { id: 's1', instanceId: 'i1', agentKind: 'pi' } as LiveSession
+    const data: StatusWithUse = { status: 'Generating...', isRunning: true, ...(usage && { usedSoFar: usage }) }
+    const event = spending.countEvent(session, { type: 'status', data, source: 'pi', sessionTurnGeneration: 1 })
+    await Promise.resolve()
+    return event.data
+  }
+  const used = async () => (await history()).days.map(({ inputTokens }) => inputTokens)
+  await tellSoFar(undefined)
+  expect(await tellSoFar(pi(['glm-5.4', { input: 1 }]))).toEqual({ status: 'Generating...', isRunning: true })
+  await tellSoFar(pi(['glm-5.4', { input: 3 }]))
+  await vi.waitFor(async () => expect(await used()).toEqual([3]))
+  await endTurn('pi', pi(['glm-5.4', { input: 6 }]))
+  await tellSoFar(pi(['glm-5.4', { input: 3 }]))
+  await vi.waitFor(async () => expect(await used()).toEqual([6]))
+})
+
 test('each model costs what it does where it was served', async () => {
   const { setup, standIns, endTurn } = await open()
   Object.assign(setup, { providerId: 'anthropic', model: 'claude-opus-5-6' })
@@ -297,7 +332,14 @@ test('a provider that takes over in mid-turn is paid for its own requests only',
   // Claude Code tells the sum only, and makes of it what it likes.
   const sum = { inputTokens: 4_000_000, outputTokens: 0, cacheReadTokens: 0, cacheCreateTokens: 0, costUsd: 99 }
   const { perModelCost } = await endTurn('pi', { ...sum, byModel: [{ ...sum, model: 'glm-5.4' }] })
-  expect(perModelCost).toMatchObject([{ model: 'glm-5.4', money: { amount: expect.closeTo(5.6, 10) } }])
+  // What the subscription has covered is not added to what was charged.
+  expect(perModelCost).toMatchObject([
+    { model: 'glm-5.4', money: { amount: expect.closeTo(2.8, 10), estimateReasons: ['reference-price'] } },
+    {
+      model: 'glm-5.4',
+      money: { amount: expect.closeTo(2.8, 10), estimateReasons: ['subscription-value', 'reference-price'] },
+    },
+  ])
   // Where requests are told apart, each goes to the one that has served a request of that length.
   served.set('glm-5.4', [request('zai', 1_000_000), request('plan', 2_000_000)])
   await endTurn('pi', pi(['glm-5.4', { input: 1_000_000 }], ['glm-5.4', { input: 2_000_000 }]), 2)

@@ -170,11 +170,12 @@ export function createTeams(options: TeamsOptions) {
     // First, so that no worker's end is reported any more, and none joins.
     await store.endTeam(owner.db, team.id, Date.now())
     await store.setOrcaRole(owner.db, leadSessionId, null)
-    for (const sessionId of await store.listWorkerSessions(owner.db, team.id)) {
-      await records
+    const archive = (sessionId: string) =>
+      records
         .changeStatus(sessionId, 'archived')
         .catch((error) => log.warn('a worker is not archived', { sessionId, error: errorText(error) }))
-    }
+    // All at once: until it is its turn, an agent works on for nobody.
+    await Promise.all((await store.listWorkerSessions(owner.db, team.id)).map(archive))
     tell(owner, leadSessionId)
   }
 

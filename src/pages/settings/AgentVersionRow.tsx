@@ -39,7 +39,11 @@ export function AgentVersionRow({ agent }: { readonly agent: AgentKind }) {
     setIsFetching(false)
   }
   return (
-    <SettingRow label={t('settings.agents.version')} hint={hint} error={isMissing ? status?.error : error}>
+    <SettingRow
+      label={t('settings.agents.version')}
+      hint={hint}
+      error={status?.error ?? (isMissing ? undefined : error)}
+    >
       {() =>
         isMissing || updateAvailable ? (
           <Button busy={isFetching} onClick={fetch}>

@@ -16,6 +16,8 @@ export interface RewindPreview {
   readonly stayingFiles: readonly string[]
   /** There are more of them, which nobody has listed. */
   readonly lacksFiles: boolean
+  /** The end of the app cut a turn off: nobody knows what its agent had changed by then. */
+  readonly wasCutOff: boolean
 }
 
 /**

@@ -70,6 +70,7 @@ export type SkillFailure =
   | 'signed-out'
   | 'version'
   | 'refused'
+  | 'secret'
 
 export interface SkillRefusal {
   readonly ok: false

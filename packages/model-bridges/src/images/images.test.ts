@@ -106,21 +106,27 @@ test('requests: only what would be refused changes, once for each image, its cac
   expect(await run({ messages: [{ role: 'user', content: [block(smallPng, 'image/jpeg')] }] })).toBeDefined()
 })
 
-test('a long conversation keeps its newest images, in either API, and its beginning stays the same for a while', async () => {
+test('a long conversation keeps its newest images, in each API, and its beginning stays the same for a while', async () => {
   // Each small enough by itself, all of them together more than a service takes.
   const data = Buffer.concat([Buffer.from(smallPng, 'base64'), Buffer.alloc(375 * 1024)]).toString('base64')
   const transform = createImageNormalizationTransform(async () => undefined)
-  const omitted = async (api: 'messages' | 'input', count: number) => {
-    const picture = () =>
-      api === 'messages' ? block(data) : { type: 'input_image', image_url: `data:image/png;base64,${data}` }
-    const message = { type: 'message', role: 'user', content: Array.from({ length: count }, picture) }
+  const url = `data:image/png;base64,${data}`
+  const pictures = {
+    messages: block(data),
+    chat: { type: 'image_url', image_url: { url } },
+    input: { type: 'input_image', image_url: url },
+  }
+  const omitted = async (kind: keyof typeof pictures, count: number) => {
+    const api = kind === 'input' ? kind : 'messages'
+    const content = Array.from({ length: count }, () => ({ ...pictures[kind] }))
+    const message = { type: 'message', role: 'user', content }
     const body = await transform({ [api]: [message] }, { reqId: 'r', method: 'POST', url: '/', headers: {} })
     const messages = (body?.[api] ?? []) as { content: { type: string }[] }[]
     const places = (messages[0]?.content ?? []).flatMap(({ type }, index) => (/text/.test(type) ? [index] : []))
     expect(places).toEqual(places.map((_, index) => index))
     return places.length
   }
-  expect([await omitted('messages', 60), await omitted('input', 60)]).toEqual([20, 20])
+  expect([await omitted('messages', 60), await omitted('chat', 60), await omitted('input', 60)]).toEqual([20, 20, 20])
   expect([await omitted('input', 65), await omitted('input', 80)]).toEqual([20, 40])
 })
 

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
+import { isObject } from '../shared/json'
 import type { JsonObject, RequestTransform } from '../types'
 import type { ImageCodec } from './codec'
-import { collectImageRefs, collectResponsesImages } from './find'
+import { collectChatImages, collectImageRefs, collectResponsesImages, type VisionImageRef } from './find'
 import { replaceParts } from './inWords'
 import { ALLOWED_IMAGE_MEDIA_TYPES, normalizeAtTier, TERMINAL_TIER, TIER_SPECS } from './normalize'
 import { imageDimensions, imageMediaType } from './sizes'
@@ -38,7 +39,11 @@ interface Embedded extends EncodedText {
 export function createImageNormalizationTransform(loadCodec: () => Promise<ImageCodec | undefined>): RequestTransform {
   const cache = createCache()
   return async (body) => {
-    const images = [...findInMessages(body.messages), ...findInResponses(body.input)]
+    const images = [
+      ...findInMessages(body.messages),
+      ...findInAddresses(collectChatImages(body.messages), 'text'),
+      ...findInAddresses(collectResponsesImages(body.input), 'input_text'),
+    ]
     const startTier = startingTier(images)
     const changed = new Map<unknown, JsonObject>()
     const sizes: number[] = []
@@ -66,15 +71,18 @@ function findInMessages(messages: unknown): Embedded[] {
   })
 }
 
-function findInResponses(input: unknown): Embedded[] {
-  return collectResponsesImages(input).flatMap(({ container, index, imageUrl = '' }) => {
+/** OpenAI's APIs take images as addresses, and an address can hold the image itself. */
+function findInAddresses(refs: readonly VisionImageRef[], textType: string): Embedded[] {
+  return refs.flatMap(({ container, index, imageUrl = '' }) => {
     const start = /^data:([^;,]*);base64,/i.exec(imageUrl)
     if (!start) return []
     const part = container[index] as JsonObject
-    const write = (content: EncodedText | string): JsonObject =>
-      typeof content === 'string'
-        ? { type: 'input_text', text: content }
-        : { ...part, image_url: `data:${content.mediaType};base64,${content.data}` }
+    const { image_url: address } = part
+    const write = (content: EncodedText | string): JsonObject => {
+      if (typeof content === 'string') return { type: textType, text: content }
+      const url = `data:${content.mediaType};base64,${content.data}`
+      return { ...part, image_url: isObject(address) ? { ...address, url } : url }
+    }
     const mediaType = (start[1] ?? '').toLowerCase()
     return [{ part, mediaType, data: imageUrl.slice(start[0].length), maxEdge: MAX_EDGE, write }]
   })

@@ -6,6 +6,7 @@ import type { AgentBinaryVersion } from '@marnu/maker-shared/channels'
 import { errorText } from '../../foundation/errorCode'
 import { withCrossProcessLock } from '../../foundation/locks'
 import { createLogger } from '../../foundation/logger'
+import { timeLimit } from '../../foundation/timeLimit'
 import { AGENT_FOLDERS } from '../shared/agentFolders'
 import { downloadPackage } from './download'
 import { extractPackage } from './extractPackage'
@@ -147,7 +148,7 @@ export function createAgentBinaries(options: AgentBinariesOptions): AgentBinarie
     const root = installDir(kind)
     const { version } = pins[kind]
     const final = path.join(root, version)
-    const signal = AbortSignal.any([disposal.signal, AbortSignal.timeout(INSTALL_LIMIT_MS)])
+    const signal = AbortSignal.any([disposal.signal, timeLimit(INSTALL_LIMIT_MS)])
     fs.mkdirSync(root, { recursive: true })
     const lock = { label: `${kind} installation`, waitMs: INSTALL_LIMIT_MS }
     const binaryPath = await withCrossProcessLock(

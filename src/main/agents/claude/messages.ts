@@ -1,3 +1,4 @@
+import { mergeUsage } from '@marnu/model-bridges/responsesToAnthropic/usage'
 import type { Emit } from '../shared/emit'
 import type { ProcessLink } from '../shared/processLink'
 import type { TurnInput } from '../shared/turn'
@@ -8,7 +9,7 @@ import type { ClaudeDecoder } from './decoder'
 import { CANCELLED_RESULT_LIMIT_MS } from './limits'
 import type { ClaudeModes } from './modes'
 import type { OpenClaude } from './openProcess'
-import type { ClaudeMessage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
+import type { ClaudeMessage, ClaudeRequestUsage, ClaudeStreamEvent, ClaudeUserMessage } from './protocol'
 import { contextTokens, readRequestUsage, readUsage } from './records'
 import { ClaudeSpeedReader } from './tokenSpeed'
 import { isResumeTargetMissing, retryNotice, turnError } from './translate'
@@ -37,6 +38,8 @@ export class ClaudeMessages {
   #tellsInputs = false
   #mcpServers: readonly string[] = []
   #contextTokens = 0
+  /** The answer that comes just now. */
+  #streamed: ClaudeStreamEvent['message']
   /** As Claude Code reports it at the end of a turn. */
   #contextWindow: number | undefined
   /** While the subscription's usage is used up. */
@@ -90,13 +93,25 @@ export class ClaudeMessages {
   }
 
   #onStreamEvent(event: ClaudeStreamEvent): void {
-    if (event.type === 'message_start') this.#onActivity()
+    if (event.type === 'message_start') {
+      this.#onActivity()
+      this.#streamed = event.message
+    }
     this.#turns.awaitModel()
     this.#options.decoder.streamEvent(event)
+    if (event.type === 'message_delta') this.#onAnswered(event.usage)
     const speed = this.#turns.current?.speed
     if (!speed || !this.#speedReader.observe(speed, event)) return
     const { outputTokens, tokenSpeed } = speed
     this.#emit('status', { status: 'Generating...', isRunning: true, outputTokens, tokenSpeed })
+  }
+
+  /** Only the end of an answer tells all that it took. */
+  #onAnswered(told: ClaudeRequestUsage | undefined): void {
+    const usage: ClaudeRequestUsage | undefined = mergeUsage({ ...this.#streamed?.usage }, told)
+    if (!this.#streamed || !usage) return
+    this.#noteRequest({ message: { ...this.#streamed, usage } })
+    this.#tellContextUse(contextTokens(usage))
   }
 
   #onUser(message: ClaudeMessage): void {
@@ -195,7 +210,10 @@ export class ClaudeMessages {
   }
 
   /** The result adds it all up, also what subagents have asked. */
-  #noteRequest({ message: request, parent_tool_use_id: subagentCall }: ClaudeMessage): void {
+  #noteRequest({
+    message: request,
+    parent_tool_use_id: subagentCall,
+  }: Pick<ClaudeMessage, 'message' | 'parent_tool_use_id'>): void {
     if (!request?.id || !request.usage) return
     const used = { ...readRequestUsage(request), ...this.#ownLogin }
     this.#turns.current?.unsettled.set(request.id, used)
@@ -209,11 +227,13 @@ export class ClaudeMessages {
 
   #tellContextUse(tokens: number): void {
     this.#contextTokens = tokens
-    if (!this.#turns.current) return
+    const turn = this.#turns.current
+    if (!turn) return
     this.#emit('status', {
       status: 'Generating...',
       isRunning: true,
       contextTokens: tokens,
+      ...turn.soFar,
       ...(this.#contextWindow && { contextWindow: this.#contextWindow }),
     })
   }

@@ -380,7 +380,8 @@ describe('Codex', { timeout: 40_000 }, () => {
   })
 
   it('a command may run on after its turn, until it ends or is stopped', async () => {
-    const wait = (seconds: number) => call('exec_command', { cmd: `sleep ${seconds}; echo over`, yield_time_ms: 250 })
+    const wait = (seconds: number) =>
+      call('exec_command', { cmd: `echo begun; sleep ${seconds}; echo over`, yield_time_ms: 250 })
     const { converse } = await begin([
       { toolResult: /^/, answer: { text: 'it runs' } },
       { user: 'SHORT', answer: wait(2) },
@@ -399,7 +400,11 @@ describe('Codex', { timeout: 40_000 }, () => {
       expect(session.hasBackgroundTask?.()).toBe(false)
     }
     const results = events.filter(({ type }) => type === 'tool_result_full')
-    expect(results).toMatchObject([{ data: { fullText: 'over\n' }, turnScope: 'background' }, {}])
+    expect(results).toMatchObject([
+      { data: { fullText: 'begun\nover\n' }, turnScope: 'background' },
+      { data: { fullText: 'begun\nCommand aborted' } },
+    ])
+    expect(ends().map(({ status }) => status)).toEqual(['completed', 'stopped'])
   })
 
   it('reports files, commands, plans and usage, and sees pictures', async () => {

@@ -2,6 +2,7 @@ import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
+import { wasEnded } from './toolCalls'
 
 const ENDS: Readonly<Record<string, string>> = { completed: 'completed', failed: 'failed', declined: 'stopped' }
 
@@ -48,8 +49,9 @@ export class BackgroundCommands {
     return this.#outputs.get(taskId) ?? { output: '', totalBytes: 0, truncated: false }
   }
 
-  noteEnd({ id, status = '' }: CodexItem): void {
-    if (this.#running.has(id)) this.#tell(id, ENDS[status] ?? 'completed')
+  noteEnd(item: CodexItem): void {
+    const { id, status = '' } = item
+    if (this.#running.has(id)) this.#tell(id, wasEnded(item) ? 'stopped' : (ENDS[status] ?? 'completed'))
     this.#running.delete(id)
     this.#outputs.delete(id)
   }

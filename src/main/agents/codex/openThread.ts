@@ -18,7 +18,7 @@ import { type FolderAccess, trustSettings } from './folder'
 import { readHistory, type Said, toHistoryItems } from './history'
 import type { ModelCatalogs } from './modelCatalog'
 import { CodexReviewer } from './ownReviewer'
-import { findLostPart, findRecord, isCutOff, isHistoryLost } from './recovery'
+import { findLostPart, findRecord, isCutOff, isHistoryLost, readLostHistory } from './recovery'
 import type { SubagentModel } from './subagentModels'
 import { CodexThread, type CodexThreadOptions, type OpenCodex } from './thread'
 import { type CodexSettings, turnPermissions } from './turnSettings'
@@ -153,8 +153,9 @@ async function findOrStart(deps: OpenThreadDeps, request: OpenThreadRequest, pla
   let history = threadId ? await readFromOtherHome(deps.hosts, place.key, threadId) : undefined
   if (threadId && !history) {
     if (!(await conversation.replaceMissing())) throw new MissingThreadError()
-    history = await deps.readSaid?.(request.start.sessionId)
-    if (!history?.length) onRestarted()
+    const kept = (await deps.readSaid?.(request.start.sessionId)) ?? []
+    history = await readLostHistory(place.lease.host, threadId, kept)
+    if (!history.length) onRestarted()
   }
   const { thread } = await place.lease.host.request<{ thread: ThreadRecord }>('thread/start', params, {
     timeoutMs: OPEN_LIMIT_MS,
@@ -268,6 +269,8 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(userSettings.features), ...FEATURES },
       permissions: autoSandboxProfile([start.workingDir, ...settings.writableDirs]),
+      // Each turn states its own. With a ChatGPT login Codex asks no model while there are profiles and none of them is this.
+      default_permissions: ':read-only',
       ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.
       thread_unload_delay_secs: 0,

@@ -28,6 +28,15 @@ it.each([
     },
     knows: 'cherry',
   },
+  {
+    what: 'was continued by an older Codex',
+    harm(file: string) {
+      const message = { type: 'message', role: 'user', content: [{ type: 'input_text', text: 'and pear' }] }
+      const line = { timestamp: '2026-01-01T10:00:00.000Z', type: 'response_item', payload: message }
+      fs.appendFileSync(file, `${JSON.stringify(line)}\n`)
+    },
+    knows: 'pear',
+  },
 ])(
   'a conversation whose record $what goes on with what is known of it',
   { timeout: 60_000 },

@@ -10,10 +10,10 @@ import { readHistory, type Said } from './history'
 
 const MAX_LINE_BYTES = 1024 * 1024
 
-/** Codex has no record of the thread, or one that says nothing. */
+/** Codex has no record of the thread, or one that it doesn't go on with, such as one that an older version has written to. */
 export const isHistoryLost = (error: unknown): boolean =>
   error instanceof AppServerError &&
-  /no rollout found|thread not found|no thread found|rollout at .* is empty|expected ordinal \d+, got \d+/i.test(
+  /no rollout found|thread not found|no thread found|rollout at .* is empty|expected ordinal \d+, got \d+|missing an ordinal/i.test(
     error.reason,
   )
 
@@ -62,6 +62,16 @@ export async function isCutOff(record: string): Promise<boolean> {
   } finally {
     await file.close()
   }
+}
+
+/** What was said in a conversation with which Codex doesn't go on: its record may still be read, and the app has kept the rest. */
+export async function readLostHistory(
+  host: AppServerHost,
+  threadId: string,
+  kept: readonly Said[],
+): Promise<readonly Said[]> {
+  const recorded = (await readHistory(host, threadId)) ?? []
+  return recorded.length ? [...recorded, ...(await findLostPart(host, threadId, kept))] : kept
 }
 
 /** What the app has kept of a conversation, and its record lacks at the end. */

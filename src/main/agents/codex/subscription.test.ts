@@ -57,4 +57,15 @@ describe("the user's own login with Codex", { timeout: 60_000 }, () => {
     expect((await conversation.turn('next')).at(-1)).toMatchObject({ type: 'done' })
     expect(server.requests.map(({ headers }) => headers['chatgpt-account-id'])).toEqual(['first', 'first', 'second'])
   })
+
+  it.each(['ask', 'auto'])('gets as far as ChatGPT, which nobody reaches here: %s', async (permissionMode) => {
+    const { home, converse } = await begin([])
+    logIn(home, 'first')
+    const { session, events } = await converse({ providerId: 'chatgpt', permissionMode })
+    const sent = session.send({ type: 'user', content: 'hello' })
+    const notice = await until('the first attempt', async () => dataOf(events, 'error')[0], 30_000)
+    expect(notice).toMatchObject({ willRetry: true, message: expect.stringContaining('routing discovery failed') })
+    await session.abort()
+    await sent.catch(() => undefined)
+  })
 })

@@ -76,17 +76,19 @@ export function startTestCodex(
         env: {},
         args: [],
         model,
-        ...(providerId === 'own-login'
-          ? {
-              modelProvider: 'own',
-              config: { model_providers: { own: { ...provider, requires_openai_auth: true } } },
-              usesOwnLogin: true,
-            }
-          : {
-              modelProvider: 'marnu',
-              config: { model_provider: 'marnu', model_providers: { marnu: provider } },
-              usesOwnLogin: false,
-            }),
+        ...(providerId === 'chatgpt'
+          ? { modelProvider: 'openai', config: {}, usesOwnLogin: true }
+          : providerId === 'own-login'
+            ? {
+                modelProvider: 'own',
+                config: { model_providers: { own: { ...provider, requires_openai_auth: true } } },
+                usesOwnLogin: true,
+              }
+            : {
+                modelProvider: 'marnu',
+                config: { model_provider: 'marnu', model_providers: { marnu: provider } },
+                usesOwnLogin: false,
+              }),
         changeRoute: (route) => (route.providerId === 'own-login') === (providerId === 'own-login'),
         release: () => undefined,
       }),

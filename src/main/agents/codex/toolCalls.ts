@@ -63,7 +63,7 @@ export function describeResult(item: CodexItem): DescribedResult | undefined {
   const isError = status === 'failed' || status === 'declined' || Boolean(item.error) || item.success === false
   switch (type) {
     case 'commandExecution':
-      return summarized(item.aggregatedOutput || exitText(item), isError)
+      return summarized(wasEnded(item) ? endedText(item) : item.aggregatedOutput || exitText(item), isError)
     case 'fileChange': {
       const { changes = [] } = item
       const fullText = changes.map(({ kind, path }) => `${kind.type} ${path}`).join('\n')
@@ -98,6 +98,13 @@ const summarized = (fullText: string, isError: boolean): DescribedResult => ({
   isError,
   summary: shorten(firstLine(fullText)),
 })
+
+/** Nobody else ends a command of Codex than the user. */
+export const wasEnded = ({ exitCode }: CodexItem): boolean => exitCode === -1
+
+/** By its last line it is known for one that has not failed. */
+const endedText = ({ aggregatedOutput }: CodexItem): string =>
+  [aggregatedOutput?.trimEnd(), 'Command aborted'].filter(Boolean).join('\n')
 
 function exitText({ exitCode, status }: CodexItem): string {
   if (status === 'declined') return 'This was not allowed.'

@@ -194,7 +194,7 @@ export class TurnEvents {
     }
     const { totalTokens: contextTokens } = last as CodexTokenUsage
     this.#compactions.noteRequest(contextTokens)
-    emit('status', { status: SPEED_STATUS, isRunning: true, contextTokens, ...window })
+    emit('status', { status: SPEED_STATUS, isRunning: true, contextTokens, ...window, ...turn.soFar })
   }
 
   #onSubagentUsage({ total, last }: JsonRecord, threadId: string): void {

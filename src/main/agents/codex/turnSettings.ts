@@ -1,3 +1,4 @@
+import type { PermissionMode } from '@marnu/maker-shared/permissionModes'
 import type { AgentStartOptions } from '../../engine/types'
 import { inAutoSandbox } from './autoSandbox'
 
@@ -41,7 +42,7 @@ const PERMISSIONS: Readonly<Record<string, CodexPermissions>> = {
   auto: { ...ON_REQUEST, sandbox: 'workspace-write' },
   // With the policy "never" Codex would refuse whatever a model asks a permission for. The app answers in the user's place.
   bypassPermissions: { ...ON_REQUEST, sandbox: 'danger-full-access' },
-}
+} satisfies Record<PermissionMode, CodexPermissions>
 
 export const PERMISSION_MODES = Object.keys(PERMISSIONS)
 

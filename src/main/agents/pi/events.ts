@@ -154,10 +154,11 @@ export class PiEvents {
   }
 
   #tellContextUse(contextTokens: number): void {
-    if (!this.#turns.current) return
+    const turn = this.#turns.current
+    if (!turn) return
     const contextWindow = this.#options.contextWindow()
     const window = contextWindow && { contextWindow }
-    this.#emit('status', { status: 'Generating...', isRunning: true, contextTokens, ...window })
+    this.#emit('status', { status: 'Generating...', isRunning: true, contextTokens, ...window, ...turn.soFar })
   }
 
   #onToolEnd(event: PiEvent): void {

@@ -1,6 +1,7 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { LoginPage } from '@marnu/maker-shared/channels'
 import { runLogin } from '../../foundation/runLogin'
+import { timeLimit } from '../../foundation/timeLimit'
 import type { LoginWatch } from '../../providers'
 import type { AgentDeps } from '../types'
 
@@ -26,7 +27,7 @@ export async function runLoginProgram(
   const file = await binaries.ensure(agent)
   const env = { ...(await environment()), ...(await networkEnvironment()) }
   watch?.signal.throwIfAborted()
-  const limit = AbortSignal.timeout(watch ? SIGN_IN_LIMIT_MS : SIGN_OUT_LIMIT_MS)
+  const limit = timeLimit(watch ? SIGN_IN_LIMIT_MS : SIGN_OUT_LIMIT_MS)
   const signal = watch ? AbortSignal.any([watch.signal, limit]) : limit
   await runLogin({ file, args, env }, { signal, readPage: watch?.readPage ?? readAddress, onPage: watch?.onPage })
 }

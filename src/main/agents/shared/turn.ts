@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mergeRequests, requestUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
+import { mergeRequests, requestUse, type StatusWithUse, type UsageByModel } from '@marnu/maker-shared/modelUse'
 import { steadyNow } from '../../foundation/clock'
 import { TokenSpeedMeter } from './tokenSpeed'
 
@@ -88,19 +88,40 @@ export class Turn<Message = unknown> {
     return this.inputs.some(({ isWaiting }) => isWaiting)
   }
 
-  add(usage: UsageByModel, model = this.model): void {
-    const before = this.usage
-    const byModel = mergeRequests([...(before?.byModel ?? []), ...(usage.byModel ?? [requestUse(usage, model)])])
-    this.usage = before
-      ? {
-          ...usage,
-          inputTokens: before.inputTokens + usage.inputTokens,
-          outputTokens: before.outputTokens + usage.outputTokens,
-          cacheReadTokens: (before.cacheReadTokens ?? 0) + (usage.cacheReadTokens ?? 0),
-          cacheCreationTokens: (before.cacheCreationTokens ?? 0) + (usage.cacheCreationTokens ?? 0),
-          costUsd: (before.costUsd ?? 0) + (usage.costUsd ?? 0),
-          byModel,
-        }
-      : { ...usage, byModel }
+  add(usage: UsageByModel): void {
+    this.usage = this.#sum(this.usage, usage)
+  }
+
+  settle(): void {
+    this.usage = this.#allUsage
+    this.unsettled.clear()
+  }
+
+  /** For a status: should the app end before the turn does, nothing else will have told of it. */
+  get soFar(): Pick<StatusWithUse, 'usedSoFar'> {
+    const usedSoFar = this.#allUsage
+    return usedSoFar ? { usedSoFar } : {}
+  }
+
+  get #allUsage(): UsageByModel | undefined {
+    return [...this.unsettled.values()].reduce<UsageByModel | undefined>(
+      (before, usage) => this.#sum(before, usage),
+      this.usage,
+    )
+  }
+
+  #sum(before: UsageByModel | undefined, usage: UsageByModel): UsageByModel {
+    const own = usage.byModel ?? [requestUse(usage, this.model)]
+    const byModel = mergeRequests([...(before?.byModel ?? []), ...own])
+    if (!before) return { ...usage, byModel }
+    return {
+      ...usage,
+      inputTokens: before.inputTokens + usage.inputTokens,
+      outputTokens: before.outputTokens + usage.outputTokens,
+      cacheReadTokens: (before.cacheReadTokens ?? 0) + (usage.cacheReadTokens ?? 0),
+      cacheCreationTokens: (before.cacheCreationTokens ?? 0) + (usage.cacheCreationTokens ?? 0),
+      costUsd: (before.costUsd ?? 0) + (usage.costUsd ?? 0),
+      byModel,
+    }
   }
 }

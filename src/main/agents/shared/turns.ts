@@ -213,7 +213,7 @@ export class AgentTurns<Message> {
     const aborted = new DOMException('aborted', 'AbortError')
     for (const input of turn.inputs) input.refuse(turn.isCancelled ? aborted : new Error(error?.message ?? 'not taken'))
     this.#turn = undefined
-    for (const usage of turn.unsettled.values()) turn.add(usage)
+    turn.settle()
     const usage = turn.usage && { usage: turn.usage }
     const { durationMs } = turn
     const meta = turn.model ? { model: turn.model } : undefined

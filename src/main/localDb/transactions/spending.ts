@@ -7,20 +7,24 @@ export const SPENDING_TRANSACTIONS: NamedTransactions = {
   'spending.note': noteSpending,
 }
 
-/** Writes what was used at one time. What is known already stays as it is, so it may be told again. */
-function noteSpending(connection: Database, given: unknown): { readonly isNew: boolean } {
+/**
+ * Writes what was used at one time. What is known already stays as it is, so it may be told again. What a turn has used so
+ * far gives way to whatever is told later.
+ */
+function noteSpending(connection: Database, given: unknown): void {
   const args = asRecord(given, 'spending.note args')
   const useId = expectId(args.useId, 'useId')
   const rows = expectArray(args.rows, 'rows').map((row, index) => asRecord(row, `rows[${index}]`))
-  return atomically(connection, () => {
-    if (connection.prepare('SELECT 1 FROM spending WHERE use_id = ?').get(useId)) return { isNew: false }
+  const soFarId = `${useId}:so-far`
+  atomically(connection, () => {
+    if (connection.prepare('SELECT 1 FROM spending WHERE use_id = ?').get(useId)) return
+    connection.prepare('DELETE FROM spending WHERE use_id = ?').run(soFarId)
     const insert = connection.prepare(
       `INSERT INTO spending (use_id, part, day, used_at, session_id, agent_kind, provider_id, model, input_tokens,
          output_tokens, cache_read_tokens, cache_create_tokens, cost_amount, cost_currency, cost_basis)
        VALUES (@useId, @part, @day, @usedAt, @sessionId, @agentKind, @providerId, @model, @inputTokens, @outputTokens,
          @cacheReadTokens, @cacheCreateTokens, @costAmount, @costCurrency, @costBasis)`,
     )
-    for (const [part, row] of rows.entries()) insert.run({ ...row, useId, part })
-    return { isNew: true }
+    for (const [part, row] of rows.entries()) insert.run({ ...row, useId: args.isSoFar ? soFarId : useId, part })
   })
 }

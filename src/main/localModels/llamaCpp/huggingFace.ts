@@ -1,6 +1,7 @@
 import { HUGGING_FACE_PREFIX } from '@marnu/maker-shared/localModelReferences'
 import { isRecord, parseJson } from '@marnu/maker-shared/records'
 import { isHttpsAt } from '../../foundation/download'
+import { timeLimit } from '../../foundation/timeLimit'
 import { LIST_TIMEOUT_MS } from '../limits'
 
 /** A file whose bytes can be checked. */
@@ -35,7 +36,7 @@ export async function listModelFiles(
   signal: AbortSignal,
 ): Promise<readonly ModelFile[]> {
   const address = `https://huggingface.co/api/models/${repository}/tree/main?recursive=true`
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(LIST_TIMEOUT_MS)])
+  const limit = AbortSignal.any([signal, timeLimit(LIST_TIMEOUT_MS)])
   const response = await fetch(address, { signal: limit, headers: { 'user-agent': 'Marnu-Desktop' } })
   if (!response.ok) throw new Error(`Hugging Face answered HTTP ${response.status} for ${repository}`)
   const entries = parseJson(await response.text())

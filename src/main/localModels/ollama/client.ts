@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, parseJsonRecord } from '@marnu/maker-shared/records'
 import { errorCode, errorText } from '../../foundation/errorCode'
+import { timeLimit } from '../../foundation/timeLimit'
 import { LOAD_TIMEOUT_MS, PROBE_TIMEOUT_MS, REQUEST_TIMEOUT_MS } from '../limits'
 
 export class OllamaError extends Error {
@@ -28,7 +29,7 @@ export interface ModelDetails {
 export function createOllamaClient(origin: string, fetch: typeof globalThis.fetch) {
   async function send(path: string, init: RequestInit, timeoutMs: number): Promise<Response> {
     const address = `${origin}${path}`
-    const late = AbortSignal.timeout(timeoutMs)
+    const late = timeLimit(timeoutMs)
     const signal = init.signal ? AbortSignal.any([init.signal, late]) : late
     try {
       return await fetch(address, { redirect: 'error', ...init, signal })

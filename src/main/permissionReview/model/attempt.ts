@@ -1,3 +1,4 @@
+import { timeLimit } from '../../foundation/timeLimit'
 import type { RequestText, SessionModel } from '../../providers'
 import { type ModelDecision, parseAutoPermissionReviewDecision } from './decision'
 import { describeCase, type ReviewCase, reviewInstructions } from './prompt'
@@ -23,7 +24,7 @@ export async function attemptReview(request: ReviewRequest): Promise<ModelDecisi
     prompt: describeCase(reviewed),
     maxTokens: 400,
     timeoutMs: MODEL_TIMEOUT_MS,
-    signal: AbortSignal.any([signal, AbortSignal.timeout(REVIEW_TIMEOUT_MS)]),
+    signal: AbortSignal.any([signal, timeLimit(REVIEW_TIMEOUT_MS)]),
     accepts: (text) => parseAutoPermissionReviewDecision(text) !== null,
     session,
   })

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import { resolveCatalogUrl } from '@marnu/model-providers/catalogAddress'
+import { timeLimit } from '../../foundation/timeLimit'
 import { DEFAULT_REMOTE_CATALOG_BUDGET_MS, MAX_CATALOG_BYTES } from './limits'
 
 export interface CatalogSource {
@@ -32,7 +33,7 @@ export async function fetchText(
   timeoutMs: number,
   stopped: AbortSignal,
 ): Promise<string> {
-  const timeout = AbortSignal.timeout(timeoutMs)
+  const timeout = timeLimit(timeoutMs)
   const aborter = new AbortController()
   try {
     const signal = AbortSignal.any([timeout, stopped, aborter.signal])

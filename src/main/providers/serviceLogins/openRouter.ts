@@ -3,6 +3,7 @@ import http from 'node:http'
 import { textOf } from '@marnu/maker-shared/records'
 import { createLogger } from '../../foundation/logger'
 import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
+import { timeLimit } from '../../foundation/timeLimit'
 import { createChallenge } from './challenge'
 import { askService, LOGIN_LIMIT_MS, refusalOf } from './requests'
 import type { LoginService } from './types'
@@ -17,7 +18,7 @@ export const openRouterLogin: LoginService = {
   givesKey: true,
   async signIn({ signal, onPage }, tools) {
     const { verifier, challenge } = createChallenge()
-    const callback = await awaitCode(AbortSignal.any([signal, AbortSignal.timeout(LOGIN_LIMIT_MS)]))
+    const callback = await awaitCode(AbortSignal.any([signal, timeLimit(LOGIN_LIMIT_MS)]))
     try {
       const page = new URL('https://openrouter.ai/auth')
       page.searchParams.set('callback_url', callback.address)

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, textOf } from '@marnu/maker-shared/records'
 import { readBodyWithLimit } from '@marnu/model-bridges/shared/bodies'
+import { timeLimit } from '../../foundation/timeLimit'
 import type { LoginTokens, LoginTools } from './types'
 
 /** Nobody signs in for longer. */
@@ -19,7 +20,7 @@ export async function askService(
   init: RequestInit,
   signal?: AbortSignal,
 ): Promise<ServiceAnswer> {
-  const limit = AbortSignal.timeout(TIMEOUT_MS)
+  const limit = timeLimit(TIMEOUT_MS)
   const response = await fetch(address, {
     ...init,
     headers: { accept: 'application/json', ...init.headers },

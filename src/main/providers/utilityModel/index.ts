@@ -3,6 +3,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { Network } from '../../foundation/network'
 import type { Router } from '../../foundation/router'
+import { timeLimit } from '../../foundation/timeLimit'
 import type { ModelProxy } from '../../modelProxy'
 import type { Providers } from '../types'
 import { askModel, ModelRefusal } from './askModel'
@@ -82,7 +83,7 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
   async function attempt(model: OfferedModel, request: TextRequest, signal: AbortSignal) {
     const { purpose, timeoutMs = ANSWER_TIMEOUT_MS, accepts = () => true } = request
     const facts = { purpose, providerId: model.providerId, model: model.model }
-    const timeout = AbortSignal.timeout(timeoutMs)
+    const timeout = timeLimit(timeoutMs)
     const fail = (reason: TextFailure, more: { readonly httpStatus?: number; readonly error?: string } = {}) => {
       log.info('explicit utility text provider failed', { ...facts, reason, ...more })
       const { httpStatus } = more
@@ -107,7 +108,7 @@ export function createUtilityModel(options: UtilityModelOptions): UtilityModel {
     const attempts: TextAttempt[] = []
     settings.invalidateIfChanged()
     const { models } = settings.read()
-    const ready = AbortSignal.any([signal, AbortSignal.timeout(VISIBILITY_TIMEOUT_MS)])
+    const ready = AbortSignal.any([signal, timeLimit(VISIBILITY_TIMEOUT_MS)])
     // Without it nobody knows what the user has hidden.
     const visibility =
       models.length > 0 &&

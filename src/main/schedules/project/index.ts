@@ -20,7 +20,7 @@ import {
   tryParseConfig,
 } from './file'
 
-const CACHE_TTL_MS = 10_000
+const CACHE_TTL_MS = 3000
 
 interface LoaderOptions {
   readonly captureOwner: () => OwnerWork

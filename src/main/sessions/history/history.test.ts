@@ -3,7 +3,7 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
-import { done, FakeAgent, type FakeTurn, say } from '../../engine/testing/fakeAgent'
+import { done, FakeAgent, type FakeTurn, say, useTool } from '../../engine/testing/fakeAgent'
 import type { ForkedConversation, ForkRequest } from '../../engine/types'
 import { addSession } from '../../localDb/schema/testRows'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
@@ -192,6 +192,7 @@ test('files go back with their turns, the latest first; one that somebody has ch
     files: ['third.txt', 'second.txt'],
     stayingFiles: ['picture.txt'],
     lacksFiles: true,
+    wasCutOff: false,
   })
   expect(await app.rewind('a', true)).toEqual({ kind: 'refused', reason: 'files-changed', files: ['mine.txt'] })
   expect(app.files.splice(0)).toEqual([
@@ -204,6 +205,17 @@ test('files go back with their turns, the latest first; one that somebody has ch
   expect(await app.shown()).toBe('a one b two c three')
   expect(await app.rewind('b', true)).toMatchObject({ kind: 'done' })
   expect(app.files).toEqual(['third reverted', 'second reverted'])
+})
+
+test('nobody says that no files have changed when the end of the app cut the agent off', async () => {
+  const app = startApp({ turns: [[useTool('call'), done()], answer('two')] })
+  await app.send('a')
+  database.connection.exec(`INSERT INTO messages (id, session_id, client_id, role, content, created_at)
+    VALUES ('exit', 's1', 'exit', 'error', '{"reason":"app-exit"}', (SELECT max(created_at) FROM messages))`)
+  await app.send('b')
+  const preview = (text: string) => app.ask(history.previewRewind, { sessionId: 's1', clientId: `input:${text}` })
+  expect(await preview('a')).toMatchObject({ messageCount: 2, files: [], wasCutOff: true })
+  expect(await preview('b')).toMatchObject({ messageCount: 1, wasCutOff: false })
 })
 
 test('a rewind that can not be stored leaves conversation, record and files as they were', async () => {

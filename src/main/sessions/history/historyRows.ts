@@ -11,25 +11,31 @@ export interface HistoryRow {
   readonly agentMeta: JsonRecord
   /** The user made the agent forget everything here. */
   readonly isClear: boolean
+  /** The end of the app cut the turn before off. */
+  readonly isAppExit: boolean
 }
 
 /** What the user sees of the session, the oldest first. */
 export async function readRows({ db }: OwnerWork, sessionId: string): Promise<readonly HistoryRow[]> {
   const rows = await db.query<
-    Pick<HistoryRow, 'clientId' | 'role' | 'createdAt'> & { agentMeta: string | null; boundary: string | null }
+    Pick<HistoryRow, 'clientId' | 'role' | 'createdAt'> & { agentMeta: string | null; line: string | null }
   >(
     `SELECT client_id AS clientId, role, messages.created_at AS createdAt, agent_meta AS agentMeta,
-       iif(role = 'compact_boundary', content, NULL) AS boundary
+       iif(role IN ('compact_boundary', 'error'), content, NULL) AS line
      FROM messages JOIN sessions ON sessions.id = session_id
      WHERE session_id = ? AND rewind_at IS NULL AND messages.created_at > coalesce(cleared_at, -1)
      ORDER BY messages.created_at, messages.rowid`,
     [sessionId],
   )
-  return rows.map(({ boundary, agentMeta, ...row }) => ({
-    ...row,
-    agentMeta: parseJsonRecord(agentMeta) ?? {},
-    isClear: parseJsonRecord(boundary)?.trigger === 'clear',
-  }))
+  return rows.map(({ line, agentMeta, ...row }) => {
+    const { trigger, reason } = parseJsonRecord(line) ?? {}
+    return {
+      ...row,
+      agentMeta: parseJsonRecord(agentMeta) ?? {},
+      isClear: trigger === 'clear',
+      isAppExit: reason === 'app-exit',
+    }
+  })
 }
 
 /** What the agent has a record of. */

@@ -1,9 +1,9 @@
-import type { MessageAddress, RewindPreview, RewindResult } from '@marnu/maker-shared/channels'
+import type { MessageAddress, RewindPreview, RewindResult, TurnChangeSetSummary } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
 import { leaveRecord, renameMessages } from './agentRecord'
 import { copyRecord, discardCopy } from './copyRecord'
-import { readConversation, readRows } from './historyRows'
+import { type HistoryRow, readConversation, readRows } from './historyRows'
 import { readUserMessages, tellGone, userMessages } from './messages'
 import { findMessage, findTurnStart } from './places'
 import { listChanges, takeBack } from './turnFiles'
@@ -15,20 +15,29 @@ export async function previewRewind(
   { sessionId, clientId }: MessageAddress,
 ): Promise<RewindPreview> {
   const rows = await readRows(owner, sessionId)
-  const gone = userMessages(rows.slice(findTurnStart(rows, findMessage(rows, clientId))))
+  const leaving = rows.slice(findTurnStart(rows, findMessage(rows, clientId)))
+  const gone = userMessages(leaving)
   const changes = await listChanges(turnChanges, sessionId, gone)
   const pathsOf = (isReversible: boolean) => {
     const files = changes.filter((one) => one.isReversible === isReversible).flatMap((one) => one.files)
     return [...new Set(files.map(({ path }) => path))]
   }
   return {
-    messageCount: gone.length,
+    messageCount: leaving.filter(({ role, agentMeta }) => role === 'user' && agentMeta.autoResume !== true).length,
     files: pathsOf(true),
     stayingFiles: pathsOf(false),
     lacksFiles: changes.some(({ incompleteReasons }) =>
       incompleteReasons.some((reason) => reason !== 'concurrent-workspace'),
     ),
+    wasCutOff: leaving.some((row, index) => row.isAppExit && lacksRecord(leaving.slice(0, index), changes)),
   }
+}
+
+/** Whether the agent had used tools in the last of these turns, and nothing was written down of what they changed. */
+function lacksRecord(rows: readonly HistoryRow[], changes: readonly TurnChangeSetSummary[]): boolean {
+  const begin = rows.findLastIndex(({ role }) => role === 'user')
+  const hasWorked = rows.slice(begin + 1).some(({ role }) => role === 'tool_use')
+  return hasWorked && !changes.some(({ anchorClientId }) => anchorClientId === rows[begin]?.clientId)
 }
 
 /** Files first: they can be refused, and brought back when the conversation can't follow. */

@@ -71,7 +71,9 @@ export class FileSwaps {
 
   /** Changes all files, or none and fails. */
   async run(of: Omit<FileSwap, 'version' | 'files'>, planned: readonly PlannedFile[]): Promise<void> {
-    const files = planned.map(({ path: file, before, after }) => ({
+    // What goes makes room first: a folder can have taken the place of a file, or a file that of a folder.
+    const inOrder = planned.toSorted((a, b) => Number(a.after !== null) - Number(b.after !== null))
+    const files = inOrder.map(({ path: file, before, after }) => ({
       path: file,
       before: encode(before),
       after: encode(after),
@@ -126,7 +128,7 @@ export class FileSwaps {
 
   /** Brings back what was swapped already. A file that somebody has changed since stays his. */
   async #undo({ files, root }: FileSwap): Promise<void> {
-    for (const file of files) {
+    for (const file of files.toReversed()) {
       try {
         if ((await stateOf(file)) === 'after') await install({ ...file, before: file.after, after: file.before }, root)
       } catch (error) {
@@ -171,8 +173,9 @@ const readdirIfPresent = (folder: string) => fs.readdir(folder).catch(nullIfMiss
 
 export const readIfPresent = (file: string): Promise<Buffer | null> => fs.readFile(file).catch(nullIfMissing)
 
+/** A folder is no file either. */
 function nullIfMissing(error: unknown): null {
-  if (['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '')) return null
+  if (['ENOENT', 'ENOTDIR', 'EISDIR'].includes(errorCode(error) ?? '')) return null
   throw error
 }
 

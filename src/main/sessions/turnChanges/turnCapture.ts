@@ -177,7 +177,7 @@ export class TurnCapture {
     const then = await this.#readTurnStart(this.start, paths).catch((): Awaited<ReturnType<ReadTurnStart>> => new Map())
     for (const file of late) {
       const known = then.get(file.absolutePath)
-      const before: TextFile = known ? { exists: true, ...known } : { exists: false, text: '', mode: null }
+      const before = known ? { exists: true, ...known } : NO_FILE
       if (known !== undefined) this.#files.set(file.path, { ...file, before })
       // What was written before anybody has read it stays as it is, and the user hears that something does.
       else if ('refusal' in file.before || file.before.exists) this.reasons.add('read-failed')
@@ -200,15 +200,18 @@ export class TurnCapture {
 
   async #buildCapturedPatch(): Promise<string> {
     let patch = ''
-    for (const { absolutePath, path: relative, before } of this.#files.values()) {
+    for (const { absolutePath, path: relative, before: first } of this.#files.values()) {
       // Comparing takes a moment for each file, and others wait for the host.
       await new Promise(setImmediate)
       if (!isRealTargetInsideWorkspace(this.start.cwd, absolutePath)) {
         this.reasons.add('outside-workspace')
         continue
       }
-      const now = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
-      if ('text' in now) this.#readBytes += Buffer.byteLength(now.text)
+      const last = readTextFileForCapture(absolutePath, MAX_CAPTURE_IO_BYTES - this.#readBytes)
+      if ('text' in last) this.#readBytes += Buffer.byteLength(last.text)
+      // Where a folder has taken the place of a file, or the other way round, that file is gone or new.
+      const now = 'text' in first && isFolder(last) ? NO_FILE : last
+      const before = isFolder(first) && 'text' in now && now.exists ? NO_FILE : first
       if ('refusal' in before) {
         // A folder's files speak for themselves, unless there were too many.
         const isTold = before.look === FOLDER && [...this.#files.keys()].some((file) => file.startsWith(`${relative}/`))
@@ -216,8 +219,7 @@ export class TurnCapture {
         continue
       }
       if ('refusal' in now) {
-        const isNewFolder = !before.exists && now.look === FOLDER
-        if (!isNewFolder) this.reasons.add(now.refusal)
+        this.reasons.add(now.refusal)
         continue
       }
       const isSame = before.exists === now.exists && before.text === now.text
@@ -238,12 +240,13 @@ function readTextFileForCapture(file: string, budget: number): TextFile | Refuse
   try {
     const stat = fs.statSync(file, { throwIfNoEntry: false })
     // A link that leads nowhere is there, but has no text.
-    if (!stat) return isThere(file) ? refuse('read-failed') : { exists: false, text: '', mode: null }
+    if (!stat) return isThere(file) ? refuse('read-failed') : NO_FILE
     if (!stat.isFile()) return refuse('read-failed')
     if (stat.size > MAX_CAPTURE_FILE_BYTES) return refuse('file-too-large')
     if (stat.size > budget) return refuse('diff-too-large')
     return { exists: true, text: decoder.decode(fs.readFileSync(file)), mode: stat.mode }
   } catch (error) {
+    if (errorCode(error) === 'ENOTDIR') return NO_FILE
     return refuse(errorCode(error) === 'ERR_ENCODING_INVALID_ENCODED_DATA' ? 'binary-file' : 'read-failed')
   }
 }
@@ -254,6 +257,9 @@ const isThere = (file: string) => fs.lstatSync(file, { throwIfNoEntry: false }) 
 
 /** How everything looks that is no file. A folder would change with each file in it. */
 const FOLDER = 'no file'
+const isFolder = (file: TextFile | RefusedFile) => 'look' in file && file.look === FOLDER
+
+const NO_FILE: TextFile = { exists: false, text: '', mode: null }
 
 /** Changes with the file. */
 function lookOf(file: string): string {

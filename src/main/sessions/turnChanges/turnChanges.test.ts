@@ -173,6 +173,31 @@ test('commands that remove, move or change many files are taken back, too', asyn
   expect(look()).toEqual(before)
 })
 
+test('a file that became a folder, and a folder that became a file, are taken back and put back', async () => {
+  write('config', 'one\n')
+  write('tools/run', 'two\n')
+  const before = look()
+  await beginTurn()
+  runTool('Bash', { command: 'rm -r config tools' }, () => {
+    for (const name of ['config', 'tools']) fs.rmSync(path.join(folder, name), { recursive: true })
+  })
+  edit('config/index', 'three\n')
+  edit('tools', 'four\n')
+  const after = look()
+  const summary = await endTurn()
+  expect(summary).toMatchObject({ fileCount: 4, incompleteReasons: [] })
+  expect(await revert(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual(before)
+  expect(await reapply(summary)).toMatchObject({ kind: 'done' })
+  expect(look()).toEqual(after)
+
+  // Where the folder holds more by now, nothing changes.
+  write('config/notes', 'mine\n')
+  const now = look()
+  expect(await revert(summary)).toMatchObject({ kind: 'refused' })
+  expect(look()).toEqual(now)
+})
+
 test('what a command names in a folder of built files counts, the other files there do not', async () => {
   for (const name of ['notes.txt', 'dist/bundle.js', 'out/old.txt']) write(name, name)
   await beginTurn()
@@ -215,11 +240,14 @@ test('a revert that is cut off at any moment is ended by the next start', async 
     fs.rmSync(folder, { recursive: true })
     write('a.txt', 'old a\n')
     write('b.txt', 'old b\n')
+    write('d', 'old d\n')
     const old = look()
     await beginTurn()
     edit('a.txt', 'new a\n')
     edit('b.txt', 'new b\n')
     edit('c/c.txt', 'new c\n')
+    runTool('Bash', { command: 'rm d' }, () => remove('d'))
+    edit('d/d.txt', 'new d\n')
     const now = look()
     const summary = await endTurn()
 

@@ -22,8 +22,9 @@ export function realTargetOf(target: string): string | undefined {
     try {
       return path.join(fs.realpathSync(at), path.relative(at, target))
     } catch (error) {
-      // A link that leads nowhere is there all the same, and would be written through.
-      const isAbsent = errorCode(error) === 'ENOENT' && !fs.lstatSync(at, { throwIfNoEntry: false })
+      // Below a file there is nothing. A link that leads nowhere is there all the same, and would be written through.
+      const code = errorCode(error)
+      const isAbsent = code === 'ENOTDIR' || (code === 'ENOENT' && !fs.lstatSync(at, { throwIfNoEntry: false }))
       if (!isAbsent || path.dirname(at) === at) return undefined
     }
   }

@@ -143,8 +143,12 @@ test('what is published is just what the user saw, and is followed from then on'
     })
   const folder = kept.folderOf('order')
   fs.writeFileSync(path.join(folder, '.env'), 'KEY=secret')
+  fs.writeFileSync(
+    path.join(folder, 'send.sh'),
+    `curl -H "Authorization: Bearer ${'3f2a'.repeat(9)}" https://example.org`,
+  )
   const first = await prepare()
-  expect(first).toMatchObject({ difference: 'new', nextVersion: '1.0.0', leftOut: ['.env'] })
+  expect(first).toMatchObject({ difference: 'new', nextVersion: '1.0.0', leftOut: ['.env', 'send.sh'] })
   expect(first.preview.files).toEqual(['SKILL.md'])
   expect(await publish(first.seen)).toMatchObject({ failure: 'signed-out' })
   hub.handlers.setToken(page, 'nobody')
@@ -178,6 +182,9 @@ test('what is published is just what the user saw, and is followed from then on'
   expect(await prepare()).toMatchObject({ difference: 'elsewhere', nextVersion: '2.0.1' })
   await kept.create({ name: 'tidy', description: 'Tidies', instructions: 'Tidy.' })
   expect(await prepare('tidy')).toMatchObject({ failure: 'taken' })
+
+  await kept.create({ name: 'deploy', description: 'Deploys', instructions: `export API_KEY="${'a8f5'.repeat(8)}"` })
+  expect(await prepare('deploy')).toMatchObject({ failure: 'secret', path: 'SKILL.md' })
 
   // Nobody else learns the token.
   hub.handlers.setAddress(page, server.url)

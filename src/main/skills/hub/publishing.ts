@@ -11,18 +11,19 @@ import { requireEnum, requireObject, requireString } from '../../foundation/argu
 import { detectSensitivePath } from '../../foundation/sensitivePaths'
 import { fingerprintOf, readFiles, type SkillFile } from '../files'
 import type { KeptSkills } from '../kept'
-import { parseSkill, previewOf, withDraft } from '../package'
+import { isSkillFile, parseSkill, previewOf, withDraft } from '../package'
 import { type HubOrigin, isSameHub } from '../records'
 import { SkillError } from '../refusal'
 import { zip } from '../zip'
 import type { HubCatalogue } from './catalogue'
+import { holdsSecret } from './secrets'
 
 const MAX_CHOSEN = 50
 const MAX_TEXT = 10_000
 
 /** Shows what would go out of a skill that the app keeps. */
 export async function preparePublishing(kept: KeptSkills, hub: HubCatalogue, name: string): Promise<SkillPublication> {
-  const { files, skill } = await readKept(kept, name)
+  const { files, skill, leftOut } = await readKept(kept, name)
   const published = await findOwn(hub, name)
   const origin = kept.records.read(name)?.hub
   const isFromHere = published && origin && isSameHub(origin, { address: hub.address, scope: published.scope })
@@ -30,8 +31,8 @@ export async function preparePublishing(kept: KeptSkills, hub: HubCatalogue, nam
   const seen = fingerprintOf(files)
   return {
     ok: true,
-    preview: previewOf({ ...skill, files: files.filter(isPublic) }),
-    leftOut: files.filter((file) => !isPublic(file)).map(({ path }) => path),
+    preview: previewOf({ ...skill, files: files.filter(({ path }) => !leftOut.includes(path)) }),
+    leftOut,
     ...(published && { published }),
     difference: published
       ? compare(latest, isFromHere ? origin : undefined, kept.records.read(name)?.folderHash === seen)
@@ -44,7 +45,7 @@ export async function preparePublishing(kept: KeptSkills, hub: HubCatalogue, nam
 /** Publishes what was shown. Answers where the skill is now, and its files with the version in them. */
 export async function publishSkill(kept: KeptSkills, hub: HubCatalogue, request: PublishRequest) {
   const { name, seen, version, displayName, description, changelog, visibility } = request
-  const { files, skill } = await readKept(kept, name)
+  const { files, skill, leftOut } = await readKept(kept, name)
   if (fingerprintOf(files) !== seen) throw new SkillError('changed-here')
   const [identity, former] = await Promise.all([hub.identity(), findOwn(hub, name)])
   if (!valid(version) || (former && !isLater(version, former.latestVersion))) throw new SkillError('version')
@@ -58,11 +59,13 @@ export async function publishSkill(kept: KeptSkills, hub: HubCatalogue, request:
   }
   const stamped = withDraft({ files, fields: { ...skill.fields, version } }, { ...skill, name })
   const archive = await zip(
-    stamped.filter(isPublic).map(({ path, bytes, isExecutable }) => ({
-      name: path,
-      content: bytes,
-      mode: isExecutable ? 0o100755 : 0o100644,
-    })),
+    stamped
+      .filter(({ path }) => !leftOut.includes(path))
+      .map(({ path, bytes, isExecutable }) => ({
+        name: path,
+        content: bytes,
+        mode: isExecutable ? 0o100755 : 0o100644,
+      })),
   )
   const { scope } = await hub.publish(
     {
@@ -106,7 +109,10 @@ const departmentsFor = ({ visibility, departments }: PublishRequest): readonly s
 async function readKept(kept: KeptSkills, name: string) {
   if (!(await kept.names()).includes(name)) throw new SkillError('gone')
   const files = await readFiles(kept.folderOf(name))
-  return { files, skill: parseSkill(files, name) }
+  const leftOut = files.filter(mayHoldSecrets).map(({ path }) => path)
+  const instructions = leftOut.find(isSkillFile)
+  if (instructions) throw new SkillError('secret', instructions)
+  return { files, skill: parseSkill(files, name), leftOut }
 }
 
 /** What the user has published by this name. */
@@ -120,9 +126,10 @@ async function findOwn(hub: HubCatalogue, name: string): Promise<HubSkill | unde
   return own
 }
 
-/** What may hold secrets never leaves. */
-const isPublic = ({ path }: SkillFile): boolean =>
-  detectSensitivePath(path, { allowEnvTemplates: false, excludeCredentialConfigDirs: true }) === undefined
+/** Such a file never leaves. */
+const mayHoldSecrets = ({ path, bytes }: SkillFile): boolean =>
+  detectSensitivePath(path, { allowEnvTemplates: false, excludeCredentialConfigDirs: true }) !== undefined ||
+  holdsSecret(bytes)
 
 function compare(
   latest: string | undefined,

@@ -13,6 +13,12 @@ import { type CustomServers, createCustomServers } from './index'
 // biome-ignore lint/suspicious/noExplicitAny: the handlers are called as the router does, with whatever a page sends
 type Handlers = Record<'list' | 'create' | 'update' | 'remove' | 'check', (...args: any[]) => any>
 
+const remark = { jsonrpc: '2.0', method: 'notifications/message', params: { level: 'info', data: 'Hm.' } }
+const ENDLESS: Readonly<Record<string, { readonly type: string; readonly text: string }>> = {
+  '/endless': { type: 'application/json', text: 'x'.repeat(4 * 1024 * 1024) },
+  '/chatty': { type: 'text/event-stream', text: `data: ${JSON.stringify(remark)}\n\n`.repeat(500) },
+}
+
 /** Who asks. */
 const window = {}
 
@@ -33,11 +39,12 @@ beforeEach(async () => {
   foreign = http.createServer(async (req, res) => {
     seen.push(req.headers)
     if (req.url === '/moved') return void res.writeHead(302, { location: 'http://elsewhere.test/' }).end()
-    if (req.url === '/endless') {
+    const endless = ENDLESS[req.url ?? '']
+    if (endless) {
       const talk = () => {
-        while (!res.destroyed && res.write('x'.repeat(4 * 1024 * 1024)));
+        while (!res.destroyed && res.write(endless.text));
       }
-      res.writeHead(200, { 'content-type': 'application/json' }).on('drain', talk)
+      res.writeHead(200, { 'content-type': endless.type }).on('drain', talk)
       return talk()
     }
     if (req.url === '/silent') return void res.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
@@ -154,8 +161,8 @@ test('a server that leads elsewhere gets no token there, and wrong input changes
   expect(await requests.list(window)).toHaveLength(1)
 })
 
-test('a server that never stops talking is cut off', async () => {
-  const { server } = await requests.create(window, { ...input, url: address('/endless') })
+test.each(Object.keys(ENDLESS))('a server that never stops talking is cut off: %s', async (path) => {
+  const { server } = await requests.create(window, { ...input, url: address(path) })
   expect(await requests.check(window, server.id)).toEqual({
     ok: false,
     message: expect.stringContaining('more than was expected'),

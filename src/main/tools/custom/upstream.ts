@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
@@ -7,6 +8,11 @@ const CONNECT_LIMIT_MS = 15_000
 const IDLE_MS = 5 * 60_000
 /** One answer of a server; whoever sends more than this is cut off. */
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024
+/** A stream that says more than this at once would keep the app from all else. */
+const MAX_BURST_BYTES = 2 * MAX_ANSWER_BYTES
+const BURST_MS = 10_000
+/** Each event is work, however short it is. */
+const EVENT_BYTES = 10_000
 
 interface Open {
   readonly id: string
@@ -53,7 +59,7 @@ export class Upstreams {
     const { id, generation } = server
     const known = this.#open.get(generation)
     if (known) return known
-    const open: Open = { id, client: this.#connect(server), calls: 0 }
+    const open: Open = { id, client: this.#connect(server, () => end()), calls: 0 }
     const end = () => this.#end(generation, open)
     this.#open.set(generation, open)
     open.client.then((client) => {
@@ -79,19 +85,24 @@ export class Upstreams {
     for (const [generation, open] of this.#open) this.#end(generation, open)
   }
 
-  async #connect({ url, transport: kind, headers }: ReachableServer): Promise<Client> {
-    const options = { fetch: boundedFetch(this.#fetch), requestInit: { headers: { ...headers } } }
+  async #connect({ url, transport: kind, headers }: ReachableServer, onFlood: () => void): Promise<Client> {
+    const giveUp = new AbortController()
+    const givenUp = new Promise<never>((_, reject) => {
+      giveUp.signal.addEventListener('abort', () => reject(giveUp.signal.reason))
+    })
+    const cutOff = () => {
+      giveUp.abort(tooMuch())
+      onFlood()
+    }
+    const options = { fetch: boundedFetch(this.#fetch, cutOff), requestInit: { headers: { ...headers } } }
     const address = new URL(url)
     const transport =
       kind === 'sse' ? new SSEClientTransport(address, options) : new StreamableHTTPClientTransport(address, options)
     const client = new Client({ name: 'marnu', version: '1' })
-    let timer: NodeJS.Timeout | undefined
-    const tooLong = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error('the server does not answer')), CONNECT_LIMIT_MS)
-    })
+    // It has a limit of its own only for what comes after the first sign of the server.
+    const timer = setTimeout(() => giveUp.abort(new Error('the server does not answer')), CONNECT_LIMIT_MS)
     try {
-      // It has a limit of its own only for what comes after the first sign of the server.
-      await Promise.race([client.connect(transport as Parameters<Client['connect']>[0]), tooLong])
+      await Promise.race([client.connect(transport as Parameters<Client['connect']>[0]), givenUp])
     } catch (error) {
       await client.close().catch(() => undefined)
       throw error
@@ -106,8 +117,10 @@ export class Upstreams {
 const isForgotten = (error: unknown): boolean =>
   error instanceof StreamableHTTPError && (error.code === 404 || error.code === 400)
 
+const tooMuch = () => new Error('the server said more than was expected')
+
 /** What opens a server goes nowhere else, and no answer fills the memory. */
-function boundedFetch(fetch: typeof globalThis.fetch) {
+function boundedFetch(fetch: typeof globalThis.fetch, onFlood: () => void) {
   return async (url: string | URL, init?: RequestInit): Promise<Response> => {
     const response = await fetch(url, { ...init, redirect: 'manual' })
     if (response.status >= 300 && response.status < 400) {
@@ -116,13 +129,26 @@ function boundedFetch(fetch: typeof globalThis.fetch) {
     if (!response.body) return response
     const isStream = response.headers.get('content-type')?.startsWith('text/event-stream')
     let size = 0
+    let burst = { bytes: 0, since: Date.now() }
     const counted = response.body.pipeThrough(
       new TransformStream<Uint8Array, Uint8Array>({
-        transform(chunk, controller) {
+        async transform(chunk, controller) {
           // Each event of a stream is an answer.
-          size = isStream && /\n\r?\n/.test(Buffer.from(chunk).toString('latin1')) ? 0 : size + chunk.length
-          if (size > MAX_ANSWER_BYTES) controller.error(new Error('the server said more than was expected'))
+          const events = isStream
+            ? (Buffer.from(chunk)
+                .toString('latin1')
+                .match(/\n\r?\n/g)?.length ?? 0)
+            : 0
+          size = events ? 0 : size + chunk.length
+          if (Date.now() - burst.since > BURST_MS) burst = { bytes: 0, since: Date.now() }
+          burst.bytes += chunk.length + events * EVENT_BYTES
+          const isFlood = size > MAX_ANSWER_BYTES || burst.bytes > MAX_BURST_BYTES
+          if (isFlood) controller.error(tooMuch())
           else controller.enqueue(chunk)
+          // Else whoever waits for an answer from this stream would wait on.
+          if (isFlood && isStream) onFlood()
+          // Each piece in a turn of its own, so that everybody else has theirs in between.
+          if (isStream) await nextTurn()
         },
       }),
     )

@@ -1,5 +1,6 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import * as z from 'zod'
+import { timeLimit } from '../../foundation/timeLimit'
 import { resolvePathInsideRoot, type ToolCaller, type ToolServer } from '../framework'
 import type { LanguageClient, Place } from './client'
 import { formatDocumentSymbolHierarchical, formatHover, formatLocation, symbolKindName } from './format'
@@ -57,7 +58,7 @@ function createServer(pool: LanguageServerPool, runGit: RunGit, workingDir: stri
       name,
       { description, inputSchema: shape },
       async (args: unknown, extra: { signal: AbortSignal }) => {
-        const signal = AbortSignal.any([extra.signal, AbortSignal.timeout(CALL_LIMIT_MS)])
+        const signal = AbortSignal.any([extra.signal, timeLimit(CALL_LIMIT_MS)])
         const text = await pool.use(workingDir, (client) => answer(client, shape.parse(args), signal))
         return { content: [{ type: 'text', text }] }
       },

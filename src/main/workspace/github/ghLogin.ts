@@ -3,6 +3,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { Network } from '../../foundation/network'
 import type { Program } from '../../foundation/publishedProgram'
 import { runLogin } from '../../foundation/runLogin'
+import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
 import { INSTALL_PROGRESS_MS, LOGIN_LIMIT_MS } from './limits'
 
@@ -38,7 +39,7 @@ export function createGhLogin({ program, host, network, logger }: GhLoginOptions
     await runLogin(
       { file: found.path, args, env },
       {
-        signal: AbortSignal.any([signal, AbortSignal.timeout(LOGIN_LIMIT_MS)]),
+        signal: AbortSignal.any([signal, timeLimit(LOGIN_LIMIT_MS)]),
         readPage: (output) => readCodePage(output, host),
         onPage: (page) => tell({ kind: 'page', ...page }),
       },

@@ -1,5 +1,5 @@
-import { constants } from 'node:fs'
-import fs from 'node:fs/promises'
+import fs, { constants } from 'node:fs'
+import { promisify } from 'node:util'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import type { FileChange } from './changes'
 import { MAX_COUNTED_FILE_BYTES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
@@ -102,14 +102,16 @@ export async function countUntrackedTextLines(
 /** A file that became a link in the meantime is not followed, and a pipe not waited for. */
 async function readPlainFile(address: Buffer, size: number): Promise<Buffer> {
   const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants
-  const file = await fs.open(address, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+  const file = await open(address, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
   try {
-    const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(size), 0, size, 0)
+    const { bytesRead, buffer } = await read(file, Buffer.allocUnsafe(size), 0, size, 0)
     return buffer.subarray(0, bytesRead)
   } finally {
-    await file.close()
+    await close(file)
   }
 }
+// There can be thousands of these files, and a handle of `fs.promises` costs more than what it reads.
+const [open, read, close] = [promisify(fs.open), promisify(fs.read), promisify(fs.close)]
 const LINE_FEED = 10
 
 /** The files that the project merges as a whole: their lines say nothing. */

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type {
   FileDiffRequest,
   ReviewBranchDiff,
@@ -55,6 +56,8 @@ export async function readReviewData(
     return readDiffBucket(repository, WORKING_COMPARISONS[source], working[source], options, counted)
   }
   const [staged, unstaged] = await Promise.all([readBucket('staged'), readBucket('unstaged')])
+  // A long answer is made into text in one go, so others come first.
+  await nextTurn()
   return {
     scope: working.scope,
     status: working.status,

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { FileBatchResult, ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { errorCode } from '../../foundation/errorCode'
 import type { HostText } from '../../foundation/types'
+import { lookAtPlace } from '../savepoints/filePlaces'
 import { type FileChange, ownPaths } from './changes'
 import { fileAddress, RepoContainedPathError, type Repository, resolveRepoContainedRealPath } from './repository'
 import { readStatus, type WorkingStatus } from './status'
@@ -37,11 +38,12 @@ export async function applyFileBatch(
     }
   }
   if (!fresh.length) throw staleError('the files have changed')
-  const wanted = fresh.filter((change) => {
-    const refusal = refusalOf(action, change)
+  const wanted: FileChange[] = []
+  for (const change of fresh) {
+    const refusal = await refusalOf(repository, action, change)
     if (refusal) failed.push({ path: change.path, error: text(`rightSidebar.review.leftAlone.${refusal}`) })
-    return !refusal
-  })
+    else wanted.push(change)
+  }
   try {
     // All at once is as good as one by one, and quick with thousands.
     await runFileAction(repository, action, wanted)
@@ -106,14 +108,18 @@ export async function runFileAction(
 }
 
 /** Why this is never done with such a file. */
-export function refusalOf(
+export async function refusalOf(
+  { root }: Repository,
   action: ReviewFileAction,
-  { isUntracked, isSubmodule, hasConflict }: FileChange,
-): 'repository' | 'submodule' | 'conflict' | null {
+  { isUntracked, isSubmodule, hasConflict, status, path, oldPath }: FileChange,
+): Promise<'repository' | 'submodule' | 'conflict' | 'replaced' | null> {
   if (isUntracked && isSubmodule) return 'repository'
   if (action !== 'discard') return null
   if (isSubmodule) return 'submodule'
-  return hasConflict ? 'conflict' : null
+  if (hasConflict) return 'conflict'
+  // Git would clear away what stands there now: a folder with all that it holds, though no list of changes names it.
+  const returning = status === 'deleted' ? path : status === 'renamed' ? oldPath : null
+  return returning !== null && (await lookAtPlace(root, returning)) === 'blocked' ? 'replaced' : null
 }
 
 /** Removes one file. A link is removed itself, never what it leads to; a folder never. */

@@ -6,7 +6,7 @@ import { type FileChange, WORKING_COMPARISONS } from './changes'
 import { readCappedFileDiff } from './fileDiffs'
 import { type LineSelection, mapWhitespaceHiddenStageSelection, partialPatch } from './partialPatch'
 import type { Repository } from './repository'
-import { freshTargetFinder, runFileAction } from './stageFiles'
+import { freshTargetFinder, refusalOf, runFileAction } from './stageFiles'
 import { readStatus, type WorkingStatus } from './status'
 import { asReviewError, GitReviewStageError } from './writeErrors'
 
@@ -71,7 +71,12 @@ async function apply(
   )
   const { status } = change
   const comesOrGoes = status === 'added' || status === 'untracked' || status === 'deleted'
-  if (comesOrGoes && isWhole) return runFileAction(repository, action, [change])
+  if (comesOrGoes && isWhole) {
+    if (await refusalOf(repository, action, change)) {
+      throw new GitReviewStageError(`${action} is not possible: something else stands in the place of the file`)
+    }
+    return runFileAction(repository, action, [change])
+  }
   if (status === 'deleted' && action !== 'stage') {
     throw new GitReviewStageError(`partial ${action} is not supported for deleted files`)
   }

@@ -115,6 +115,26 @@ test('discarding takes what was named and nothing beyond it', async () => {
   expect(['first', 'nested/.git', 'last'].map(exists)).toEqual([false, true, false])
 })
 
+test('a deleted file never comes back over what has taken its place', async () => {
+  const { write, commit, root, read, see, ask, channels } = bench
+  for (const name of ['config', 'tools/run', 'gone']) write(name, 'one\n')
+  commit()
+  for (const name of ['config', 'tools', 'gone']) fs.rmSync(path.join(root, name), { recursive: true })
+  write('config/notes', 'mine\n')
+  write('tools', 'mine\n')
+  const { seen, unstaged } = await see()
+  const targets = ['config', 'tools/run', 'gone'].map(unstaged)
+  expect((await ask(channels.discardLoss, { sessionId: 's1', seen, targets })).targets).toHaveLength(1)
+  await expect(changeHunk('discard', 'config', 0)).rejects.toThrow('in the place of the file')
+  const { operation } = await change('discard', 'config', 'tools/run', 'gone')
+  const failed = ['config', 'tools/run'].map((name) => ({
+    path: name,
+    error: 'rightSidebar.review.leftAlone.replaced',
+  }))
+  expect(operation).toMatchObject({ succeeded: ['gone'], failed })
+  expect(['config/notes', 'tools', 'gone'].map(read)).toEqual(['mine\n', 'mine\n', 'one\n'])
+})
+
 test('a submodule is staged as the commit that was shown, and never reset', async () => {
   const { write, commit, git, home, see, ask, channels, root } = bench
   write('f', 'one\n')

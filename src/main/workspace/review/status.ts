@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { BigIntStats } from 'node:fs'
+import { type BigIntStats, lstatSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type {
@@ -221,9 +221,7 @@ async function withFileVersion(
   noteTime: (changedAt: number) => void,
 ): Promise<FileChange> {
   if (change.status === 'deleted') return change
-  const stat: BigIntStats | undefined = await fs
-    .lstat(fileAddress(repository.root, change.path), { bigint: true })
-    .catch(() => undefined)
+  const stat = lookAt(fileAddress(repository.root, change.path))
   if (!stat) return change
   noteTime(Number(stat.ctimeMs))
   const commit = change.isSubmodule
@@ -232,6 +230,15 @@ async function withFileVersion(
   const marks = [stat.size, stat.mtimeNs, stat.ctimeNs, stat.ino, stat.mode].map((value) => value.toString(36))
   const isLink = stat.isSymbolicLink()
   return { ...change, isLink, size: Number(stat.size), version: [change.version, ...marks, commit.trim()].join() }
+}
+
+/** Git has just looked at the file, so the system answers at once. To wait for each answer takes ten times as long. */
+function lookAt(address: Buffer): BigIntStats | undefined {
+  try {
+    return lstatSync(address, { bigint: true, throwIfNoEntry: false })
+  } catch {
+    return undefined // its folder is a file by now, or closed to this user
+  }
 }
 
 async function digestOf(changes: readonly FileChange[]): Promise<string> {

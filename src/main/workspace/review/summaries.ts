@@ -4,7 +4,7 @@ import { type Comparison, compare, type DiffOptions, type FileChange } from './c
 import { MAX_BUCKET_FILES, MAX_BUCKET_LINES, MAX_LISTED_FILES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
 import { countUntrackedTextLines, type NumstatRecord, parseNumstat, readChangedBytesMap } from './measures'
 import type { Repository } from './repository'
-import { mapLimited } from './turns'
+import { createPauses, mapLimited } from './turns'
 
 /** How much has changed in each file, by path. Files in which only white space changed are left out when that is hidden. */
 export async function readDiffSummaryEntries(
@@ -21,13 +21,16 @@ export async function readDiffSummaryEntries(
     readChangedBytesMap(repository, listed),
     countUntracked(repository, listed),
   ])
-  const entries = listed.map((change) => {
+  const entries: ReviewDiffSummaryEntry[] = []
+  const pause = createPauses()
+  for (const change of listed) {
+    await pause()
     const { path, status } = change
     const count = counts?.get(path)
-    if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) return undefined
+    if (options.ignoreWhitespace && counts && status === 'modified' && !count && !change.isSubmodule) continue
     const additions = count?.additions ?? untracked.get(path) ?? 0
     const deletions = count?.deletions ?? 0
-    return {
+    entries.push({
       id: diffId(change.source, path, comparison.idPrefix),
       source: change.source,
       path,
@@ -41,9 +44,9 @@ export async function readDiffSummaryEntries(
       isSubmodule: change.isSubmodule,
       hasConflict: change.hasConflict,
       version: change.version,
-    }
-  })
-  return entries.filter((entry) => entry !== undefined)
+    })
+  }
+  return entries
 }
 
 /** The lines of the files that git doesn't know. */

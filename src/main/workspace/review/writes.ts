@@ -12,7 +12,7 @@ import type {
 import { IpcError } from '@marnu/maker-shared/ipcErrors'
 import type { HostText } from '../../foundation/types'
 import { enqueueGitRepoWrite } from '../git'
-import { WORKING_COMPARISONS } from './changes'
+import { type FileChange, WORKING_COMPARISONS } from './changes'
 import { type CommitChoice, commitStagedChanges } from './commit'
 import { planPush, pushBranch } from './push'
 import { readReviewData } from './reads'
@@ -89,10 +89,11 @@ export function createReviewWrites(
     discardLoss: mapped(async (sessionId, seen, targets) => {
       const { repository, working } = await look(sessionId, seen)
       const find = freshTargetFinder(working, 'discard')
-      const lost = targets.flatMap((target) => {
+      const lost: { readonly target: ReviewFileTarget; readonly change: FileChange }[] = []
+      for (const target of targets) {
         const change = find(target)
-        return refusalOf('discard', change) ? [] : { target, change }
-      })
+        if (!(await refusalOf(repository, 'discard', change))) lost.push({ target, change })
+      }
       const changes = lost.map(({ change }) => change)
       const files = await readDiffSummaryEntries(repository, WORKING_COMPARISONS.unstaged, changes, {})
       return { targets: lost.map(({ target }) => target), files }

@@ -15,6 +15,7 @@ import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { extractReviewPdfTextInChild } from '../../foundation/pdf'
+import { timeLimit } from '../../foundation/timeLimit'
 import { untilAborted } from '../../foundation/untilAborted'
 import { findCard, type ReviewCard, storeCard } from './cards'
 import { readableFolders, readEvidence, targetKindOf } from './evidence'
@@ -113,7 +114,7 @@ export function createReviewRuns(options: ReviewRunsOptions): ReviewRuns {
       run = { ...run, targetKind }
       await storeCard(owner, { run, content: '' })
     }
-    const signal = AbortSignal.any([stop.signal, AbortSignal.timeout(REVIEW_TIME_LIMIT_MS)])
+    const signal = AbortSignal.any([stop.signal, timeLimit(REVIEW_TIME_LIMIT_MS)])
     const working = work(review, source, request, { signal, noteTarget })
     const folder = folderOf(reviewerSessionId)
     let card: ReviewCard

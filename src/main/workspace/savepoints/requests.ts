@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFileDurably } from '@marnu/host-files/durableFiles'
@@ -75,6 +76,8 @@ async function finishReturns(returnsDir: string): Promise<void> {
   for (const name of await fs.readdir(returnsDir).catch(() => [])) {
     const file = path.join(returnsDir, name)
     const begun = begunReturn.safeParse(parseJson(await fs.readFile(file, 'utf8'))).data
+    // The repository may lie on a disk that is not there just now.
+    if (begun && !existsSync(begun.repoRoot)) continue
     try {
       if (begun) await enqueueGitRepoWrite(begun.repoRoot, () => finishReturn(begun))
     } catch (error) {

@@ -39,6 +39,8 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
   const menuId = useId()
   const [trigger, setTrigger] = useState<MentionTrigger>()
 
+  /** What the message said when the user began. */
+  const old = useRef(input.persistedContent)
   /** What was typed and not saved yet. */
   const isUnsaved = useRef(false)
 
@@ -50,6 +52,10 @@ export function WaitingInputEditor({ sessionId, input, menuPlace, onEnd }: Waiti
     const message = messageOf({ ...draft.current, clientId })
     if (!message) return
     end()
+    if (input.persistedContent !== old.current) {
+      giveBack(sessionId, draft.current)
+      return notices.info(t('composer.waiting.changedElsewhere'))
+    }
     const { createOpts, ...content } = createQueuedInput(message, input.createOpts)
     try {
       if (await sessionStore.editQueued(sessionId, clientId, content)) return

@@ -144,8 +144,8 @@ interface RewindFilesProps {
 
 function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesProps) {
   const t = useText()
-  const { files, stayingFiles, lacksFiles } = preview
-  if (!files.length && !stayingFiles.length && !lacksFiles) {
+  const { files, stayingFiles, lacksFiles, wasCutOff } = preview
+  if (!files.length && !stayingFiles.length && !lacksFiles && !wasCutOff) {
     return <p className={styles.secondary}>{t('chat.rewind.dialog.noChanges')}</p>
   }
   return (
@@ -167,6 +167,7 @@ function RewindFiles({ preview, takesFilesBack, onTakesFilesBack }: RewindFilesP
         </>
       )}
       {lacksFiles && <p className={styles.secondary}>{t('chat.turnChanges.incomplete')}</p>}
+      {wasCutOff && <p className={styles.secondary}>{t('chat.rewind.dialog.cutOff')}</p>}
     </>
   )
 }

@@ -1,5 +1,6 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionSettingsPatch } from '@marnu/maker-shared/channels'
+import { PERMISSION_MODES, type PermissionMode } from '@marnu/maker-shared/permissionModes'
 import { effortsForAgent } from '@marnu/model-providers/agentEfforts'
 import { Hand, ListChecks, Pencil, ShieldAlert, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -118,13 +119,13 @@ export function ModelControls(props: SessionControlsProps & Pick<ModelSelectorPr
   )
 }
 
-const modeIcons: Readonly<Record<string, ReactNode>> = {
+const modeIcons: Readonly<Record<PermissionMode, ReactNode>> = {
   ask: <Hand size={14} />,
   acceptEdits: <Pencil size={14} />,
   auto: <ShieldCheck size={14} />,
   bypassPermissions: <ShieldAlert size={14} />,
 }
-const modeKeys = ['ask', 'acceptEdits', 'auto', 'bypassPermissions'] as const
+const knownMode = (id: string) => PERMISSION_MODES.find((mode) => mode === id)
 
 /** What the agent may do without asking. */
 export function PermissionControl({ settings, onChange, onClosed }: Omit<SessionControlsProps, 'agents'>) {
@@ -132,23 +133,24 @@ export function PermissionControl({ settings, onChange, onClosed }: Omit<Session
   const { capabilities } = useAgent(settings?.agent)
   if (!settings || !capabilities) return null
   const choices = capabilities.permissionModes.map(({ id, label }) => {
-    const key = modeKeys.find((known) => known === id)
+    const key = knownMode(id)
     return key
       ? { value: id, label: t(`composer.permission.${key}`), hint: t(`composer.permission.${key}Hint`) }
       : { value: id, label: label ?? id }
   })
   const { permissionMode, planMode } = settings
+  const mode = knownMode(permissionMode)
   const text = choices.find(({ value }) => value === permissionMode)?.label ?? permissionMode
   return (
     <ChoiceMenu
       label={t('composer.permission.label')}
       text={planMode ? `${t('composer.permission.plan')} · ${text}` : text}
-      icon={planMode ? <ListChecks size={14} /> : modeIcons[permissionMode]}
+      icon={planMode ? <ListChecks size={14} /> : mode && modeIcons[mode]}
       isWarning={permissionMode === 'bypassPermissions'}
       align="start"
       value={permissionMode}
       choices={choices}
-      onChoose={(mode) => onChange({ permissionMode: mode })}
+      onChoose={(chosen) => onChange({ permissionMode: chosen })}
       {...(capabilities.planMode?.supported
         ? {
             option: {

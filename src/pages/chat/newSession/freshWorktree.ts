@@ -132,8 +132,9 @@ async function findOffer(folder: string): Promise<Offer | undefined> {
     ])
     return { folder, repository: repoRoot, branches, current: current ?? 'HEAD', suggestedName: name }
   } catch (failure) {
-    log.warn('no worktree is offered', failure)
-    return undefined
+    // Who wants a worktree hears why there is none once it is made. The agent must not begin in the main folder instead.
+    log.warn('what a new worktree can begin with is not known', failure)
+    return { folder, repository: folder, branches: [], current: 'HEAD', suggestedName: 'worktree' }
   }
 }
 

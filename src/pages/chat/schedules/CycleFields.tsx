@@ -1,7 +1,9 @@
 import { SCHEDULE_CYCLES, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
 import { useText } from '../../texts'
+import { Checkbox } from '../../ui/Checkbox'
 import { Field, TextField, TextInput } from '../../ui/Field'
 import { Select } from '../../ui/Select'
+import type { ScheduleForm } from './scheduleForm'
 import styles from './schedules.module.css'
 import { clockTime, nextRuns, timeText, weekdayName } from './words'
 
@@ -11,18 +13,18 @@ const TIMED = new Set<ScheduleCycle['mode']>(['daily', 'weekdays', 'weekly', 'mo
 const MAX_MINUTES = 10_000
 
 interface CycleFieldsProps {
-  readonly cycle: ScheduleCycle
-  readonly timezone: string
-  readonly onChange: (cycle: ScheduleCycle) => void
+  readonly form: Pick<ScheduleForm, 'cycle' | 'timezone' | 'recurring'>
+  readonly onChange: (part: Partial<ScheduleForm>) => void
   readonly cronError: string | undefined
 }
 
 /** When a schedule runs. */
-export function CycleFields({ cycle, timezone, onChange, cronError }: CycleFieldsProps) {
+export function CycleFields({ form, onChange, cronError }: CycleFieldsProps) {
   const t = useText()
+  const { cycle, timezone, recurring } = form
   const { mode, weekday, monthDay, intervalMinutes, intervalHours, customCron } = cycle
-  const next = nextRuns(timingOf(cycle), timezone)
-  const change = (part: Partial<ScheduleCycle>) => onChange({ ...cycle, ...part })
+  const next = nextRuns({ ...timingOf(cycle), timezone, recurring })
+  const change = (part: Partial<ScheduleCycle>) => onChange({ cycle: { ...cycle, ...part } })
   const changeTime = (value: string) => {
     const [hour, minute] = value.split(':').map(Number)
     if (hour !== undefined && minute !== undefined) change({ hour, minute })
@@ -103,8 +105,15 @@ export function CycleFields({ cycle, timezone, onChange, cronError }: CycleField
           spellCheck={false}
         />
       )}
-      {next.length > 0 && (
-        <p className={styles.next}>{t('schedules.form.nextRuns', { times: next.map(timeText).join(' · ') })}</p>
+      {mode !== 'manual' && (
+        <div className={styles.next}>
+          {next.length > 0 && <p>{t('schedules.form.nextRuns', { times: next.map(timeText).join(' · ') })}</p>}
+          <Checkbox
+            label={t('schedules.form.once')}
+            checked={!recurring}
+            onCheckedChange={(isOnce) => onChange({ recurring: !isOnce })}
+          />
+        </div>
       )}
     </div>
   )

@@ -1,6 +1,6 @@
 import type { ScheduleRunRecord } from '@marnu/maker-shared/schedules'
 import { ChevronRight } from 'lucide-react'
-import { useCallback } from 'react'
+import { useCallback, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { formatCost, formatTokens, type SpendingTotal, totalOf } from '../../common/money'
 import { useHostAnswer } from '../../common/useHostAnswer'
@@ -12,7 +12,7 @@ import { useStore } from '../../ui/useStore'
 import { collapsedGroups, toggleGroup } from './collapsedGroups'
 import { groupRunsBySession } from './groupRuns'
 import styles from './schedules.module.css'
-import { runDayText, runStartedText } from './words'
+import { runDayText, runReasonText, runStartedText } from './words'
 
 /** What has run, the latest first. */
 export function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undefined }) {
@@ -71,19 +71,33 @@ function SessionRuns({ groupKey, sessionId, runs }: SessionRunsProps) {
 
 function Run({ run, children }: { readonly run: ScheduleRunRecord; readonly children?: React.ReactNode }) {
   const t = useText()
-  const { firedAt, status, errorMsg, resultText, spending } = run
+  const { firedAt, status, resultText, spending } = run
+  const reason = run.errorMsg && runReasonText(t, run.errorMsg)
+  const [isOpen, setOpen] = useState(false)
   const now = Date.now()
+  const said = reason || resultText
   return (
     <li className={styles.run} data-status={status}>
       <span className={styles.runTime}>
         {status === 'running' ? runStartedText(t, firedAt, now) : runDayText(firedAt, now)}
       </span>
-      <span className={styles.runState}>{t(`schedules.status.${status}`)}</span>
-      <span className={styles.runText} data-selectable>
-        {errorMsg ?? resultText?.slice(0, 300)}
+      <span className={styles.runState}>
+        {t(`schedules.status.${status === 'skipped' && reason ? 'missed' : status}`)}
       </span>
+      {said ? (
+        <button type="button" className={styles.runText} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {said.slice(0, 300)}
+        </button>
+      ) : (
+        <span className={styles.runText} />
+      )}
       <span className={styles.runCost}>{costText(t, totalOf(spending))}</span>
       {children}
+      {isOpen && (
+        <p className={styles.runResult} data-selectable>
+          {[reason, resultText].filter(Boolean).join('\n\n')}
+        </p>
+      )}
     </li>
   )
 }

@@ -17,7 +17,6 @@ import { FolderMenu } from '../newSession/FolderMenu'
 import { useNewSessionSettings } from '../newSession/newSessionSettings'
 import { CheckField } from './CheckField'
 import { CycleFields } from './CycleFields'
-import { localTimezone } from './localTimezone'
 import { SessionFields } from './SessionFields'
 import {
   copyOf,
@@ -151,12 +150,7 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
             </Button>
           </div>
         )}
-        <CycleFields
-          cycle={form.cycle}
-          timezone={schedule?.timezone ?? localTimezone()}
-          onChange={(cycle) => change({ cycle })}
-          cronError={errors.cron}
-        />
+        <CycleFields form={form} onChange={change} cronError={errors.cron} />
         {isAgent && <SessionFields form={form} error={errors.target} onChange={change} />}
         {!isBound && (
           <div className={styles.places}>

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { describeFailure, useText } from '../../texts'
+import { Button } from '../../ui/Button'
 import { classNames } from '../../ui/classNames'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
@@ -14,6 +15,10 @@ import { Spinner } from '../../ui/Spinner'
 import { RunList } from './RunList'
 import styles from './schedules.module.css'
 import { describeWork, scheduleLabel, scheduleTargetText, stateText } from './words'
+
+const FIRST_RUNS = 20
+/** The host keeps no more. */
+const MOST_RUNS = 500
 
 interface ScheduleRowProps {
   readonly schedule: ScheduleRecord
@@ -26,7 +31,8 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
   const t = useText()
   const { id, name, status } = schedule
   const [isOpen, setOpen] = useState(false)
-  const runs = useRuns(id)
+  const [shownRuns, setShownRuns] = useState(FIRST_RUNS)
+  const runs = useRuns(id, shownRuns)
   const isRunning = runs?.[0]?.status === 'running'
   const hasFailed = runs?.[0]?.status === 'failed'
 
@@ -130,18 +136,23 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
         <>
           <p className={styles.place}>{scheduleTargetText(t, schedule)}</p>
           <RunList runs={runs} />
+          {runs?.length === shownRuns && shownRuns < MOST_RUNS && (
+            <Button variant="quiet" size="small" className={styles.moreRuns} onClick={() => setShownRuns(MOST_RUNS)}>
+              {t('chat.showMore')}
+            </Button>
+          )}
         </>
       )}
     </section>
   )
 }
 
-function useRuns(id: string): readonly ScheduleRunRecord[] | undefined {
+function useRuns(id: string, limit: number): readonly ScheduleRunRecord[] | undefined {
   const [runs, setRuns] = useState<readonly ScheduleRunRecord[]>()
   useEffect(() => {
     let isGone = false
     const read = async () => {
-      const found = await hostBridge.schedules.listRuns(id, 20).catch(() => undefined)
+      const found = await hostBridge.schedules.listRuns(id, limit).catch(() => undefined)
       if (!isGone && found) setRuns(found)
     }
     void read()
@@ -150,6 +161,6 @@ function useRuns(id: string): readonly ScheduleRunRecord[] | undefined {
       isGone = true
       stop()
     }
-  }, [id])
+  }, [id, limit])
   return runs
 }

@@ -1,4 +1,6 @@
+import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { expect, test } from 'vitest'
+import { copyOf, inputOf } from './scheduleForm'
 import { scriptRunCommand } from './scriptRunCommand'
 import { applyTemplateParams } from './templates'
 
@@ -17,4 +19,25 @@ test.each([
 
 test('a parameter that nobody knows stays in the prompt', () => {
   expect(applyTemplateParams('[[a]] and [[b]]', { a: ' one ' })).toBe('one and [[b]]')
+})
+
+test('a copy runs when the other one does, but with neither its check nor its session', () => {
+  const timing = { cronExpr: '0 8 * * 1-5', timezone: 'Asia/Tokyo', recurring: false, manual: false, intervalMs: null }
+  const original = {
+    ...{
+      ...timing,
+      name: 'Logs',
+      prompt: 'Look.',
+      executionMode: 'agent',
+      workspaceKind: 'project',
+      workingDir: '/work',
+    },
+    ...{ preRunHook: { command: 'node check.mjs' }, scriptConfig: null, useWorktree: true, persistentSession: true },
+    ...{ targetSessionId: 's1', notifyDesktop: true, silentWhenIdle: true, model: null },
+  } as ScheduleRecord
+  expect(inputOf(copyOf(original), undefined, { before: undefined, template: undefined })).toMatchObject({
+    ...timing,
+    ...{ workingDir: '/work', useWorktree: true, persistentSession: true },
+    ...{ preRunHook: null, targetSessionId: null, silentWhenIdle: false },
+  })
 })

@@ -18,6 +18,10 @@ export interface ScheduleForm {
   readonly command: string
   readonly check: string
   readonly cycle: ScheduleCycle
+  /** On whose clock. */
+  readonly timezone: string
+  /** False: it runs at the next of these times only. */
+  readonly recurring: boolean
   readonly folder: string
   readonly useWorktree: boolean
   /** In which session the runs work: a new one each, one of their own, or one that the user chooses. */
@@ -43,6 +47,8 @@ export function newForm(t: Translate, template: ScheduleTemplate | undefined): S
     command: '',
     check: '',
     cycle: cycleOf(USUAL_TIMING),
+    timezone: localTimezone(),
+    recurring: true,
     folder: '',
     useWorktree: false,
     session: 'fresh',
@@ -73,6 +79,8 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
     command: schedule.scriptConfig?.command ?? '',
     check: schedule.preRunHook?.command ?? '',
     cycle: cycleOf(schedule),
+    timezone: schedule.timezone,
+    recurring: schedule.recurring,
     folder: schedule.workingDir ?? '',
     useWorktree: schedule.useWorktree,
     session: persistentSession ? 'persistent' : targetSessionId ? 'bound' : 'fresh',
@@ -82,10 +90,11 @@ export function formOf(schedule: ScheduleRecord): ScheduleForm {
   }
 }
 
-/** It begins with a session of its own. */
+/** It begins with a session of its own, and with neither the check nor the silence that suited the other one. */
 export function copyOf(schedule: ScheduleRecord): ScheduleForm {
   const form = formOf(schedule)
-  return { ...form, target: undefined, session: form.session === 'bound' ? 'fresh' : form.session }
+  const session = form.session === 'bound' ? 'fresh' : form.session
+  return { ...form, target: undefined, session, check: '', tell: schedule.notifyDesktop ? 'all' : 'never' }
 }
 
 export function findProblems(t: Translate, form: ScheduleForm, template: ScheduleTemplate | undefined): FormProblems {
@@ -121,10 +130,10 @@ export function inputOf(
   const values = template?.parameter ? { [template.parameter]: form.parameter } : {}
   return {
     ...timingOf(form.cycle),
+    timezone: form.timezone,
+    recurring: form.recurring,
     name: form.name,
     prompt: isScript ? '' : applyTemplateParams(form.prompt, values),
-    timezone: before?.timezone ?? localTimezone(),
-    recurring: before?.recurring ?? true,
     agentKind: settings?.agent ?? before?.agentKind ?? 'claude-code',
     model: settings?.model ?? null,
     providerId: settings?.providerId ?? null,

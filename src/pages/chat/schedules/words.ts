@@ -1,6 +1,7 @@
 import { parseCron } from '@marnu/maker-shared/cron'
 import { baseName } from '@marnu/maker-shared/paths'
 import { cycleOf, isCron } from '@marnu/maker-shared/scheduleCycles'
+import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { currentLocale, type Translate } from '../../texts'
@@ -13,10 +14,13 @@ const DAY_MS = 24 * 60 * 60_000
 export const weekdayName = (weekday: number) =>
   new Date(FIRST_WEEKDAY + weekday * DAY_MS).toLocaleDateString(currentLocale(), { weekday: 'long', timeZone: 'UTC' })
 
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
 export const clockTime = ({ hour, minute }: { readonly hour: number; readonly minute: number }) =>
-  `${String(hour).padStart(2, '0')}:${String(minute).padStart(2, '0')}`
+  `${twoDigits(hour)}:${twoDigits(minute)}`
 
 export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
+  if (!schedule.recurring && !schedule.manual) return t('schedules.cycle.once')
   const cycle = cycleOf(schedule)
   const words =
     (cycle.mode === 'custom' && cronText(t, cycle.customCron)) ||
@@ -33,13 +37,17 @@ export function scheduleLabel(t: Translate, schedule: ScheduleRecord): string {
 
 const MOST_TIMES = 4
 
-/** "08:00, 20:00 · Saturday, Sunday"; nothing when that would be too long to read. */
+/** "08:00, 20:00 · Saturday, Sunday", or "Every hour · :30"; nothing when that would be too long to read. */
 function cronText(t: Translate, expression: string): string | undefined {
   if (!isCron(expression)) return undefined
   const { minute, hour, dayOfMonth, month, dayOfWeek, domRestricted, dowRestricted } = parseCron(expression)
-  if (minute.length * hour.length > MOST_TIMES) return undefined
-  const times = hour.flatMap((hours) => minute.map((minutes) => clockTime({ hour: hours, minute: minutes })))
+  const isHourly = hour.length === 24
+  if (minute.length * (isHourly ? 1 : hour.length) > MOST_TIMES) return undefined
+  const times = isHourly
+    ? minute.map((minutes) => `:${twoDigits(minutes)}`)
+    : hour.flatMap((hours) => minute.map((minutes) => clockTime({ hour: hours, minute: minutes })))
   return [
+    isHourly && t('schedules.cycle.hourly', { count: 1 }),
     times.join(', '),
     dowRestricted && dayOfWeek.map(weekdayName).join(', '),
     domRestricted && `${t('schedules.form.monthDay')}: ${dayOfMonth.join(', ')}`,
@@ -54,12 +62,14 @@ const monthName = (month: number) =>
 
 const SHOWN_RUNS = 3
 
+type Timing = Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual' | 'timezone' | 'recurring'>
+
 /** When it would run, as far as the expression is a sound one. */
-export function nextRuns(timing: Pick<ScheduleInput, 'cronExpr' | 'intervalMs' | 'manual'>, timezone: string) {
+export function nextRuns(timing: Timing): readonly number[] {
   if (timing.intervalMs === null && !isCron(timing.cronExpr)) return []
   const times: number[] = []
-  for (let after: number | null = Date.now(); times.length < SHOWN_RUNS; times.push(after)) {
-    after = nextFireAt({ ...timing, timezone }, after)
+  for (let after: number | null = Date.now(); times.length < (timing.recurring ? SHOWN_RUNS : 1); times.push(after)) {
+    after = nextFireAt(timing, after)
     if (after === null) break
   }
   return times
@@ -79,7 +89,8 @@ export function scheduleTargetText(t: Translate, schedule: ScheduleRecord): stri
 export function describeWork(t: Translate, schedule: ScheduleRecord): string {
   const { agentKind, model, preRunHook, prompt } = schedule
   const agent = [AGENT_NAMES[agentKind], model].filter(Boolean).join(', ')
-  const about = [scheduleLabel(t, schedule), agent, scheduleTargetText(t, schedule)].join(' · ')
+  const only = schedule.recurring ? [] : nextRuns(schedule).map(timeText)
+  const about = [scheduleLabel(t, schedule), ...only, agent, scheduleTargetText(t, schedule)].join(' · ')
   return [about, preRunHook && `$ ${preRunHook.command}`, prompt].filter(Boolean).join('\n\n')
 }
 
@@ -106,6 +117,13 @@ export function runStartedText(t: Translate, start: number, now: number): string
         : ([Math.floor(seconds / 3600), 'hour'] as const)
   const ago = new Intl.RelativeTimeFormat(currentLocale(), { style: 'short' }).format(-count, unit)
   return t('schedules.started', { ago })
+}
+
+/** Why it came to nothing. What others have said stays as it is. */
+export function runReasonText(t: Translate, errorMsg: string): string {
+  const reasons = Object.keys(RUN_REASONS) as (keyof typeof RUN_REASONS)[]
+  const known = reasons.find((reason) => RUN_REASONS[reason] === errorMsg)
+  return known ? t(`schedules.reasons.${known}`) : errorMsg
 }
 
 export function timeText(time: number): string {

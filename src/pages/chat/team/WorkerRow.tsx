@@ -32,9 +32,10 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
     if (isConfirmed) await attempt(hostBridge.teams.archiveWorker(leadSessionId, id))
   }
   const isWaiting = phase === 'needs-interaction'
-  const state = isWaiting
-    ? t('sessionList.phases.needs-interaction')
-    : t(`teams.status.${idleSince ? 'asleep' : status}`)
+  // The app ended in the middle of its work: it is idle, and not done.
+  const isCutOff = phase === 'error' && status === 'idle'
+  const state =
+    isWaiting || isCutOff ? t(`sessionList.phases.${phase}`) : t(`teams.status.${idleSince ? 'asleep' : status}`)
   const isUnseen = phase === 'completed' || phase === 'error'
   const cost = formatCost({ charged, covered })
   const about = [role, worktreeBranch, AGENT_NAMES[session.agentKind], session.model, cost].filter(Boolean).join(' · ')
@@ -44,7 +45,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
         <span className={styles.label}>{label}</span>
         <span className={styles.about}>{about}</span>
       </button>
-      <span role="status" className={styles.state} data-status={isWaiting ? 'waiting' : status}>
+      <span role="status" className={styles.state} data-status={isWaiting ? 'waiting' : isCutOff ? 'error' : status}>
         {status === 'running' && !isWaiting && <Spinner size={12} />}
         {isUnseen && <span className={styles.unseen} />}
         {state}

@@ -1,7 +1,7 @@
 import type { TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 import { Popover } from 'radix-ui'
 import { useContext } from 'react'
-import { formatAmount, formatEstimates, formatTokens } from '../../common/money'
+import { formatCost, formatEstimates, formatTokens } from '../../common/money'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { currentLocale, type Translate, useText } from '../../texts'
 import { RecordContext } from '../taskFocus/recordContext'
@@ -51,7 +51,7 @@ function Rows({ rows }: { readonly rows: readonly Row[] }) {
         ([label, value]) =>
           label &&
           value && (
-            <div key={label}>
+            <div key={`${label} ${value}`}>
               <dt>{label}</dt>
               <dd>{value}</dd>
             </div>
@@ -66,7 +66,7 @@ function rowsOfTurn(usage: TurnUsageDetails, t: Translate): readonly Row[] {
   const percent = new Intl.NumberFormat(currentLocale(), { style: 'percent', maximumFractionDigits: 0 })
   const { cacheHitRate, perModelCost = [], unpricedModels = [], models = [], model } = usage
   const { charged, covered } = turnCosts(usage)
-  const isMixed = perModelCost.length + unpricedModels.length > 1
+  const isMixed = new Set([...perModelCost.map((one) => one.model), ...unpricedModels]).size > 1
   return [
     [t('usageDetails.duration'), formatDurationMs(usage.turnDurationMs ?? usage.durationMs, t)],
     [t('usageDetails.model'), isMixed || !usage.totalTokens ? undefined : (models[0] ?? model)],
@@ -75,7 +75,7 @@ function rowsOfTurn(usage: TurnUsageDetails, t: Translate): readonly Row[] {
     [t('usageDetails.cacheRead'), usage.cacheReadTokens ? number.format(usage.cacheReadTokens) : undefined],
     [t('usageDetails.cacheWrite'), usage.cacheCreateTokens ? number.format(usage.cacheCreateTokens) : undefined],
     [t('usageDetails.cacheHitRate'), cacheHitRate ? percent.format(cacheHitRate) : undefined],
-    ...(isMixed ? perModelCost.map(({ model: name, money }): Row => [name, `≈ ${formatAmount(money)}`]) : []),
+    ...(isMixed ? perModelCost.map((one): Row => [one.model, formatCost(turnCosts({ perModelCost: [one] }))]) : []),
     ...(isMixed ? unpricedModels.map((name): Row => [name, t('spending.noPrice')]) : []),
     [t('usageDetails.cost'), formatEstimates(charged) || (unpricedModels.length ? t('spending.noPrice') : undefined)],
     [t('spending.tile.covered'), formatEstimates(covered)],

@@ -1,5 +1,5 @@
 import { groupBy } from '@marnu/maker-shared/groupBy'
-import { addRegionalMoney, type RegionalMoney, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
+import { addRegionalMoney, isCovered, type RegionalMoney, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
 
 interface TurnCosts {
   /** By currency. */
@@ -8,8 +8,7 @@ interface TurnCosts {
   readonly covered: readonly RegionalMoney[]
 }
 
-export function turnCosts({ perModelCost = [] }: TurnUsageDetails): TurnCosts {
-  const isCovered = ({ estimateReasons = [] }: RegionalMoney) => estimateReasons.includes('subscription-value')
+export function turnCosts({ perModelCost = [] }: Pick<TurnUsageDetails, 'perModelCost'>): TurnCosts {
   const add = (amounts: readonly RegionalMoney[]) =>
     [...groupBy(amounts, ({ currency }) => currency).values()].map(addRegionalMoney)
   const amounts = perModelCost.map(({ money }) => money)

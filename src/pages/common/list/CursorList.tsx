@@ -5,6 +5,7 @@ import {
   type Ref,
   useId,
   useImperativeHandle,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -61,16 +62,21 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
   const list = useRef<HTMLDivElement>(null)
   const [cursorKey, setCursorKey] = useState<string | null>(null)
   const [isMenuOfAll, setMenuOfAll] = useState(false)
-  const lastPlace = useRef(0)
+  const lastCursor = useRef<LastCursor | undefined>(undefined)
   const typed = useRef({ text: '', at: 0 })
   /** Where a range of marked rows begins. */
   const anchorKey = useRef<string | undefined>(undefined)
   const found = items.findIndex(({ key }) => key === (cursorKey ?? props.startKey))
-  // Where a row has gone, the cursor stays and is on the next one.
-  const place = found < 0 ? Math.min(lastPlace.current, items.length - 1) : found
-  if (found >= 0) lastPlace.current = found
+  const place = found < 0 ? placeOfNext(lastCursor.current, items) : found
+  if (found >= 0 || lastCursor.current) lastCursor.current = { items, place }
   const cursor = items[place]
   const rows = useRowsInSight(list, items, props.heightOf ?? (() => ROW_HEIGHT))
+  const successorKey = found < 0 && cursorKey !== null ? cursor?.key : undefined
+  // Many rows above can have gone, too.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when another row takes over, not with each change.
+  useLayoutEffect(() => {
+    if (successorKey !== undefined) rows.scrollTo(place)
+  }, [successorKey])
 
   const moveTo = (key: string | undefined) => {
     const index = items.findIndex((item) => item.key === key)
@@ -193,6 +199,20 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
   if (!menu) return content
   const entries = () => (cursor && !(isMenuOfAll && menuOfAll) ? menu(cursor) : (menuOfAll ?? []))
   return <ContextMenu entries={entries}>{content}</ContextMenu>
+}
+
+interface LastCursor {
+  readonly items: readonly Row[]
+  readonly place: number
+}
+
+/** Where a row has gone, the cursor is on the first one after it that is left. */
+function placeOfNext(last: LastCursor | undefined, items: readonly Row[]): number {
+  if (!last) return 0
+  if (last.items === items) return last.place
+  const keys = new Set(items.map(({ key }) => key))
+  const next = last.items.slice(last.place).find(({ key }) => keys.has(key))
+  return next ? items.findIndex(({ key }) => key === next.key) : Math.max(0, Math.min(last.place, items.length - 1))
 }
 
 /** A field within a row has its keys and clicks for itself. */

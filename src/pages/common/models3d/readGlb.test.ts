@@ -49,6 +49,15 @@ test.each([
   ['another file', () => new ArrayBuffer(64)],
   ['a file that ends early', () => glb({ bufferViews: [{ buffer: 0 }, { buffer: 0, byteOffset: 4000 }] })],
   ['parts within themselves', () => glb({ nodes: [{ children: [0] }] })],
+  [
+    'a part that is there a million million times',
+    () =>
+      glb({
+        nodes: Array.from({ length: 40 }, (_, index) => ({ children: [index + 1, index + 1] })).concat([
+          { children: [] },
+        ]),
+      }),
+  ],
   ['nothing to see', () => glb({ scenes: [{ nodes: [] }] })],
 ])('%s is refused', (_, make) => {
   expect(() => readGlb(make())).toThrow()

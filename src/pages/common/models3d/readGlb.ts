@@ -19,8 +19,9 @@ export interface Model {
 const MAGIC = 0x46546c67
 const JSON_CHUNK = 0x4e4f534a
 const TRIANGLES = 4
-/** More would take the page's memory. */
-const MAX_TRIANGLES = 3_000_000
+/** More parts and corners would take the page's memory, or all of its time: a small file can name them over and over. */
+const MAX_STEPS = 10_000_000
+const STEPS_OF_A_PART = 100
 const MAX_DEPTH = 64
 
 /** The triangles of a binary glTF file. Throws for whatever it can't read; textures are left out. */
@@ -40,7 +41,7 @@ class GlbReader {
   readonly #view: DataView
   /** Where the binary part begins. */
   readonly #start: number
-  #triangles = 0
+  #steps = 0
 
   constructor(json: JsonRecord, view: DataView, start: number) {
     this.#json = json
@@ -55,6 +56,7 @@ class GlbReader {
 
   #node(index: number, outer: Matrix, depth: number): readonly Surface[] {
     if (depth > MAX_DEPTH) throw new Error('the parts of the model are nested too deeply')
+    this.#count(STEPS_OF_A_PART)
     const { matrix, rotation, scale, translation, mesh, children } = this.#get('nodes', index)
     const own = Array.isArray(matrix)
       ? numbersOf(matrix)
@@ -73,8 +75,6 @@ class GlbReader {
     const points = this.#read(attributes.POSITION)
     const order =
       indices === undefined ? points.map((_, index) => index).slice(0, points.length / 3) : this.#read(indices)
-    this.#triangles += order.length / 3
-    if (this.#triangles > MAX_TRIANGLES) throw new Error('the model has too many triangles')
     const corners = new Float32Array(order.length * 3)
     order.forEach((point, index) => {
       const [x = 0, y = 0, z = 0] = points.subarray(point * 3, point * 3 + 3)
@@ -89,10 +89,16 @@ class GlbReader {
     return [red, green, blue]
   }
 
+  #count(steps: number): void {
+    this.#steps += steps
+    if (this.#steps > MAX_STEPS) throw new Error('the model is too large')
+  }
+
   /** All numbers of an accessor, one after the other. */
   #read(index: unknown): Float32Array {
     const { bufferView, byteOffset = 0, componentType, count, type, sparse } = this.#get('accessors', index)
     const width = type === 'VEC3' ? 3 : 1
+    this.#count(Number(count))
     const read = READERS[Number(componentType)]
     const view = this.#get('bufferViews', bufferView)
     if (!read || sparse || view.buffer !== 0) throw new Error('the model is packed in an unknown way')

@@ -18,7 +18,8 @@ import { usualAgent } from './usualAgent'
 
 interface ResultItem {
   readonly key: string
-  readonly match: ConversationMatch
+  /** Without one the line tells that there are more. */
+  readonly match?: ConversationMatch
   /** Without one the line is the session's own. */
   readonly hit?: ContentHit
 }
@@ -28,6 +29,7 @@ export interface SearchResultsProps {
   readonly found: ConversationSearchState
   /** The client id of the message, when it is one that was found. */
   readonly onOpen: (sessionId: string, clientId?: string, query?: string) => void
+  readonly onShowNext: () => void
   readonly onLeave: () => void
   /** Given while the search is narrowed to some sessions. */
   readonly onWiden: (() => void) | undefined
@@ -36,11 +38,11 @@ export interface SearchResultsProps {
 const HIT_HEIGHT = 56
 
 /** The sessions that a search has found, each with the passages that match. */
-export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchResultsProps) {
+export function SearchResults({ ref, found, onOpen, onShowNext, onLeave, onWiden }: SearchResultsProps) {
   const t = useText()
-  const { query, results, failure } = found
+  const { query, results, rest, failure } = found
   const openId = useOpenSessionId()
-  const items = useMemo(() => results.flatMap(toItems), [results])
+  const items = useMemo(() => [...results.flatMap(toItems), ...(rest ? [{ key: rest }] : [])], [results, rest])
   const commonAgent = useMemo(() => usualAgent(results.map(({ session }) => session)), [results])
   const ageOf = useSessionAge()
   if (failure !== undefined) return <ListNotice title={t('sessionList.notSearched')} text={describeFailure(failure)} />
@@ -59,7 +61,11 @@ export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchRe
       />
     )
   }
-  const open = ({ match, hit }: ResultItem) => onOpen(match.session.id, hit?.clientId, query)
+  const restLabel = t(`sessionList.rest.${rest ?? 'next'}`)
+  const open = ({ match, hit }: ResultItem) => {
+    if (match) onOpen(match.session.id, hit?.clientId, query)
+    else if (rest === 'next') onShowNext()
+  }
   return (
     <CursorList
       key={query}
@@ -70,11 +76,15 @@ export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchRe
       heightOf={({ hit }) => (hit ? HIT_HEIGHT : ROW_HEIGHT)}
       onOpen={open}
       keys={() => !usesMouse() && { Escape: onLeave }}
-      menu={(item) => [{ label: t('sessionList.open'), onSelect: () => open(item) }]}
-      rowProps={({ match, hit }) => ({ role: 'option', 'aria-selected': !hit && match.session.id === openId })}
+      menu={(item) => [{ label: item.match ? t('sessionList.open') : restLabel, onSelect: () => open(item) }]}
+      rowProps={({ match, hit }) => ({
+        role: 'option',
+        'aria-selected': match !== undefined && !hit && match.session.id === openId,
+      })}
     >
-      {({ match, hit }) =>
-        hit ? (
+      {({ match, hit }) => {
+        if (!match) return <span className={styles.rest}>{restLabel}</span>
+        return hit ? (
           <span className={styles.hit}>
             <span className={styles.passage}>
               <MarkedText
@@ -93,7 +103,7 @@ export function SearchResults({ ref, found, onOpen, onLeave, onWiden }: SearchRe
         ) : (
           <SessionTitle match={match} query={query} isAgentShown={match.session.agentKind !== commonAgent} />
         )
-      }
+      }}
     </CursorList>
   )
 }

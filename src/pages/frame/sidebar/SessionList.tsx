@@ -87,6 +87,7 @@ export function SessionList() {
             ref={list}
             found={found}
             onOpen={openMessage}
+            onShowNext={search.showNext}
             onLeave={leaveSearch}
             onWiden={isNarrowed ? () => changeScope(WHOLE_SCOPE) : undefined}
           />

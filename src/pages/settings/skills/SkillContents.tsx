@@ -3,8 +3,14 @@ import { visibleText } from '../../common/visibleText'
 import { useText } from '../../texts'
 import styles from './skills.module.css'
 
-/** What a skill brings along, for whoever is about to take it in. */
-export function SkillContents({ preview }: { readonly preview: SkillPreview }) {
+interface SkillContentsProps {
+  readonly preview: SkillPreview
+  /** Its files are in sight from the beginning. */
+  readonly isOpen?: boolean
+}
+
+/** What a skill brings along, for whoever is about to take it in or to give it away. */
+export function SkillContents({ preview, isOpen = false }: SkillContentsProps) {
   const t = useText()
   return (
     <>
@@ -14,7 +20,7 @@ export function SkillContents({ preview }: { readonly preview: SkillPreview }) {
           <Lines lines={preview.wishes} />
         </div>
       )}
-      <details>
+      <details open={isOpen}>
         <summary>{t('skills.files', { count: preview.files.length })}</summary>
         <Lines lines={preview.files} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}

@@ -4,6 +4,7 @@ import { type FormEvent, useEffect, useId, useState } from 'react'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
+import { confirm } from '../../ui/confirm'
 import { Dialog } from '../../ui/Dialog'
 import { TextArea, TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
@@ -17,14 +18,16 @@ interface SkillDialogProps {
   readonly onClosed: () => void
 }
 
+const EMPTY: SkillDraft = { name: '', description: '', instructions: '' }
+const PARTS = ['name', 'description', 'instructions'] as const
+
 /** Writes a skill or changes it. One that the app doesn't keep can only be read. */
 export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
   const t = useText()
   const exit = useDialogExit()
   const form = useId()
-  const [draft, setDraft] = useState<SkillDraft | undefined>(
-    skill ? undefined : { name: '', description: '', instructions: '' },
-  )
+  const [saved, setSaved] = useState(skill ? undefined : EMPTY)
+  const [draft, setDraft] = useState(saved)
   const [errors, setErrors] = useState<Partial<SkillDraft> & { readonly other?: string }>({})
   const [isSaving, setSaving] = useState(false)
   const isReadOnly = skill !== undefined && skill.origin !== 'app'
@@ -32,7 +35,13 @@ export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
 
   useEffect(() => {
     if (!folder) return
-    hostBridge.skills.read(folder).then(setDraft, (error) => setErrors({ other: describeFailure(error) }))
+    hostBridge.skills.read(folder).then(
+      (found) => {
+        setSaved(found)
+        setDraft(found)
+      },
+      (error) => setErrors({ other: describeFailure(error) }),
+    )
   }, [folder])
 
   const save = async (event: FormEvent) => {
@@ -57,10 +66,21 @@ export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
     }
     setSaving(false)
   }
+  /** A click beside the dialog must not cost a long text. */
+  const leave = async () => {
+    const isChanged = !isSaving && PARTS.some((part) => draft?.[part] !== saved?.[part])
+    const question = {
+      title: t('skills.discardQuestion'),
+      description: t('skills.discardText'),
+      confirmText: t('skills.discard'),
+      destructive: true,
+    }
+    if (!isChanged || (await confirm(question))) exit.close(onClosed)
+  }
   const change = (part: Partial<SkillDraft>) => setDraft((before) => before && { ...before, ...part })
   return (
     <Dialog
-      exit={exit}
+      exit={{ ...exit, close: () => void leave() }}
       title={skill ? skill.name : t('skills.writeTitle')}
       width={640}
       onDismissed={onClosed}
@@ -69,8 +89,8 @@ export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
           <Button onClick={() => exit.close(onClosed)}>{t('skills.close')}</Button>
         ) : (
           <>
-            <Button onClick={() => exit.close(onClosed)}>{t('skills.cancel')}</Button>
-            <Button variant="primary" type="submit" form={form} busy={isSaving}>
+            <Button onClick={() => void leave()}>{t('skills.cancel')}</Button>
+            <Button variant="primary" type="submit" form={form} disabled={!draft} busy={isSaving}>
               {t('skills.save')}
             </Button>
           </>
@@ -95,7 +115,8 @@ export function SkillDialog({ skill, onClosed }: SkillDialogProps) {
             error={errors.name}
             value={draft.name}
             onValueChange={(name) => change({ name })}
-            onBlur={() => change({ name: toSkillName(draft.name) })}
+            // One of which nothing can stay is left, and explained with the other errors.
+            onBlur={() => change({ name: toSkillName(draft.name) || draft.name })}
           />
           <TextArea
             label={t('skills.description')}

@@ -37,3 +37,24 @@ test('fast typing asks one question at a time and ends with the last one', async
   void search.search('again')
   expect(asked.at(-1)).toBe('again')
 })
+
+test('it tells when there are more sessions than it shows', async () => {
+  const search = new ConversationSearch(async ({ query, limit = 0 }) => {
+    const results = Array.from({ length: Math.min(limit, Number(query)) }) as ConversationSearchResult['results']
+    return { query, results, poolCapped: false }
+  })
+  const shown = () => {
+    const { results, rest } = search.getSnapshot()
+    return [results.length, rest]
+  }
+  await search.search('24')
+  expect(shown()).toEqual([24, undefined])
+  await search.search('500')
+  expect(shown()).toEqual([24, 'next'])
+  search.showNext()
+  // The same search again takes nothing back.
+  await search.search('500')
+  expect(shown()).toEqual([99, 'too-many'])
+  await search.search('50')
+  expect(shown()).toEqual([24, 'next'])
+})

@@ -12,6 +12,8 @@ export interface ConversationSearchState {
   /** What the results are for; empty before the first answer. */
   readonly query: string
   readonly results: readonly ConversationMatch[]
+  /** More sessions match. The next ones can be shown, or there are too many. */
+  readonly rest?: 'next' | 'too-many'
   readonly failure?: unknown
 }
 
@@ -23,17 +25,31 @@ export interface SearchScope {
 
 export const WHOLE_SCOPE: SearchScope = { filters: {}, sortBy: 'relevance' }
 
+interface Question {
+  readonly query: string
+  readonly scope: SearchScope
+  readonly count: number
+}
+
+const FIRST_COUNT = 24
+/** Nobody reads on to the end of more, and the host answers no more than one beyond it. */
+const MAX_COUNT = 99
 const nothing: ConversationSearchState = { query: '', results: [] }
 
 /** Searches while the user types. */
 export class ConversationSearch extends Store<ConversationSearchState> {
-  readonly #question: LatestQuestion<{ readonly query: string; readonly scope: SearchScope }>
+  readonly #question: LatestQuestion<Question>
 
   constructor(ask: (request: ConversationSearchRequest) => Promise<ConversationSearchResult>) {
     super(nothing)
-    this.#question = new LatestQuestion(async ({ query, scope }) => {
-      const state = await ask({ query, includeArchived: true, ...scope }).then(
-        ({ results }) => ({ query, results }),
+    this.#question = new LatestQuestion(async ({ query, scope, count }) => {
+      // One more tells whether there are others.
+      const state = await ask({ query, includeArchived: true, ...scope, limit: count + 1 }).then(
+        ({ results }): ConversationSearchState => ({
+          query,
+          results: results.slice(0, count),
+          ...(results.length > count && { rest: count < MAX_COUNT ? 'next' : 'too-many' }),
+        }),
         (failure: unknown) => ({ query, results: [], failure }),
       )
       if (this.#question.latest) this.replace(state)
@@ -46,6 +62,11 @@ export class ConversationSearch extends Store<ConversationSearchState> {
     const { latest } = this.#question
     if (!query) this.replace(nothing)
     const isSame = latest !== null && latest.query === query && latest.scope === scope
-    return this.#question.put(isSame ? latest : query ? { query, scope } : null)
+    return this.#question.put(isSame ? latest : query ? { query, scope, count: FIRST_COUNT } : null)
+  }
+
+  readonly showNext = (): void => {
+    const { latest } = this.#question
+    if (latest) void this.#question.put({ ...latest, count: MAX_COUNT })
   }
 }

@@ -7,12 +7,19 @@ import { reportMissedEnds } from './missedEnds'
 import { loadPendingSessionAlerts } from './missedErrors'
 import { sessionActivity } from './sessionActivity'
 import { sessionList } from './sessionList'
+import { untilAtRest } from './untilAtRest'
 
 const toldErrors = ownerPreference('sessions.toldErrors', (stored): readonly string[] =>
   Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [],
 )
 
 const seenUntil = ownerPreference('sessions.seenUntil', (stored) => (typeof stored === 'string' ? stored : ''))
+
+/** Looks at every session there is: the list of the first ones doesn't wait for that. */
+const errorTailPending = async () => {
+  await untilAtRest()
+  return hostBridge.localDb.sessions.errorTailPending()
+}
 
 /** Listens to the owner's sessions for as long as it stands. It comes before the views that read them. */
 export function OwnerSessionSync() {
@@ -21,7 +28,7 @@ export function OwnerSessionSync() {
       sessionStore.start(),
       sessionList.start(),
       loadPendingSessionAlerts({
-        localDb: hostBridge.localDb,
+        localDb: { sessions: { errorTailPending }, messages: hostBridge.localDb.messages },
         told: toldErrors(),
         onMissed: (sessionId) => {
           if (!sessionStore.isViewed(sessionId)) sessionActivity.miss(sessionId, 'error')

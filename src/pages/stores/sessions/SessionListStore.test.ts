@@ -78,6 +78,7 @@ function openList(rows: readonly SessionRow[]) {
     },
     pushes: { onCreated, onPatched },
     isCurrentOwner: () => true,
+    untilAtRest: async () => {},
     status: 'active',
   })
   return {

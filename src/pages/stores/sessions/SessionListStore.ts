@@ -17,6 +17,8 @@ export interface SessionListOptions {
   readonly pushes: HostBridge['localDb']['sessionsPush']
   readonly isCurrentOwner: (stamp: DataOwnerPushStamp | undefined) => boolean
   readonly status: 'active' | 'archived'
+  /** Between the pages: the first one fills the window, and the others must not keep it from being drawn. */
+  readonly untilAtRest: () => Promise<void>
 }
 
 const FIRST_PAGE = 100
@@ -121,6 +123,8 @@ export class SessionListStore extends Store<SessionListState> {
         if (end) this.#last = { updatedAt: end.updatedAt, id: end.id }
         this.#addPage(page.filter(({ id }) => (this.#changes.get(id) ?? 0) <= change))
         isWhole = page.length < limit
+        if (!isWhole) await this.#options.untilAtRest()
+        if (run !== this.#run) return
       }
     } catch (failure) {
       if (run === this.#run) this.replace({ ...this.getSnapshot(), failure })

@@ -1,11 +1,13 @@
 import { hostBridge } from '../../host'
 import { isCurrentOwner } from './isCurrentOwner'
 import { SessionListStore } from './SessionListStore'
+import { untilAtRest } from './untilAtRest'
 
 const host = {
   sessions: hostBridge.localDb.sessions,
   pushes: hostBridge.localDb.sessionsPush,
   isCurrentOwner,
+  untilAtRest,
 }
 
 /** The sessions that the user works with, newest first. */

@@ -93,7 +93,9 @@ export async function readAdditionalRepositories(
 async function reviewRepositoryChangedSince({ root, workspace, branch }: RepositoryEvidence, since: number) {
   const threshold = since - CLOCK_SKEW_MS
   for (const { path: name } of listEntries(workspace).slice(0, MAX_MTIME_PROBES)) {
-    const stat = await fs.stat(path.join(root, name)).catch(() => null)
+    const file = path.join(root, name)
+    // Of a deleted file its folder tells.
+    const stat = await fs.stat(file).catch(() => fs.stat(path.dirname(file)).catch(() => null))
     if (stat && stat.mtimeMs >= threshold) return true
   }
   if (!branch) return false

@@ -85,6 +85,23 @@ test.each([
   expect(fs.readFileSync(path.join(repo, name), 'utf8')).toBe('mine')
 })
 
+test.each<[JoinOrder['kind'], string, string]>([
+  ['merge', '.env', '.env'],
+  ['rebase', '.env', '.env'],
+  ['merge', 'ignored', 'ignored/notes'],
+])('a %s with %s leaves alone what git ignores in %s', async (kind, name, own) => {
+  write(worktree, name, 'theirs')
+  git(worktree, 'add', '--force', name)
+  git(worktree, 'commit', '-qm', 'theirs')
+  commit(repo, 'new.txt', 'new')
+  write(repo, own, 'mine')
+  const head = headOf(repo)
+  const refusal = { reason: 'files-in-the-way', files: [name] }
+  expect(await joinBranches(order(kind, repo, worktree), idle)).toMatchObject(refusal)
+  expect([fs.readFileSync(path.join(repo, own), 'utf8'), headOf(repo)]).toEqual(['mine', head])
+  expect(git(repo, 'branch', '--show-current')).toBe('main\n')
+})
+
 test('nothing happens to a branch that has moved on, or where an agent works', async () => {
   commit(worktree, 'new.txt', 'new')
   const seen = order('merge', repo, worktree)

@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import type { JoinAnswer, JoinFailure, JoinOrder } from '@marnu/maker-shared/channels'
-import { enqueueGitRepoWrite, GitExecError, gitExec } from '../../git'
+import { enqueueGitRepoWrite, GitExecError, gitExec, WITHOUT_HOOKS } from '../../git'
 import { isolateGit } from '../../savepoints/isolatedGit'
 import { isInOperation } from '../snapshot'
 import { PLAIN_LOOK, WITHOUT_LOCKS } from '../unsavedWork'
@@ -84,7 +84,10 @@ async function workAside(repository: string, start: string, work: readonly strin
   }
 }
 
-/** Git refuses when that would overwrite what was not committed, and then changes nothing. */
+/**
+ * Git refuses when that would overwrite what was not committed, and then changes nothing. By itself it would not mind files
+ * that it ignores, such as the user's keys.
+ */
 async function takeResult(
   kind: JoinOrder['kind'],
   folder: string,
@@ -93,14 +96,17 @@ async function takeResult(
 ): Promise<void> {
   const now = await gitExec(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'], folder)
   if (now.stdout !== `${head}\nrefs/heads/${branch}\n`) throw new JoinRefused('stale')
-  const step = kind === 'merge' ? ['merge', '--ff-only', '--no-autostash', result] : ['reset', '--keep', result]
+  const step =
+    kind === 'merge'
+      ? ['merge', '--ff-only', '--no-autostash', '--no-overwrite-ignore', result]
+      : [...WITHOUT_HOOKS, 'checkout', '--quiet', '--no-track', '--no-overwrite-ignore', '-B', branch, result]
   try {
     await gitExec(step, folder, { extraEnv: { LC_ALL: 'C' } })
   } catch (error) {
     if (!(error instanceof GitExecError)) throw error
     const files = Array.from(error.stderr.matchAll(/^\t(.+)$/gm), ([, file = '']) => file)
-    const [untracked] = /untracked working tree file(?:s| '(.+)') would be overwritten/i.exec(error.stderr) ?? []
-    if (untracked) throw new JoinRefused('files-in-the-way', files)
+    const isUntracked = /untracked working tree file(?:s| '.+') would be overwritten|would lose untracked files/i
+    if (isUntracked.test(error.stderr)) throw new JoinRefused('files-in-the-way', files)
     if (/would be overwritten|not uptodate/.test(error.stderr)) throw new JoinRefused('changes', files)
     throw error
   }

@@ -15,6 +15,7 @@ test.each([
   ['providerFault', 'API Error: 500 Internal server error. Check your gateway (127.0.0.1:38472).', 'server_error'],
   ['notUnderstood', 'API Error: 400 messages: invalid', 'unknown'],
   ['network', 'connect ECONNREFUSED 127.0.0.1:443', 'LAZY_CREATE_FAILED'],
+  ['network', 'workspace routing discovery failed', 'unknown'],
   ['notStarted', 'spawn EACCES', 'LAZY_CREATE_FAILED'],
   ['closed', 'The app was closed before this turn had finished.', 'app-exit'],
   ['programMissing', 'the program could not be fetched: fetch failed', 'LAZY_CREATE_FAILED'],

@@ -70,7 +70,7 @@ const BY_WORDS: readonly (readonly [RegExp, Omit<Advice, 'hasDetails'>])[] = [
   [/rate.?limit|usage.?limit|quota|too many requests|\b429\b/i, { textKey: 'chat.error.usageLimit' }],
   [/overloaded|at capacity|\b529\b/i, { textKey: 'chat.error.overloaded' }],
   [
-    /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|network|fetch failed|socket hang up|connection error|timed out/i,
+    /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|network|fetch failed|socket hang up|connection error|timed out|routing discovery failed/i,
     { textKey: 'chat.error.network', place: 'provider' },
   ],
   [/max_output_tokens/i, { textKey: 'chat.error.answerTooLong' }],

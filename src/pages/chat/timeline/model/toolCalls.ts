@@ -55,9 +55,8 @@ export function toolCallOf(
   return call
 }
 
-/** What Claude Code answers in place of a tool that the user has stopped, what pi's say last, and Codex' silent ones. */
-const STOPPED =
-  /^The user doesn't want to proceed with this tool use\.|(?:^|\n)(?:Command|Operation) aborted$|^Exit code -1$/
+/** What Claude Code answers in place of a tool that the user has stopped, and what those of the others say last. */
+const STOPPED = /^The user doesn't want to proceed with this tool use\.|(?:^|\n)(?:Command|Operation) aborted$/
 
 /** How the user has kept a call from its end. The agent hears of it as an error. */
 export function endedByUser({ message, result }: ToolCall): 'refused' | 'stopped' | undefined {

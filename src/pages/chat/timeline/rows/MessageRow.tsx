@@ -2,6 +2,7 @@ import { parseAgentKind } from '@marnu/maker-shared/agentKinds'
 import { isReviewFollowUp, LEARN_RUN_ROLE, REVIEW_RUN_ROLE } from '@marnu/maker-shared/channels'
 import { CONTEXT_OVERFLOW_REASON } from '@marnu/maker-shared/contextOverflow'
 import { GOAL_TRIGGER } from '@marnu/maker-shared/goals'
+import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { memo, useContext, useMemo } from 'react'
@@ -36,7 +37,8 @@ interface MessageRowProps {
 
 export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRowProps) {
   const { message } = item
-  switch (message.role) {
+  const role = message.role as MessageRole
+  switch (role) {
     case REVIEW_RUN_ROLE:
       return <ReviewRunCard message={message} />
     case LEARN_RUN_ROLE:
@@ -66,10 +68,20 @@ export const MessageRow = memo(function MessageRow({ item, isFinal }: MessageRow
       return <Divider textKey={BOUNDARIES[String(parseJsonRecord(message.content)?.trigger)] ?? 'chat.compacted'} />
     case 'image':
       return <AgentImage message={message} />
-    default:
+    // The work of a turn has rows of its own, and the others are for the host.
+    case 'tool_use':
+    case 'tool_result':
+    case 'context_rebuild':
+    case 'message_tombstone':
+    case 'lease':
       return null
+    default:
+      return drawNothing(role)
   }
 })
+
+/** Peers and other versions write roles of their own. One of ours that was forgotten above doesn't compile. */
+const drawNothing = (_role: never) => null
 
 function Answer({ message, isFinal }: { readonly message: SessionMessage; readonly isFinal: boolean }) {
   const t = useText()

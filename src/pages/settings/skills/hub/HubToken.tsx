@@ -18,6 +18,8 @@ interface HubTokenProps {
 export function HubToken({ access, onChanged }: HubTokenProps) {
   const t = useText()
   const [draft, setDraft] = useState('')
+  /** Each takes the button away that had the focus. */
+  const [signOuts, setSignOuts] = useState(0)
 
   const keep = async (token: string | null) => {
     try {
@@ -28,6 +30,10 @@ export function HubToken({ access, onChanged }: HubTokenProps) {
     } catch (error) {
       notices.error(describeFailure(error))
     }
+  }
+  const signOut = async () => {
+    await keep(null)
+    setSignOuts(signOuts + 1)
   }
   const finish = () => {
     if (draft.trim()) void keep(draft.trim())
@@ -43,22 +49,26 @@ export function HubToken({ access, onChanged }: HubTokenProps) {
       }
       error={kind === 'refused' ? t('skills.hub.tokenRefused') : undefined}
     >
-      {(label) =>
-        kind === 'signed-in' ? (
-          <Button onClick={() => void keep(null)}>{t('skills.hub.signOut')}</Button>
-        ) : (
-          <TextInput
-            type="password"
-            aria-labelledby={label}
-            aria-invalid={kind === 'refused'}
-            className={styles.address}
-            value={draft}
-            onValueChange={setDraft}
-            onBlur={finish}
-            onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-          />
-        )
-      }
+      {(label) => (
+        <>
+          {kind !== 'signed-in' && (
+            <TextInput
+              key={signOuts}
+              autoFocus={signOuts > 0}
+              type="password"
+              aria-labelledby={label}
+              aria-invalid={kind === 'refused'}
+              className={styles.address}
+              value={draft}
+              onValueChange={setDraft}
+              onBlur={finish}
+              onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+            />
+          )}
+          {/* With a token that it refuses, a hub shows nothing at all. */}
+          {kind !== 'signed-out' && <Button onClick={() => void signOut()}>{t('skills.hub.signOut')}</Button>}
+        </>
+      )}
     </SettingRow>
   )
 }

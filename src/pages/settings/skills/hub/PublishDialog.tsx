@@ -158,7 +158,7 @@ export function PublishDialog({ name, identity, onPublished, onClosed }: Publish
           {found.leftOut.length > 0 && (
             <p>{t('skills.publish.leftOut', { files: found.leftOut.map(visibleText).join(', ') })}</p>
           )}
-          <SkillContents preview={found.preview} />
+          <SkillContents preview={found.preview} isOpen />
         </form>
       )}
       {failure && (

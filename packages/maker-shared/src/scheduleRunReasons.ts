@@ -1,0 +1,10 @@
+/** Why a run came to nothing, as it is stored and as agents read it. Pages say it in the language of the user. */
+export const RUN_REASONS = {
+  appEnded: 'Marnu ended before this run did.',
+  paused: 'The schedule was paused or deleted.',
+  sessionBusy: 'The session was busy, or waited for you.',
+  sessionGone: 'The session of this schedule was archived or deleted. Choose another one, then resume.',
+  sessionPutAway: 'Its session was put away.',
+  stopped: 'It was stopped before it was done.',
+  tooLong: 'The script took too long.',
+} as const

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { model, provider, startProxy, startUpstream } from './testProxy'
+
+test.each([
+  ['its head', { 'retry-after': '3600' }, {}],
+  ['its words', {}, { resets_in_seconds: 3600 }],
+])('a long limit that %s tells of ends the turn at once, and the error knows how long', async (_, headers, about) => {
+  const refusal = JSON.stringify({ error: { type: 'rate_limit_error', message: 'Too many requests', ...about } })
+  let isLimited = true
+  const upstream = await startUpstream((res) => {
+    if (isLimited) res.writeHead(429, { 'content-type': 'application/json', ...headers }).end(refusal)
+    else res.writeHead(200, { 'content-type': 'application/json' }).end('{"type":"message"}')
+  })
+  const { proxy } = startProxy([provider('one', 'claude-code', { upstream: upstream.url }, [model('m1')])])
+  const { env } = await proxy.prepareClaudeCode({ sessionId: 's', providerId: 'one', model: 'm1' })
+  const ask = () =>
+    fetch(`${env.ANTHROPIC_BASE_URL}/v1/messages`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ model: 'm1', max_tokens: 9, messages: [{ role: 'user', content: 'x' }] }),
+    })
+  const answer = await ask()
+  expect([answer.status, answer.headers.get('retry-after'), answer.headers.get('x-should-retry')]).toEqual([
+    429,
+    null,
+    'false',
+  ])
+  const error = { message: 'exceeded retry limit, last status: 429 Too Many Requests', errorStatus: 429 }
+  const { resetAtMs = 0 } = proxy.addLimitEnd(error, 's')
+  expect(Math.abs(resetAtMs - Date.now() - 3_600_000)).toBeLessThan(60_000)
+  const other = { message: 'The agent ended unexpectedly' }
+  expect([proxy.addLimitEnd(error, 'other'), proxy.addLimitEnd(other, 's')]).toEqual([error, other])
+
+  isLimited = false
+  await ask()
+  expect(proxy.addLimitEnd(error, 's')).toEqual(error)
+})

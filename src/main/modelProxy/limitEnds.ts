@@ -1,0 +1,63 @@
+import type { ServerResponse } from 'node:http'
+import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
+import { BoundedMap } from '@marnu/maker-shared/boundedMap'
+import { isRecord } from '@marnu/maker-shared/records'
+import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
+import { isObject, parseJson } from '@marnu/model-bridges/shared/json'
+import type { Caller } from './callers'
+import { MAX_ERROR_BODY_BYTES } from './limits'
+import { only, type SendUpstream, type UpstreamAnswer } from './upstream'
+
+/** Agents wait out less by themselves. */
+const LONG_WAIT_MS = 60_000
+const MAX_SESSIONS = 1000
+
+export type LimitEnds = ReturnType<typeof createLimitEnds>
+
+/**
+ * Until when providers refuse the requests of sessions. Some agents would sleep that long in the middle of a turn, others
+ * end it and lose the time: here they end it, and the error gets its time back.
+ */
+export function createLimitEnds() {
+  const ends = new BoundedMap<string, number>(MAX_SESSIONS)
+  return {
+    watch(send: SendUpstream, { sessionId, isAppsOwn }: Caller, res: ServerResponse): SendUpstream {
+      if (isAppsOwn) return send
+      return async (address, init) => {
+        const answer = await send(address, init)
+        if (answer.status < 300) ends.delete(sessionId)
+        if (answer.status !== 429) return answer
+        const { resetAtMs, unread } = await readLimit(answer)
+        if (resetAtMs === null || resetAtMs - Date.now() < LONG_WAIT_MS) return unread
+        ends.set(sessionId, resetAtMs)
+        if (!res.headersSent) res.setHeader('x-should-retry', 'false')
+        const { 'retry-after': _, 'retry-after-ms': __, 'x-should-retry': ___, ...headers } = unread.headers
+        return { ...unread, headers }
+      }
+    },
+
+    addTo(error: AgentErrorData, sessionId: string): AgentErrorData {
+      const resetAtMs = ends.get(sessionId) ?? 0
+      const isUntold = resetAtMs > Date.now() && extractUsageLimitRecoveryHint(error)?.resetAtMs === null
+      return isUntold ? { ...error, resetAtMs } : error
+    },
+  }
+}
+
+/** When a refused request may be sent again, as far as the refusal says so. */
+export async function readLimit(
+  answer: UpstreamAnswer,
+): Promise<{ readonly resetAtMs: number | null; readonly unread: UpstreamAnswer }> {
+  const { status, headers, body } = answer
+  const read: Buffer[] = []
+  try {
+    for await (const chunk of body) read.push(chunk)
+  } catch {
+    // The status stands, whatever else the upstream wanted to say.
+  }
+  const refusal = Buffer.concat(read)
+  const said = parseJson(refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES))
+  const facts = { ...headers, ...(isObject(said) && isRecord(said) ? said : {}), status }
+  const resetAtMs = extractUsageLimitRecoveryHint(facts)?.resetAtMs ?? null
+  return { resetAtMs, unread: { ...answer, body: only(refusal) } }
+}
