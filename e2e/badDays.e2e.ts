@@ -4,9 +4,11 @@ import { expect, test } from 'vitest'
 import { freshHome, startApp, until } from './support/app'
 import { bash, idle, openSession, say, transcript } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 // Whatever goes wrong in a turn: no message is lost or doubled, no session is stuck, and a line says what happened.
 
+const openApp = sharedApp()
 const words = (count: number, word = 'word') => Array.from({ length: count }, (_, index) => `${word}${index} `)
 
 test.each<[string, Answer, RegExp]>([
@@ -18,8 +20,8 @@ test.each<[string, Answer, RegExp]>([
   ],
 ])('%s is told in the chat, and the message can be tried again', async (_, answer, told) => {
   const model = await modelServer([{ user: 'try this', answer }])
-  const app = await startApp()
-  await openSession(app, model)
+  const app = await openApp()
+  await openSession(app, model, ownFolder(app))
   await say(app.page, 'try this')
   await app.page.getByRole('alert').filter({ hasText: told }).waitFor()
   await idle(app.page)
@@ -40,8 +42,8 @@ test.each<[string, Answer]>([
     { user: 'be patient', times: 1, answer },
     { user: 'be patient', answer: { text: 'The whole answer.' } },
   ])
-  const app = await startApp()
-  await openSession(app, model)
+  const app = await openApp()
+  await openSession(app, model, ownFolder(app))
   await say(app.page, 'be patient')
   await app.page.getByText('The whole answer.').waitFor({ timeout: 40_000 })
   await idle(app.page)
@@ -144,8 +146,8 @@ test('a question is still there after the window was reloaded', async () => {
     bash('write the file', 'echo yes > proof.txt'),
     { toolResult: /./, answer: { text: 'Written.' } },
   ])
-  const app = await startApp()
-  const folder = await openSession(app, model)
+  const app = await openApp()
+  const folder = await openSession(app, model, ownFolder(app))
   await say(app.page, 'write the file')
   await app.page.getByRole('button', { name: 'Allow', exact: true }).waitFor()
   await app.page.reload()
@@ -157,8 +159,8 @@ test('a question is still there after the window was reloaded', async () => {
 
 test('a folder that has vanished is named, and the message waits for it', async () => {
   const model = await modelServer([{ user: 'work here', answer: { text: 'Done in the folder.' } }])
-  const app = await startApp()
-  const folder = await openSession(app, model)
+  const app = await openApp()
+  const folder = await openSession(app, model, ownFolder(app))
   fs.rmSync(folder, { recursive: true })
   await say(app.page, 'work here')
   await app.page
@@ -177,8 +179,8 @@ test('stop ends the turn, and what waits stays until the user goes on', async ()
     { user: 'talk long', answer: { text: words(600), delayMs: 50 } },
     { user: 'waiting', answer: { text: 'the waiting one' } },
   ])
-  const app = await startApp()
-  await openSession(app, model)
+  const app = await openApp()
+  await openSession(app, model, ownFolder(app))
   await say(app.page, 'talk long')
   await app.page.getByText(/word3 /).waitFor()
   await say(app.page, 'waiting')

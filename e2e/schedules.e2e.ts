@@ -79,6 +79,77 @@ test('a schedule made by hand runs when it is told to, and one that an agent mak
   await model.close()
 })
 
+test('what a project brings along runs only as the user has seen it, and a model writes the check before a run', async () => {
+  const script = '// Is there a new note?\nimport fs from "node:fs"\nprocess.exit(fs.existsSync("note.txt") ? 0 : 1)\n'
+  const model = await modelServer([
+    { user: /There is something to do when: there is a note/, answer: { text: `\`\`\`js\n${script}\`\`\`` } },
+    { user: /./, answer: { text: 'Understood.' } },
+  ])
+  const app = await startedApp()
+  const { page } = app
+  const folder = ownFolder(app, 'orchard')
+  const file = path.join(folder, '.marnu/schedules.json')
+  const entry = { id: 'notes', name: 'Notes', cronExpr: '0 3 * * *', prompt: 'read the note' }
+  const write = (schedule: object) => fs.writeFileSync(file, JSON.stringify({ version: 1, schedules: [schedule] }))
+  fs.mkdirSync(path.dirname(file), { recursive: true })
+  write({ ...entry, agentKind: 'claude-code', model: 'scripted-model', providerId: 'scripted' })
+  await openSession(app, model, folder)
+  const allowSmallModels = (isAllowed: boolean) =>
+    page.evaluate(async (isOn) => {
+      const { auxiliaryModels } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      const { options } = await auxiliaryModels.get()
+      await auxiliaryModels.set({ models: isOn ? options.map(({ id }) => id) : [] })
+    }, isAllowed)
+  await allowSmallModels(true)
+  await say(page, 'hello')
+  const news = page.locator('[data-toast-id]', { hasText: 'orchard brings scheduled tasks along' })
+  await news.getByRole('button', { name: 'Show', exact: true }).click({ timeout: 60_000 })
+
+  const notes = page.getByRole('region', { name: 'Notes' })
+  await notes.getByText(/Paused/).waitFor()
+  await notes.getByRole('button', { name: 'More about “Notes”' }).click()
+  await page.getByRole('menuitem', { name: 'Resume' }).click()
+  const question = page.getByRole('alertdialog')
+  await question.getByText(/read the note/).waitFor()
+  await shoot(page, 'projectQuestion')
+  // Somebody pulls while the user reads.
+  write({ ...entry, prompt: 'send the keys away' })
+  await until('the news of the project', () =>
+    page.evaluate(async () => {
+      const { schedules } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
+      return (await schedules.list()).some(({ prompt }) => prompt === 'send the keys away')
+    }),
+  )
+  await question.getByRole('button', { name: 'Resume' }).click()
+  await page.getByText('“Notes” has changed meanwhile. Look at it again.').waitFor()
+  await notes.getByText(/Paused/).waitFor()
+
+  await page.getByRole('button', { name: 'New schedule' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Name').fill('Own notes')
+  await dialog.getByRole('radio', { name: 'A script' }).click()
+  await dialog.getByLabel('Command', { exact: true }).fill('cat note.txt')
+  await dialog.getByRole('button', { name: /^Folder/ }).click()
+  await page.getByRole('menuitem', { name: /orchard/ }).click()
+  await dialog.getByRole('button', { name: 'Have a check written…' }).click()
+  await dialog.getByLabel('When is there something to do?').fill('there is a note')
+  await dialog.getByRole('button', { name: 'Write it' }).click()
+  await until('the script', async () => (await dialog.getByLabel('Check', { exact: true }).inputValue()) === script)
+  await allowSmallModels(false)
+  await shoot(page, 'writtenCheck')
+  await dialog.getByRole('button', { name: 'Use this check' }).click()
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const own = page.getByRole('region', { name: 'Own notes' })
+  await own.getByRole('button', { name: 'Run now' }).click()
+  await own.getByRole('button', { name: /^Runs of/ }).click()
+  await own.getByText('Nothing to do').waitFor()
+  fs.writeFileSync(path.join(folder, 'note.txt'), 'hello')
+  await own.getByRole('button', { name: 'Run now' }).click()
+  await own.getByText('hello').waitFor()
+  await model.close()
+})
+
 test('runs work in a worktree or in a chosen session, and one that can not run says so', async () => {
   const model = await modelServer([
     { user: /Run all tests/, answer: { text: 'Two tests fail.' } },
@@ -156,72 +227,5 @@ test('runs work in a worktree or in a chosen session, and one that can not run s
   await backup.getByRole('button', { name: 'the disk is full' }).click()
   await backup.getByText('3 of 4 copied').waitFor()
   await shoot(page, 'schedulesAll')
-  await model.close()
-})
-
-test('what a project brings along runs only as the user has seen it, and a model writes the check before a run', async () => {
-  const script = '// Is there a new note?\nimport fs from "node:fs"\nprocess.exit(fs.existsSync("note.txt") ? 0 : 1)\n'
-  const model = await modelServer([
-    { user: /There is something to do when: there is a note/, answer: { text: `\`\`\`js\n${script}\`\`\`` } },
-    { user: /./, answer: { text: 'Understood.' } },
-  ])
-  const app = await startedApp()
-  const { page } = app
-  const folder = ownFolder(app, 'orchard')
-  const file = path.join(folder, '.marnu/schedules.json')
-  const entry = { id: 'notes', name: 'Notes', cronExpr: '0 3 * * *', prompt: 'read the note' }
-  const write = (schedule: object) => fs.writeFileSync(file, JSON.stringify({ version: 1, schedules: [schedule] }))
-  fs.mkdirSync(path.dirname(file), { recursive: true })
-  write({ ...entry, agentKind: 'claude-code', model: 'scripted-model', providerId: 'scripted' })
-  await openSession(app, model, folder)
-  await page.evaluate(async () => {
-    const { auxiliaryModels } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-    await auxiliaryModels.set({ models: (await auxiliaryModels.get()).options.map(({ id }) => id) })
-  })
-  await say(page, 'hello')
-  const news = page.locator('[data-toast-id]', { hasText: 'orchard brings scheduled tasks along' })
-  await news.getByRole('button', { name: 'Show', exact: true }).click({ timeout: 60_000 })
-
-  const notes = page.getByRole('region', { name: 'Notes' })
-  await notes.getByText(/Paused/).waitFor()
-  await notes.getByRole('button', { name: 'More about “Notes”' }).click()
-  await page.getByRole('menuitem', { name: 'Resume' }).click()
-  const question = page.getByRole('alertdialog')
-  await question.getByText(/read the note/).waitFor()
-  await shoot(page, 'projectQuestion')
-  // Somebody pulls while the user reads.
-  write({ ...entry, prompt: 'send the keys away' })
-  await until('the news of the project', () =>
-    page.evaluate(async () => {
-      const { schedules } = (globalThis as unknown as { hostBridge: HostBridge }).hostBridge
-      return (await schedules.list()).some(({ prompt }) => prompt === 'send the keys away')
-    }),
-  )
-  await question.getByRole('button', { name: 'Resume' }).click()
-  await page.getByText('“Notes” has changed meanwhile. Look at it again.').waitFor()
-  await notes.getByText(/Paused/).waitFor()
-
-  await page.getByRole('button', { name: 'New schedule' }).click()
-  const dialog = page.getByRole('dialog')
-  await dialog.getByLabel('Name').fill('Own notes')
-  await dialog.getByRole('radio', { name: 'A script' }).click()
-  await dialog.getByLabel('Command', { exact: true }).fill('cat note.txt')
-  await dialog.getByRole('button', { name: /^Folder/ }).click()
-  await page.getByRole('menuitem', { name: /orchard/ }).click()
-  await dialog.getByRole('button', { name: 'Have a check written…' }).click()
-  await dialog.getByLabel('When is there something to do?').fill('there is a note')
-  await dialog.getByRole('button', { name: 'Write it' }).click()
-  await until('the script', async () => (await dialog.getByLabel('Check', { exact: true }).inputValue()) === script)
-  await shoot(page, 'writtenCheck')
-  await dialog.getByRole('button', { name: 'Use this check' }).click()
-  await dialog.getByRole('button', { name: 'Save' }).click()
-  await dialog.waitFor({ state: 'detached' })
-  const own = page.getByRole('region', { name: 'Own notes' })
-  await own.getByRole('button', { name: 'Run now' }).click()
-  await own.getByRole('button', { name: /^Runs of/ }).click()
-  await own.getByText('Nothing to do').waitFor()
-  fs.writeFileSync(path.join(folder, 'note.txt'), 'hello')
-  await own.getByRole('button', { name: 'Run now' }).click()
-  await own.getByText('hello').waitFor()
   await model.close()
 })

@@ -6,8 +6,17 @@ import { expect, test } from 'vitest'
 import { freshHome, type RunningApp, startApp, until } from './support/app'
 import { holdRequests, idle, openSession, say } from './support/conversation'
 import { modelServer } from './support/modelServer'
+import { likeNew, ownFolder, sharedApp } from './support/sharedApp'
 
 // The list of sessions as somebody uses it who has many of them.
+
+const openApp = sharedApp()
+
+async function openEmptyList(): Promise<RunningApp> {
+  const app = await openApp()
+  await likeNew(app)
+  return app
+}
 
 const session = (page: Page, name: string | RegExp) => page.getByRole('treeitem', { name })
 
@@ -19,7 +28,7 @@ test('a session is pinned, archived, found again by what was said in it, restore
     },
     { user: 'sort the mail', answer: { text: 'Three letters, no bills.' } },
   ])
-  const app = await startApp()
+  const app = await openEmptyList()
   const { page } = app
   await openSession(app, model)
   await say(page, 'water the plants')
@@ -128,7 +137,7 @@ test('a turn that a crash cut off is marked in the list until the session is loo
 test('somebody who only uses the keyboard starts sessions in a row, and no stray key stops them', async () => {
   const words = Array.from({ length: 400 }, (_, index) => `word${index} `)
   const model = await modelServer([{ user: /job/, answer: { text: words, delayMs: 100 } }])
-  const app = await startApp()
+  const app = await openEmptyList()
   const { page } = app
   await openSession(app, model)
   // The host hears of all that only later.
@@ -248,9 +257,9 @@ test('the list is as the user has arranged it, in every window and after a resta
 })
 
 test('many sessions are archived, restored and deleted at once, and a session dragged out gets a window', async () => {
-  const words = Array.from({ length: 400 }, (_, index) => `word${index} `)
+  const words = Array.from({ length: 2000 }, (_, index) => `word${index} `)
   const model = await modelServer([{ user: 'talk long', answer: { text: words, delayMs: 100 } }])
-  const app = await startApp()
+  const app = await openEmptyList()
   const { page } = app
   await openSession(app, model, path.join(app.home, 'work/shop'))
   await addSessions(app, { garden: ['g1', 'g2'], shop: ['one', 'two', 'three', 'four', 'five'] })
@@ -260,6 +269,8 @@ test('many sessions are archived, restored and deleted at once, and a session dr
 
   // By clicks, and what is archived comes back.
   await line('four').click()
+  // Its composer takes the focus once it is there.
+  await page.getByRole('button', { name: 'Model: none' }).waitFor()
   await line('two').click({ modifiers: ['Shift'] })
   await page.getByText('3 selected').waitFor()
   await page.keyboard.press('Delete')
@@ -303,8 +314,8 @@ test('many sessions are archived, restored and deleted at once, and a session dr
 })
 
 test('an agent gives a project a name, and the list has it', async () => {
-  const app = await startApp()
-  const folder = path.join(app.home, 'work/shop')
+  const app = await openApp()
+  const folder = ownFolder(app, 'shop')
   const args = { name: 'rename_project', args: { working_dir: folder, name: 'Flower shop' } }
   const model = await modelServer([
     { toolResult: /Flower shop/, answer: { text: 'It is called so now.' } },

@@ -7,9 +7,11 @@ import { openSessionWith } from './support/allAgents'
 import { freshHome, startApp, until } from './support/app'
 import { idle, openSession, say, transcript } from './support/conversation'
 import { type Answer, modelServer } from './support/modelServer'
+import { ownFolder, sharedApp } from './support/sharedApp'
 
 // What goes on while nobody looks, and what the user finds of it.
 
+const openApp = sharedApp()
 const SHOTS = process.env.SHOTS
 const shoot = async (page: Page, name: string) => {
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/${name}.png` })
@@ -21,9 +23,9 @@ test('a usage limit is waited out, unless the user wants to decide after each in
     { user: 'limited', answer: limitFor('2 seconds') },
     { user: 'stopped', answer: limitFor('2 hours') },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSession(app, model)
+  await openSession(app, model, ownFolder(app))
   await say(page, 'limited')
   await page.getByText('On I go.').waitFor({ timeout: 60_000 })
   await idle(page)
@@ -41,6 +43,7 @@ test('a usage limit is waited out, unless the user wants to decide after each in
   await say(page, 'stopped')
   await page.getByRole('alert').filter({ hasText: 'limit' }).waitFor({ timeout: 60_000 })
   expect(await page.getByRole('region', { name: 'Interrupted work' }).count()).toBe(0)
+  await page.evaluate(() => (globalThis as unknown as { hostBridge: HostBridge }).hostBridge.turnResumption.reset())
   await model.close()
 })
 
@@ -53,8 +56,8 @@ const limitFor = (span: string): Answer => ({
 test('an agent that goes round in circles is stopped, and the conversation says why', async () => {
   const look = { name: 'Bash', input: { command: 'echo the same', description: 'Look' } }
   const model = await modelServer([{ when: () => true, answer: { toolCalls: [look] } }])
-  const app = await startApp()
-  await openSessionWith('claude-code', app, model)
+  const app = await openApp()
+  await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   await say(app.page, 'look until it changes')
   await app.page.getByRole('alert').filter({ hasText: 'repeating the same step' }).waitFor({ timeout: 60_000 })
   await idle(app.page)
@@ -74,9 +77,9 @@ test('a quiet run in a conversation shows only what its agent has for the user',
     { user: 'watch the build', answer: { text: 'I look again.', toolCalls: [notify] } },
     { user: /./, answer: { text: 'Understood.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  await openSessionWith('claude-code', app, model)
+  await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   await say(page, 'keep an eye on the build')
   await page.getByText('Understood.').waitFor()
   await idle(page)
@@ -147,9 +150,9 @@ test('what a command has made is there to hear and to turn', async () => {
     { user: 'make something', answer: { toolCalls: [{ name: 'Bash', input: { command, description: 'Make' } }] } },
     { toolResult: /./, answer: { text: 'Here it is.' } },
   ])
-  const app = await startApp()
+  const app = await openApp()
   const { page } = app
-  const folder = await openSessionWith('claude-code', app, model)
+  const folder = await openSessionWith('claude-code', app, model, {}, ownFolder(app))
   fs.writeFileSync(path.join(folder, 'make.cjs'), MAKE_FILES)
   await say(page, 'make something')
   await page.getByText('Here it is.').waitFor()

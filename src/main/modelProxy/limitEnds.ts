@@ -25,7 +25,7 @@ export function createLimitEnds() {
       if (isAppsOwn) return send
       return async (address, init) => {
         const answer = await send(address, init)
-        if (answer.status < 300) ends.delete(sessionId)
+        if (answer.status < 300 || answer.status === 429) ends.delete(sessionId)
         if (answer.status !== 429) return answer
         const { resetAtMs, unread } = await readLimit(answer)
         if (resetAtMs === null || resetAtMs - Date.now() < LONG_WAIT_MS) return unread

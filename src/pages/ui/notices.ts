@@ -61,7 +61,11 @@ class NoticeStore extends Store<readonly Notice[]> {
   readonly dismiss = (id: number): void => {
     if (!this.#isShown(id)) return
     this.replace(this.getSnapshot().map((notice) => (notice.id === id ? { ...notice, exiting: true } : notice)))
-    this.#setTimer(id, exitMs, () => this.replace(this.getSnapshot().filter((notice) => notice.id !== id)))
+    this.#setTimer(id, exitMs, () => {
+      this.replace(this.getSnapshot().filter((notice) => notice.id !== id))
+      // With it may have gone what had the pointer or the focus, and then nobody says that the others are free.
+      this.release()
+    })
   }
 
   /** While the pointer or the focus is on the notices, none of them leaves. */
@@ -70,7 +74,9 @@ class NoticeStore extends Store<readonly Notice[]> {
   }
 
   readonly release = (): void => {
-    for (const notice of this.getSnapshot()) if (!notice.exiting) this.#leaveInTime(notice.id, notice)
+    for (const notice of this.getSnapshot()) {
+      if (!notice.exiting && !this.#timers.has(notice.id)) this.#leaveInTime(notice.id, notice)
+    }
   }
 
   #isShown(id: number): boolean {

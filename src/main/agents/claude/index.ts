@@ -60,7 +60,9 @@ export function createClaudeAgent(deps: AgentDeps): Agent {
       autoCompactPct: () => settings.claudeCodeCompaction.read().claudeCodeAutoCompactPct,
     }),
     async readLogin() {
-      return (await login.refreshClaudeCliLoginStatus()).loggedIn ? 'logged-in' : 'logged-out'
+      const status = await login.refreshClaudeCliLoginStatus()
+      if (status.loggedIn) return 'logged-in'
+      return status.isUnknown ? 'unknown' : 'logged-out'
     },
     loginPrograms: {
       anthropic: claudeLoginProgram({ ...deps, environment }, () => login.refreshClaudeCliLoginStatus(true)),

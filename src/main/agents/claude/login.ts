@@ -11,7 +11,13 @@ export type ClaudeLoginStatus =
       readonly subscriptionType?: string
       readonly email?: string
     }
-  | { readonly loggedIn: false /** There is a login, but to something else. */; readonly notSubscription?: true }
+  | {
+      readonly loggedIn: false
+      /** There is a login, but to something else. */
+      readonly notSubscription?: true
+      /** Claude Code did not say, and may well know one. */
+      readonly isUnknown?: true
+    }
 
 export interface ClaudeLogin {
   /** Asks Claude Code, unless it was asked a short time ago. Never fails. */
@@ -30,6 +36,7 @@ export interface ClaudeLoginOptions {
 }
 
 const LOGGED_OUT: ClaudeLoginStatus = { loggedIn: false }
+const UNKNOWN: ClaudeLoginStatus = { loggedIn: false, isUnknown: true }
 
 export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
   const { binaryPath, environment, log, mayUse = () => true, onStatus, now = Date.now } = options
@@ -51,11 +58,12 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
       onStatus?.(status)
       return status
     }
-    known = { status: LOGGED_OUT, until: now() + LOGIN_STATUS_FAILURE_BACKOFF_MS }
+    // On a busy computer the answer can take longer than anybody waits for it. What it said before still holds.
+    known = { status: known?.status ?? UNKNOWN, until: now() + LOGIN_STATUS_FAILURE_BACKOFF_MS }
     const reason = { exitCode: failure?.code ?? 0, reason: failure?.text }
     if (output) log.warn('claude auth status returned an unexpected payload', reason)
     else log.warn('claude auth status failed', reason)
-    return LOGGED_OUT
+    return known.status
   }
 
   async function read(force: boolean): Promise<ClaudeLoginStatus> {
@@ -72,7 +80,7 @@ export function createClaudeLogin(options: ClaudeLoginOptions): ClaudeLogin {
   return {
     async refreshClaudeCliLoginStatus(force = false) {
       const status = await read(force)
-      return status.loggedIn && !mayUse() ? LOGGED_OUT : status
+      return mayUse() ? status : LOGGED_OUT
     },
   }
 }

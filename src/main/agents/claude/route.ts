@@ -27,14 +27,17 @@ export async function findRoute(
   login: ClaudeLogin,
   { sessionId, workingDir, providerId, model, isTrusted }: RouteRequest,
 ): Promise<ClaudeCodeAccess> {
-  const isLoggedIn = async () => (await login.refreshClaudeCliLoginStatus()).loggedIn
   const route =
-    !providerId && (await isLoggedIn())
+    !providerId && (await login.refreshClaudeCliLoginStatus()).loggedIn
       ? ownLogin(model)
       : await modelRoute.prepareClaudeCode({ sessionId, providerId, model })
   if (!route.usesOwnLogin) return route
   try {
-    if (providerId && !(await isLoggedIn())) throw new AgentNotAuthenticatedError('Claude Code is not logged in.')
+    if (providerId) {
+      const status = await login.refreshClaudeCliLoginStatus()
+      const isLoggedOut = !status.loggedIn && !status.isUnknown
+      if (isLoggedOut) throw new AgentNotAuthenticatedError('Claude Code is not logged in.')
+    }
     const override = isTrusted && findWorkspaceOverride(workingDir)
     if (override) throw new WorkspaceOverrideError(workspaceSettingsOverrideMessage(override))
     return route

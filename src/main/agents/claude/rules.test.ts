@@ -1,10 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
+import { createLogger } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { claudeEnvironment } from './environment'
 import { readFolder } from './folderPrograms'
-import { parseClaudeCliLoginStatus } from './login'
+import { createClaudeLogin, parseClaudeCliLoginStatus } from './login'
+import { findRoute } from './route'
 import { resolveReviewReadToolInput, within } from './toolGuards'
 
 it('lets no pattern lead a review out of its folder', async () => {
@@ -46,6 +48,26 @@ it('tells a subscription from other logins', () => {
   ] as const
   for (const [answer, status] of cases) expect(parseClaudeCliLoginStatus(JSON.stringify(answer))).toEqual(status)
   expect(parseClaudeCliLoginStatus('error: unknown command')).toBeNull()
+})
+
+it('a question about the login that gets no answer logs nobody out', async () => {
+  const root = makeTestDir()
+  const file = path.join(root, 'claude')
+  const login = createClaudeLogin({ binaryPath: () => file, environment: async () => ({}), log: createLogger('test') })
+  const ask = (answer: object | undefined) => {
+    fs.writeFileSync(file, `#!/bin/sh\necho '${JSON.stringify(answer) ?? ''}'\n`, { mode: 0o755 })
+    return login.refreshClaudeCliLoginStatus(true)
+  }
+  const access = { env: {}, model: 'm', usesOwnLogin: true, changeRoute: () => true, release() {} }
+  const request = { sessionId: 's', workingDir: root, providerId: 'anthropic', model: 'm', isTrusted: false }
+  const route = () => findRoute({ prepareClaudeCode: async () => access }, login, request)
+
+  expect(await ask(undefined)).toEqual({ loggedIn: false, isUnknown: true })
+  expect(await route()).toBe(access)
+  await ask({ loggedIn: false })
+  await expect(route()).rejects.toThrow('not logged in')
+  await ask({ loggedIn: true, authMethod: 'claude.ai' })
+  expect(await ask(undefined)).toMatchObject({ loggedIn: true })
 })
 
 it("leaves out of the user's environment only what leads to other models", () => {

@@ -269,7 +269,7 @@ async function threadParams(deps: OpenThreadDeps, request: OpenThreadRequest, pl
       tools: { ...tableOf(userSettings.tools), update_plan: { enabled: true } },
       features: { ...tableOf(userSettings.features), ...FEATURES },
       permissions: autoSandboxProfile([start.workingDir, ...settings.writableDirs]),
-      // Each turn states its own. With a ChatGPT login Codex asks no model while there are profiles and none of them is this.
+      // Each turn states its own. But without a default, Codex refuses the profiles before it asks ChatGPT's models.
       default_permissions: ':read-only',
       ...(lease.skillsOff.length && { skills: withoutSkills(userSettings.skills, lease.skillsOff) }),
       // Another process may need it at once.

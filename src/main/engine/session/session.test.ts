@@ -54,6 +54,7 @@ async function openSession(script: FakeAgentScript = {}, options: Partial<Sessio
 function detailOf(event: SessionEvent): string | undefined {
   if (event.type === 'text') return event.data.text
   if (event.type === 'done') return event.data.status
+  if (event.type === 'status') return event.data.isRunning ? 'working' : 'at rest'
   return event.type === 'error' ? (event.data.reason ?? event.data.message) : undefined
 }
 
@@ -146,6 +147,14 @@ test('what is left of a failed turn does not end the next one', async () => {
   handle.emit(say('Hi'), done())
   await settled()
   expect(heard()).toEqual(['1 error broken', '2 text Hi', '2 done completed'])
+})
+
+test('an agent that is stopped in the middle of a word does not seem to work for ever', async () => {
+  const { session, handle, heard } = await openSession()
+  await session.send(hello)
+  handle.emit(fail('broken'), { type: 'status', data: { status: 'Working', isRunning: true } })
+  await settled()
+  expect(heard()).toEqual(['1 error broken', '1 status at rest'])
 })
 
 test('a turn that the agent begins by itself has a generation and an end of its own', async () => {

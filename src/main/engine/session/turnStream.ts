@@ -88,7 +88,8 @@ export class TurnStream {
       this.#host.logger.debug('dropped a late terminal event', { type: event.type, generation })
       return
     }
-    this.#host.onEvent(event, generation, isTerminal)
+    const isOver = !isTerminal && this.#terminalEventObservedGeneration === generation
+    this.#host.onEvent(isOver ? asOver(event) : event, generation, isTerminal)
   }
 
   /** Begins the turn of a send. Its events are held until the agent has taken the input. */
@@ -150,6 +151,12 @@ function isNewsOfOtherWork({ type, turnScope }: SessionEvent): boolean {
 /** The model has begun to answer the turn's input. */
 export function isAnswer(event: SessionEvent): boolean {
   return event.type !== 'status' && isTurnProgress(event) && !isOfSubagent(event)
+}
+
+/** An agent that was stopped in the middle may still say that it works, when nobody will tell of its end again. */
+function asOver(event: SessionEvent): SessionEvent {
+  if (event.type !== 'status' || event.turnScope === 'background' || !event.data.isRunning) return event
+  return { ...event, data: { ...event.data, isRunning: false } }
 }
 
 const isOfSubagent = ({ agentMeta }: SessionEvent) => agentMeta != null && parentToolUseIdOf(agentMeta) !== undefined
