@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { HostBridge } from '@marnu/maker-shared/channels'
 import { expect, test } from 'vitest'
-import { type PublishedSkill, startHub } from '../src/main/skills/hub/testing'
+import { type PublishedSkill, startHub } from '../src/main/skills/hub/hub.testing'
 import { sharedApp } from './support/sharedApp'
 
 const SHOTS = process.env.SHOTS

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
-import { openWithPragmas } from '../../src/main/localDb/connection'
+import { openWithPragmas } from '../../src/main/localDb/dbConnection'
 
 /** What each call of a tool in the conversation has answered ends like this. */
 export const RESULT_END = 'the end of the result'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { openWithPragmas } from '../../src/main/localDb/connection'
+import { openWithPragmas } from '../../src/main/localDb/dbConnection'
 import { rebuildFts } from '../../src/main/localDb/search'
 
 const WORDS =

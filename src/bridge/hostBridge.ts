@@ -8,7 +8,7 @@ import {
   type SyncChannel,
 } from '@marnu/maker-shared/channels'
 import { parseDataOwnerPushStamp } from '@marnu/maker-shared/owner'
-import type { HostConnection } from './connection'
+import type { HostConnection } from './bridgeConnection'
 
 type Host = Pick<HostConnection, 'request' | 'send' | 'readSync' | 'on'>
 type Member = (...args: never[]) => unknown

@@ -1,6 +1,6 @@
 import { hostChannels } from '@marnu/maker-shared/channels'
+import { HostConnection, START_MS } from './bridgeConnection'
 import { watchBrowserHabits } from './browserHabits'
-import { HostConnection, START_MS } from './connection'
 import { buildHostBridge } from './hostBridge'
 import { reportWindow } from './reportWindow'
 

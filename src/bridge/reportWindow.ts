@@ -1,4 +1,4 @@
-import type { HostConnection } from './connection'
+import type { HostConnection } from './bridgeConnection'
 
 const PLACE_CHECK_MS = 1_000
 

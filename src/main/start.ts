@@ -3,8 +3,8 @@ import path from 'node:path'
 import { createShell, type Shell } from '../shell'
 import { closeLogging, configureLogging, createLogger, logSettings } from './foundation/logger'
 import { desktopDevInstanceOptions } from './foundation/startup/devInstance'
-import { dispatch } from './foundation/startup/dispatch'
-import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/environment'
+import { dispatch } from './foundation/startup/startDispatch'
+import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './foundation/startup/startEnvironment'
 
 /** What the host is made of. Loaded one after the other, it never keeps the browser waiting for long. */
 const PIECES = [
@@ -21,7 +21,7 @@ const PIECES = [
   () => import('./agents'),
   () => import('./engine'),
   () => import('./sessions'),
-  () => import('./sessions/turnChanges/records'),
+  () => import('./sessions/turnChanges/changeSetRecords'),
   () => import('./sessions/turnChanges/fileSwap'),
   () => import('./sessions/turnChanges'),
   () => import('./sessions/agentSwitch'),

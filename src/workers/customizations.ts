@@ -1,5 +1,5 @@
 import { workerData } from 'node:worker_threads'
-import { performTask } from '../main/agents/customizations/thread'
+import { performTask } from '../main/agents/customizations/customizationTasks'
 import { answerOnce } from '../main/foundation/threads'
 
 void answerOnce(() => performTask(workerData))

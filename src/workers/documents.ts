@@ -1,6 +1,6 @@
 import { workerData } from 'node:worker_threads'
 import { answerOnce } from '../main/foundation/threads'
-import { performDocumentJob } from '../main/tools/documents/build/thread'
+import { performDocumentJob } from '../main/tools/documents/build/documentJobs'
 
 void answerOnce(
   () => performDocumentJob(workerData),

@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads'
-import { serveReader } from '../main/agents/pastSessions/thread'
+import { serveReader } from '../main/agents/pastSessions/readerThread'
 
 if (!parentPort) throw new Error('past sessions are read in a thread')
 serveReader(parentPort)

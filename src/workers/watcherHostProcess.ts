@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import { createFolderWatches, type Subscribe } from '../main/workspace/files/watching/folderWatches'
-import { WATCHER_MODULE_VARIABLE, type WatcherRequest } from '../main/workspace/files/watching/protocol'
+import { WATCHER_MODULE_VARIABLE, type WatcherRequest } from '../main/workspace/files/watching/watcherProtocol'
 
 // The process that watches working directories: its native module can take no more than this process down.
 const load = createRequire(import.meta.url)

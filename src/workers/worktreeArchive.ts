@@ -1,6 +1,6 @@
 import { workerData } from 'node:worker_threads'
 import { answerOnce } from '../main/foundation/threads'
-import { type ArchiveRequest, runArchiveOperation } from '../main/workspace/worktrees/archive/operations'
+import { type ArchiveRequest, runArchiveOperation } from '../main/workspace/worktrees/archive/archiveOperations'
 
 // One thread for one archive: packing a whole project would keep the host from answering.
 const request = workerData as ArchiveRequest

@@ -8,7 +8,7 @@ import { createLogger } from '../foundation/logger'
 import type { Network } from '../foundation/network'
 import type { Router } from '../foundation/router'
 import type { Providers } from '../providers'
-import { QUOTA_SERVICES } from './services'
+import { QUOTA_SERVICES } from './quotaServices'
 
 export interface AccountUsageOptions {
   readonly router: Pick<Router, 'serve'>

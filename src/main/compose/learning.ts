@@ -22,11 +22,11 @@ export function connectLearning(
     const [{ createLearning }, { askReviewer }, rows, { searchConversations }, { readToldMessages }, handoff] =
       await Promise.all([
         import('../skills/learning'),
-        import('../workspace/reviewRuns/reviewer'),
+        import('../workspace/reviewRuns/runReviewer'),
         import('../workspace/reviewRuns/reviewerRows'),
         import('../sessions/requests/searchConversations'),
         import('../sessions/agentSwitch/switchRows'),
-        import('../sessions/agentSwitch/handoff/conversation'),
+        import('../sessions/agentSwitch/handoff/handedConversation'),
       ])
     return createLearning({
       userDataDir,

@@ -49,7 +49,7 @@ export function connectPermissionReview(
   sessionHost.reviewToolLoop.set(async (loop, sessionId, signal) => {
     const session = await readSessionModel(sessionId)
     if (!session) return 'stop'
-    const { reviewToolLoop } = await import('../engine/toolLoop/reviewer')
+    const { reviewToolLoop } = await import('../engine/toolLoop/loopReviewer')
     return reviewToolLoop(requestText, loop, session, signal)
   })
 }

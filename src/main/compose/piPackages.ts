@@ -16,7 +16,7 @@ export function piPackageCommand({ texts }: Core, { captureOwner }: Data, { agen
     async execute({ sessionId, workingDir, args }) {
       const owner = captureOwner()
       const { readPackageCommand, readQuestionAboutPi, runPackageCommand } = await import(
-        '../agents/pi/packages/command'
+        '../agents/pi/packages/packageCommand'
       )
       const say = (text: string) => owner.push(desktopCommandChannels.maker.onCommandNotice, { sessionId, text })
       const about = readQuestionAboutPi(args)

@@ -39,7 +39,7 @@ export const describeChange =
 export function serveSavepointReturn(core: Core, { captureOwner }: Data, { records, sessionHost }: Sessions): void {
   const returnsDir = path.join(core.userDataDir, 'savepoint-returns')
   const savepoints = createOnDemand(core)('savepoints', turnChangeChannels.savepoints, async () => {
-    const { serveSavepoints } = await import('../workspace/savepoints/requests')
+    const { serveSavepoints } = await import('../workspace/savepoints/savepointRequests')
     return serveSavepoints({
       returnsDir,
       router: core.router,

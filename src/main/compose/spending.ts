@@ -29,7 +29,7 @@ export function connectSpending(
   records.projectOutput.set((session, event) => spending.countEvent(session, withLimitEnd(event, session.id)))
   noteUse.set(spending.countSmallJob)
   createOnDemand(core)('spending', spendingChannels, async () => {
-    const { serveSpendingRequests } = await import('../spending/requests')
+    const { serveSpendingRequests } = await import('../spending/spendingRequests')
     return serveSpendingRequests({ captureOwner, router, spending })
   })
   serveAccountUsage(core, models)

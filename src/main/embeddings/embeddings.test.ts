@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addMessage, addSession } from '../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { loadSqliteVec } from '../localDb/vectorExtension'
 import { resolveSqliteVecPath } from '../localDb/vectorExtensionPath'
 import { createChatHistoryEmbedder } from './index'

@@ -3,7 +3,7 @@ import { createLogger } from '../foundation/logger'
 import { createOverrideSettingsFile } from '../foundation/overrideSettings'
 import type { CaptureOwner } from '../foundation/ownerWork'
 import { type ChatHistoryEmbedder, createChatHistoryEmbedder } from '.'
-import type { EmbeddingClientOptions } from './client'
+import type { EmbeddingClientOptions } from './embeddingClient'
 
 export interface SemanticSearchOptions {
   readonly gateway: EmbeddingClientOptions

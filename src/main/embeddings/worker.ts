@@ -2,8 +2,8 @@ import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import { type DbClient, runAsBackgroundDbWork } from '../localDb'
 import { getTextsForJobs } from './chatMessages'
-import type { EmbeddingClient } from './client'
-import { EmbeddingError } from './errors'
+import type { EmbeddingClient } from './embeddingClient'
+import { EmbeddingError } from './embeddingErrors'
 import { JOBS_AT_ONCE, SOURCE, SUSPENDED_MS, VEC_TABLE } from './limits'
 
 interface Job {

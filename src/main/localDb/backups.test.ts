@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { backupDb, listIsoBackups, prepareBackupDiskSpace, pruneIsoBackupsToBudget } from './backups'
-import { openWithPragmas } from './connection'
+import { openWithPragmas } from './dbConnection'
 
 let directory: string
 let dbPath: string

@@ -1,12 +1,12 @@
 import fs from 'node:fs'
 import type { Database } from 'better-sqlite3'
 import { errorCode, errorText } from '../foundation/errorCode'
-import { openWithPragmas } from './connection'
 import { damageMarker, isDamageCode, type Report } from './databaseFiles'
+import { openWithPragmas } from './dbConnection'
+import { createOperations } from './dbOperations'
 import { FLUSH_AFTER_WRITE_MS } from './limits'
 import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { detectSchemaDriftInDir, pendingMigrations, readSchemaVersion } from './migrationFiles'
-import { createOperations } from './operations'
 import { loadSqliteVec, type VectorStatus } from './vectorExtension'
 
 export interface DatabaseWorkerData {

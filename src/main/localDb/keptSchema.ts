@@ -2,8 +2,8 @@ import fs from 'node:fs'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
-import { closeQuietly } from './connection'
 import type { Report } from './databaseFiles'
+import { closeQuietly } from './dbConnection'
 import { ordinaryTables } from './soundness'
 
 // SQLite finds every table by a few pages at the beginning of the file. When those are damaged, nothing can be read,

@@ -15,7 +15,7 @@ let dbPath: string
 let open: LocalDb[] = []
 
 beforeAll(async () => {
-  workersDir = await buildWorkers('src/main/localDb/testing/host.ts')
+  workersDir = await buildWorkers('src/main/localDb/testing/testHost.ts')
 })
 afterAll(() => fs.rmSync(workersDir, { recursive: true }))
 beforeEach(() => {

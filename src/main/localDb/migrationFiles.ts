@@ -3,8 +3,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
-import { hasTable } from './connection'
 import type { Report } from './databaseFiles'
+import { hasTable } from './dbConnection'
 
 export interface Migration {
   readonly seq: number

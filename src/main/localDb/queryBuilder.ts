@@ -1,5 +1,5 @@
 import { type AsyncRemoteCallback, drizzle, type SQLiteRemoteSession } from 'drizzle-orm/sqlite-proxy'
-import type { DbOperation } from './operations'
+import type { DbOperation } from './dbOperations'
 import * as schema from './schema'
 import type { DbQueryBuilder } from './types'
 

@@ -1,8 +1,8 @@
 import type { Database, Statement } from 'better-sqlite3'
 import Sqlite from 'better-sqlite3'
 import { errorText } from '../foundation/errorCode'
-import { closeQuietly } from './connection'
 import type { Report } from './databaseFiles'
+import { closeQuietly } from './dbConnection'
 import { repairMessagesFtsRows } from './messageIndexRepair'
 import { ordinaryTables } from './soundness'
 

@@ -2,7 +2,7 @@ import { getTableConfig } from 'drizzle-orm/sqlite-core'
 import { afterAll, describe, expect, test } from 'vitest'
 import { describeTable, SCHEMA_TABLES } from './schema'
 import { addSession } from './schema/testRows'
-import { createTestDatabase } from './testing/client'
+import { createTestDatabase } from './testing/testDatabase'
 
 const database = await createTestDatabase()
 const { connection } = database

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DeclaredTable } from './schema'
 import { applySchemaDriftRepair, planSchemaDriftRepair } from './schemaRepair'
 import { initializeTaskTagPresets, repairManagedDialogueWorkspaceSessions, TASK_TAG_PRESETS } from './startupRepairs'
-import { createTestDatabase, type TestDatabase } from './testing/client'
+import { createTestDatabase, type TestDatabase } from './testing/testDatabase'
 
 let database: TestDatabase
 const report = () => undefined

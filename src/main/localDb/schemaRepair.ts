@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { errorCode, errorText } from '../foundation/errorCode'
-import { hasTable } from './connection'
 import { isDamageCode, type Report } from './databaseFiles'
+import { hasTable } from './dbConnection'
 import { repairMessagesFtsRows } from './messageIndexRepair'
 import { type DeclaredTable, describeTable, SCHEMA_TABLES } from './schema'
 

@@ -10,13 +10,19 @@ import {
   prepareBackupDiskSpace,
   removeDatabaseFiles,
 } from './backups'
-import { closeQuietly, openWithPragmas } from './connection'
 import { damageMarker, databaseBytes, flushFile, isDamageCode, type Report } from './databaseFiles'
+import { closeQuietly, openWithPragmas } from './dbConnection'
 import { copyWithKeptSchema, keepSchema, keptSchemaPath } from './keptSchema'
 import { repairDamagedSearchIndex } from './messageIndexRepair'
 import { listMigrations, pendingMigrations, readSchemaVersion } from './migrationFiles'
 import { runMigrationReplay } from './migrationReplay'
-import { copySoundBackup, finishReplacement, RollbackError, replacementOf, restoreDbFromBackup } from './restore'
+import {
+  copySoundBackup,
+  finishReplacement,
+  RollbackError,
+  replacementOf,
+  restoreDbFromBackup,
+} from './restoreDatabase'
 import { type SalvageReport, salvageRows } from './salvage'
 import { acquireSchemaStartupLease, downgradeToReader, releaseSchemaLease, type SchemaLease } from './schemaLease'
 import { planSchemaDriftRepair, repairSchemaDriftWithBackup } from './schemaRepair'

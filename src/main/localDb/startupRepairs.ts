@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { Database } from 'better-sqlite3'
-import { hasTable } from './connection'
+import { hasTable } from './dbConnection'
 
 /** Marks the sessions that live in a folder which the app made for them as dialogues. Answers how many it changed. */
 export function repairManagedDialogueWorkspaceSessions(

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { runAsBackgroundDbWork } from './background'
-import { createWorkerDbClient, DbErrorBoundary } from './client'
 import type { DbRequest } from './databaseWorker'
+import { createWorkerDbClient, DbErrorBoundary } from './dbClient'
 import { MAX_REQUESTS_IN_FLIGHT } from './limits'
 import { evaluateRpcTimeout, type WorkerLike, WorkerThreadTransport } from './transport'
 

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { isBackgroundDbRpc } from './background'
 import type { DatabaseWorkerData, DbReply, DbRequest, DbWorkerEvent } from './databaseWorker'
+import type { DbOperation } from './dbOperations'
 import {
   MAX_BACKGROUND_IN_FLIGHT,
   MAX_QUEUED_BACKGROUND,
@@ -11,7 +12,6 @@ import {
   RPC_TIMEOUT_MS,
   TIMER_DELAY_AFTER_SLEEP_MS,
 } from './limits'
-import type { DbOperation } from './operations'
 import { createDbTransportError } from './transportErrors'
 
 export interface TransportOptions extends DatabaseWorkerData {

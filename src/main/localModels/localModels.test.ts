@@ -10,7 +10,7 @@ import { type OllamaServer, ollamaServer } from '../../../e2e/support/ollamaServ
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
 import { createLogger } from '../foundation/logger'
 import { isProcessAlive } from '../foundation/processIdentity'
-import { createTestDatabase } from '../localDb/testing/client'
+import { createTestDatabase } from '../localDb/testing/testDatabase'
 import { openProvidersOn } from '../providers/testing/openProviders'
 import { createLocalModels } from '.'
 import { readContextLength } from './llamaCpp/ggufFacts'

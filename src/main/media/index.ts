@@ -8,9 +8,9 @@ import type { PathGuard } from '../foundation/requests'
 import type { Router } from '../foundation/router'
 import { keepAttached } from './keepAttached'
 import { MAX_KEPT_BYTES } from './limits'
+import { createMediaFiles, type MediaFiles } from './mediaStore'
 import { createPictureCodec } from './pictureCodec'
 import { createMediaServer } from './serveMedia'
-import { createMediaFiles, type MediaFiles } from './store'
 
 export interface MediaStoreOptions {
   readonly shell: Pick<Shell, 'startHelper'> & { readonly bridge: Pick<Shell['bridge'], 'serve'> }

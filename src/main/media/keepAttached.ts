@@ -2,8 +2,8 @@ import type { StoredImage } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { type ImageSize, imageDimensions } from '@marnu/model-bridges/images/sizes'
 import { AGENT_PICTURE, MAX_PICTURE_PIXELS } from './limits'
+import type { MediaFiles } from './mediaStore'
 import type { LoadCodec } from './pictureCodec'
-import type { MediaFiles } from './store'
 
 interface AttachedDeps {
   readonly files: Pick<MediaFiles, 'keep'>

@@ -5,8 +5,8 @@ import { buffer } from 'node:stream/consumers'
 import { shownAddressOf, storedAddressOf } from '@marnu/maker-shared/mediaAddress'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { keepAttached } from './keepAttached'
+import { createMediaFiles } from './mediaStore'
 import { createMediaServer } from './serveMedia'
-import { createMediaFiles } from './store'
 
 let root: string
 beforeEach(() => {

@@ -5,7 +5,7 @@ import { MEDIA_TYPES, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import type { PageFileAnswer, PageFileRequest } from '../../shell/types'
 import type { PathGuard } from '../foundation/requests'
 import { MAX_SHOWN_PICTURE_BYTES } from './limits'
-import type { MediaFiles } from './store'
+import type { MediaFiles } from './mediaStore'
 
 /** What a page may show from anywhere on this computer. */
 const SHOWN_TYPES: Readonly<Record<string, string>> = {

@@ -15,8 +15,8 @@ import { errorText } from '../foundation/errorCode'
 import { timeLimit } from '../foundation/timeLimit'
 import { IMAGE_DESCRIPTION_PAUSE_MS, IMAGE_DESCRIPTION_TIMEOUT_MS, MAX_IMAGE_DESCRIPTIONS } from './limits'
 import { upstreamModelId } from './routes/bridges'
-import { readRouteHeaders } from './routes/credentials'
 import { providerRoutingForModel } from './routes/providerRouting'
+import { readRouteHeaders } from './routes/routeCredentials'
 import type { ModelProxyOptions } from './types'
 
 export interface ImageRoute {

@@ -10,11 +10,11 @@ import {
   CODEX_MODEL_PROVIDER,
   codexArgs,
   codexThreadConfig,
-} from './codex'
+} from './codexRoute'
 import { createImagesInWords } from './imagesInWords'
 import { createLimitEnds } from './limitEnds'
 import { buildPiModelsFile, PI_SESSION_ID_ENV, PI_SESSION_TOKEN_ENV, piProviderName } from './pi/modelsFile'
-import { createRecovery } from './recovery'
+import { createRecovery } from './proxyRecovery'
 import { defaultProviderForModel, findModel } from './routes/providerRouting'
 import { type ProxyServer, startProxyServer } from './server'
 import type {

@@ -10,11 +10,11 @@ import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Router } from '../foundation/router'
 import type { HostText, Logger } from '../foundation/types'
 import type { SessionRecords } from '../sessions'
-import { answerInPlace } from './answers'
 import { createAttention } from './attention'
-import { type Notice, Notices } from './notices'
-import { createNotificationSettings } from './settings'
+import { answerInPlace } from './notificationAnswers'
+import { createNotificationSettings } from './notificationSettings'
 import { composeToast, type ToldSession } from './toast'
+import { type Notice, Notices } from './turnNotices'
 
 export interface TurnNotificationsDeps {
   readonly userDataDir: string

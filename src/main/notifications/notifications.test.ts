@@ -11,7 +11,7 @@ import { done, FakeAgent, type FakeTurn, fail, say } from '../engine/testing/fak
 import { FakeClock } from '../engine/testing/fakeClock'
 import { createHostTexts } from '../foundation/hostTexts'
 import { addSession } from '../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { createTurnNotifications } from '.'
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { StandingPermission } from '@marnu/maker-shared/channels'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestDir } from '../foundation/testProcesses'
-import { createTestDatabase } from '../localDb/testing/client'
+import { createTestDatabase } from '../localDb/testing/testDatabase'
 import { StandingPermissions } from './standing'
 import { serveStandingPermissions } from './standingRequests'
 

@@ -3,8 +3,8 @@ import type { Secrets } from '../accounts/types'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
 import type { ModelCatalogStore } from './catalog/types'
-import { requireEncryption } from './credentials'
 import { BUILTIN_API_KEY_MAX_LENGTH } from './limits'
+import { requireEncryption } from './providerCredentials'
 import type { RouteMutations } from './routeMutations'
 
 export interface BuiltinApiKeysOptions {

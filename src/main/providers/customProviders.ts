@@ -13,7 +13,6 @@ import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
 import type { DbClient } from '../localDb/types'
 import type { ModelCatalogStore } from './catalog/types'
-import type { ProviderCredentials } from './credentials'
 import { parseCustomProviderConfig } from './customProviderConfig'
 import {
   createCustomProvider,
@@ -23,6 +22,7 @@ import {
   updateCustomProvider,
   updateCustomProviderIfUnchanged,
 } from './customProviderRows'
+import type { ProviderCredentials } from './providerCredentials'
 import type { RouteMutations } from './routeMutations'
 import type { CodexHostChanges } from './types'
 

@@ -3,8 +3,8 @@ import type { ProviderProbe } from '@marnu/maker-shared/channels/providers'
 import type { CatalogProvider, ProviderRouting, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { profileOf } from '@marnu/model-bridges/compatibility/index'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
-import { staysWithinOrigins } from './credentials'
 import type { ProbeRequest } from './probe'
+import { staysWithinOrigins } from './providerCredentials'
 import { providerRequestHeaders } from './requestHeaders'
 
 export type ReadApiKey = (provider: Pick<CatalogProvider, 'id' | 'source'>, agent: AgentKind) => string | null

@@ -17,7 +17,6 @@ import type { LocalDb } from '../localDb'
 import { createBuiltinApiKeys } from './builtinApiKeys'
 import { createModelCatalogStore, type ModelCatalogStoreOptions } from './catalog'
 import { createContextLimits } from './contextLimits'
-import { createProviderCredentials, hasCustomProviderCredential } from './credentials'
 import { createCustomProviders } from './customProviders'
 import type { ReadApiKey } from './endpoints'
 import { createProviderGroups } from './groups'
@@ -26,9 +25,10 @@ import { createModelRefresh, forgetLoginModels } from './modelRefresh'
 import { createNativeLogins } from './nativeLogins'
 import { type ProbeRequest, runModelListFetch } from './probe'
 import { createProgramLogins } from './programLogins'
+import { createProviderCredentials, hasCustomProviderCredential } from './providerCredentials'
+import { registerProviderRequests } from './providerRequests'
 import { listProviderViews } from './providerViews'
 import { createRefusedLogins } from './refusedLogins'
-import { registerProviderRequests } from './requests'
 import { createRouteMutations } from './routeMutations'
 import { createServiceLogins } from './serviceLogins'
 import { createSubscriptionUsages } from './subscriptionUsage'
@@ -130,7 +130,7 @@ export function createProviders(options: ProvidersOptions): Providers {
     openPage: options.openPage,
     now,
     async connect(...login) {
-      const { createServiceConnection } = await import('./serviceLogins/connect')
+      const { createServiceConnection } = await import('./serviceLogins/connectService')
       return createServiceConnection({ catalog, customProviders, fetchModels })(...login)
     },
     onEnded: (providerId) => refusedLogins.report(providerId, 'claude-code', {}),

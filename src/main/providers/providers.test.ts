@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { modelServer } from '../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../accounts/testAccounts'
 import { startTarget } from '../foundation/network/testServers'
-import { createTestDatabase } from '../localDb/testing/client'
+import { createTestDatabase } from '../localDb/testing/testDatabase'
 import { openProvidersOn } from './testing/openProviders'
 
 const KEY = 'a-very-secret-key'

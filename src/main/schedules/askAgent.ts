@@ -7,7 +7,7 @@ import type { SessionRecords } from '../sessions'
 import { clearLeftovers, type FollowInputDeps, followInput } from './followInput'
 import { type OpenQuestionsDeps, watchQuestions } from './openQuestions'
 import type { RunContext } from './scheduler'
-import type { RunEnd } from './store'
+import type { RunEnd } from './scheduleStore'
 
 export interface AskAgentDeps extends OpenQuestionsDeps {
   readonly coordinator: FollowInputDeps['coordinator'] & Pick<InputCoordinator, 'ensureQueueRestored'>

@@ -3,7 +3,7 @@ import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import type { InputCoordinator } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { AppEndsError, type RunContext } from './scheduler'
-import type { RunEnd } from './store'
+import type { RunEnd } from './scheduleStore'
 
 /** The session may be in the middle of something, or wait for the user. Then the next run has its chance. */
 const QUEUE_LIMIT_MS = 60 * 60_000

@@ -1,7 +1,7 @@
 import { managedWorktreePlace } from '@marnu/maker-shared/managedWorktrees'
 import { createLogger } from '../foundation/logger'
 import type { SessionRecords } from '../sessions'
-import type { ScheduleStore } from './store'
+import type { ScheduleStore } from './scheduleStore'
 
 /** A week of a daily schedule. Each worktree is a whole copy of the project. */
 const KEPT_WORKTREES = 7

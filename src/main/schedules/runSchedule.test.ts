@@ -2,11 +2,11 @@ import os from 'node:os'
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestDir } from '../foundation/testProcesses'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { runCommand } from './runCommand'
 import { runSchedule } from './runSchedule'
-import { ScheduleStore } from './store'
+import { ScheduleStore } from './scheduleStore'
 
 const processName = 'marnu-test-sh'
 const { signal } = new AbortController()

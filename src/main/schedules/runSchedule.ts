@@ -5,11 +5,11 @@ import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { SessionRecords } from '../sessions'
 import { type AskAgentDeps, askAgent } from './askAgent'
-import { checkEnvironment } from './checks/environment'
+import { checkEnvironment } from './checks/checkEnvironment'
 import { archiveOldWorktrees } from './oldWorktrees'
 import { type CommandEnd, runCommand } from './runCommand'
 import type { RunContext } from './scheduler'
-import type { RunEnd, ScheduleStore } from './store'
+import type { RunEnd, ScheduleStore } from './scheduleStore'
 
 const CHECK_LIMIT_MS = 60_000
 const SCRIPT_LIMIT_MS = 60 * 60_000

@@ -3,7 +3,7 @@ import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
 import { errorText } from '../foundation/errorCode'
 import type { Logger } from '../foundation/types'
-import type { RunEnd, ScheduleStore } from './store'
+import type { RunEnd, ScheduleStore } from './scheduleStore'
 
 /** The computer may have slept, or its clock been set: a timer alone would be late. */
 const MAX_WAIT_MS = 30_000

@@ -1,10 +1,10 @@
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { nextFireAt } from '@marnu/maker-shared/schedules'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { silentLogger } from '../sessions/records.testing'
 import { type RunContext, Scheduler } from './scheduler'
-import { type RunEnd, ScheduleStore } from './store'
+import { type RunEnd, ScheduleStore } from './scheduleStore'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE

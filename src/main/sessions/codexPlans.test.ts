@@ -1,6 +1,6 @@
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { expect, onTestFinished, test } from 'vitest'
-import { createTestDatabase } from '../localDb/testing/client'
+import { createTestDatabase } from '../localDb/testing/testDatabase'
 import { createCodexPlans } from './codexPlans'
 
 const plan = (turnId: string, ...statuses: readonly string[]) =>

@@ -1,7 +1,7 @@
 import type { ProviderView } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addSession } from '../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { newSessionDefaults } from './newSessionDefaults'
 
 let database: TestDatabase

@@ -17,7 +17,7 @@ import {
 } from '../engine/testing/fakeAgent'
 import type { DbClient } from '../localDb'
 import { addMessage, addSession } from '../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { PERMISSION_INTERACTION_TIMEOUT_MS } from './limits'
 import { silentLogger, startTestRecords } from './records.testing'
 

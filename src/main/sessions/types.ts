@@ -12,7 +12,7 @@ import type { Router } from '../foundation/router'
 import type { Logger } from '../foundation/types'
 import type { LocalDb } from '../localDb'
 import type { ModelsOnOffer } from './newSessionDefaults'
-import type { StorePicture } from './persister/pictures'
+import type { StorePicture } from './persister/storedPictures'
 
 export interface SessionRecordsOptions {
   readonly localDb: Pick<LocalDb, 'getDbClient'>

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isRecord } from '@marnu/maker-shared/records'
 import { createOverrideSettingsFile, type OverrideSettingsFile } from '../foundation/overrideSettings'
 import type { Logger } from '../foundation/types'
-import type { SkillPlaces } from './places'
+import type { SkillPlaces } from './skillPlaces'
 
 interface ActivationState {
   /** The keys of skills that are switched off. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { fingerprintOf, readFiles, writeFiles } from './files'
+import { fingerprintOf, readFiles, writeFiles } from './skillFiles'
 
 /**
  * Puts the skills that come with the app beside the user's, and answers their folder. It is named after its content: an

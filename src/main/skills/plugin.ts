@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { atomicWriteFileSync, readAtomicFileSync } from '@marnu/host-files/atomicFiles'
 import { errorCode } from '../foundation/errorCode'
-import { leadsTo } from './links'
+import { leadsTo } from './skillLinks'
 import type { OfferedSkill } from './types'
 
 const ABOUT = { name: 'marnu', version: '1.0.0', description: 'Skills for all agents' }

@@ -4,8 +4,8 @@ import { errorText } from '../foundation/errorCode'
 import type { OwnerWork } from '../foundation/ownerWork'
 import type { Logger } from '../foundation/types'
 import { repeatAfterLoss } from '../localDb'
-import { dayOf } from './days'
 import type { PricedUse } from './prices'
+import { dayOf } from './spendingDays'
 
 export interface Used {
   /** The same for the same turn, however often it is told. */

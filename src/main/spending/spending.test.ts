@@ -11,10 +11,10 @@ import { toTurnUsage } from '../agents/pi/usage'
 import { Turn } from '../agents/shared/turn'
 import type { LiveSession } from '../engine'
 import type { Router } from '../foundation/router'
-import { createTestDatabase } from '../localDb/testing/client'
+import { createTestDatabase } from '../localDb/testing/testDatabase'
 import type { ServedRequest } from '../providers'
 import { createSpending } from '.'
-import { serveSpendingRequests } from './requests'
+import { serveSpendingRequests } from './spendingRequests'
 
 const modelOf = (id: string, cost?: ModelCost): CatalogModel => ({ id, name: id, efforts: [], ...(cost && { cost }) })
 

@@ -12,7 +12,7 @@ import { createDelivery, type Delivery, type DeliveryDeps } from './delivery'
 import { createIdleRelease } from './idleRelease'
 import { createTeamLimits } from './limits'
 import { createReports } from './reports'
-import * as store from './store'
+import * as store from './teamStore'
 import { createWorkerMaker, type WorkerMakerDeps } from './workerMaker'
 import { parseWorker } from './workerRequest'
 

@@ -5,7 +5,7 @@ import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { Logger } from '../foundation/types'
 import type { SessionRecords } from '../sessions'
 import type { Delivery } from './delivery'
-import * as store from './store'
+import * as store from './teamStore'
 
 /** More of a report is read in the session of the worker. */
 const MAX_REPORT_CHARS = 20_000

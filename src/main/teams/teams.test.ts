@@ -4,11 +4,11 @@ import { createSessionHost } from '../engine'
 import { createInputCoordinator } from '../engine/input'
 import { done, FakeAgent, type FakeAgentScript, fail, say } from '../engine/testing/fakeAgent'
 import { makeTestDir } from '../foundation/testProcesses'
-import { createTestDatabase, type TestDatabase } from '../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { readLastAnswer } from '../sessions/rows/said'
 import { createTeams } from '.'
-import { listUnreported } from './store'
+import { listUnreported } from './teamStore'
 
 const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000)
 let database: TestDatabase

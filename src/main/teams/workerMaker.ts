@@ -11,7 +11,7 @@ import { createId } from '@paralleldrive/cuid2'
 import type { InputCoordinator } from '../engine'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { SessionRecords } from '../sessions'
-import * as store from './store'
+import * as store from './teamStore'
 import { normalizeOrcaWorkerLabel } from './workerRequest'
 
 export interface WorkerMakerDeps {

@@ -6,7 +6,7 @@ import {
   type ThemeColorId,
   type ThemeColors,
 } from '@marnu/maker-shared/themeColors'
-import { nearestWithContrast, parseThemeColor, toHex, toThemeColor } from './colors'
+import { nearestWithContrast, parseThemeColor, toHex, toThemeColor } from './ownColors'
 
 const TEXT_CONTRAST = 4.5
 const SWITCH_CONTRAST = 3.2

@@ -6,8 +6,8 @@ import { isThemeColor, THEME_COLORS, type ThemeColorId, type ThemeColors } from 
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createLogger } from '../foundation/logger'
 import { createBrandImages } from './brandImages'
-import { toThemeColor } from './colors'
 import { importTheme } from './importTheme'
+import { toThemeColor } from './ownColors'
 import { createThemesFolder, type ThemesFolder } from './themesFolder'
 
 let home: string

@@ -9,7 +9,7 @@ import { IconButton } from '../ui/IconButton'
 import { Menu, type MenuEntry } from '../ui/Menu'
 import { useStore } from '../ui/useStore'
 import { isMainWindow } from './boot/isMainWindow'
-import { useCommands } from './commands'
+import { useCommands } from './frameCommands'
 
 /** The application menu, which other desktops have at the top of the screen or the window. */
 export function AppMenu() {

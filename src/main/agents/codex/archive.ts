@@ -1,5 +1,5 @@
 import type { ArchiveRequest } from './adapter'
-import { AppServerError } from './appServer/client'
+import { AppServerError } from './appServer/appServerClient'
 import type { CodexHosts } from './appServer/hosts'
 import type { CodexThread } from './appServer/protocol'
 

@@ -2,7 +2,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { isRecord, textOf } from '@marnu/maker-shared/records'
-import type { AppServerHost } from './appServer/host'
+import type { AppServerHost } from './appServer/appServerHost'
 import type { CodexThread } from './appServer/protocol'
 
 const ASK_LIMIT_MS = 15_000

@@ -1,5 +1,5 @@
 import type { ForkedConversation, ForkRequest } from '../../engine/types'
-import type { AppServerHost } from './appServer/host'
+import type { AppServerHost } from './appServer/appServerHost'
 import type { HostLease } from './appServer/hosts'
 import type { CodexItem, CodexThread } from './appServer/protocol'
 import { distrustSettings } from './folder'

@@ -2,8 +2,8 @@ import fs from 'node:fs'
 import readline from 'node:readline'
 import { isRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { findSegments } from '../pastSessions/codexRecords'
-import { AppServerError } from './appServer/client'
-import type { AppServerHost } from './appServer/host'
+import { AppServerError } from './appServer/appServerClient'
+import type { AppServerHost } from './appServer/appServerHost'
 import type { CodexThread } from './appServer/protocol'
 
 /** Of a long conversation the newest part. */

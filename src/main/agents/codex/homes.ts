@@ -5,8 +5,8 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import type { Environment } from '../environment'
-import { bringUserFiles } from './userHome/files'
-import { readUserSettings } from './userHome/settings'
+import { bringUserFiles } from './userHome/userFiles'
+import { readUserSettings } from './userHome/userSettings'
 
 /** Where Codex keeps its settings, logins and conversations. */
 export interface CodexHomes {

@@ -6,7 +6,7 @@ import type { CatalogModel } from '@marnu/maker-shared/modelCatalog'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import type { AppServerHost } from './appServer/host'
+import type { AppServerHost } from './appServer/appServerHost'
 import type { CodexHosts } from './appServer/hosts'
 import { readFallbackInstructions } from './fallbackInstructions'
 

@@ -2,7 +2,7 @@ import type { InteractionDecision, PermissionRequest, PermissionUpdate } from '@
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import { askForPermission, type CallToReview, type ReviewedQuestions } from '../shared/reviewedQuestions'
-import { type RequestId, UnknownRequestError } from './appServer/client'
+import { type RequestId, UnknownRequestError } from './appServer/appServerClient'
 import type { CodexFileChange } from './appServer/protocol'
 import type { CodexReviewer } from './ownReviewer'
 import { type CodexQuestion, normalizeRequestUserInputQuestions, responseFromAskUserAnswers } from './questions'

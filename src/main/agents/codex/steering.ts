@@ -2,7 +2,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { type AgentUserMessage, SteerRefusedError } from '../../engine/types'
 import { type Turn, TurnInput } from '../shared/turn'
 import type { AgentTurns } from '../shared/turns'
-import { AppServerError } from './appServer/client'
+import { AppServerError } from './appServer/appServerClient'
 import type { CodexInput, CodexThread } from './thread'
 
 export interface CodexSteeringOptions {

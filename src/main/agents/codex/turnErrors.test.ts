@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isLastingRefusal } from './appServer/client'
+import { isLastingRefusal } from './appServer/appServerClient'
 import { isRefusal } from './turnErrors'
 
 it.each([

@@ -1,5 +1,5 @@
 import type { Environment } from '../environment'
-import { findHomes } from '../pastSessions/homes'
+import { findHomes } from '../pastSessions/agentHomes'
 import { runInThread } from './runInThread'
 import type { CustomizationItems, CustomizationRequest } from './types'
 

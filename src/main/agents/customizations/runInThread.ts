@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { askThread } from '../../foundation/threads'
-import type { ThreadTask, ThreadTasks } from './thread'
+import type { ThreadTask, ThreadTasks } from './customizationTasks'
 
 /** A file system that doesn't answer must not keep the user waiting for ever. */
 const LIMIT_MS = 20_000

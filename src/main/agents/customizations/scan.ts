@@ -2,10 +2,10 @@ import path from 'node:path'
 import { AGENT_KINDS, type AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomizationKind } from '@marnu/maker-shared/channels'
 import { realPath } from '../shared/folderRoots'
-import { scanInstructions } from './instructions'
+import { buildClaudeSources, buildCodexSources, buildPiSources } from './customizationSources'
+import { scanInstructions } from './instructionFiles'
 import { scanCustomizationSources } from './scanSources'
 import { scanSettings } from './settingsItems'
-import { buildClaudeSources, buildCodexSources, buildPiSources } from './sources'
 import type {
   CustomizationItem,
   CustomizationItems,

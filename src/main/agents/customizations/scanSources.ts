@@ -5,7 +5,7 @@ import { textOf } from '@marnu/maker-shared/records'
 import { parse as parseToml } from 'smol-toml'
 import { errorText } from '../../foundation/errorCode'
 import { type FrontMatter, parseFrontmatter } from '../../foundation/frontMatter'
-import { listFolder, problemOf, readHead, realPathWithin } from './files'
+import { listFolder, problemOf, readHead, realPathWithin } from './customizationFiles'
 import type { CustomizationItem, CustomizationItems, CustomizationSource, SkillFile } from './types'
 
 const MAX_ITEMS = 1000

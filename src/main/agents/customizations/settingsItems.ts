@@ -7,8 +7,8 @@ import { parse as parseJsonc } from 'jsonc-parser'
 import { parse as parseToml } from 'smol-toml'
 import { workspaceSettingsFiles } from '../claude/workspaceSettings'
 import { foldersBelowHome, foldersUpToRoot, realPath } from '../shared/folderRoots'
-import { problemOf, readHead } from './files'
-import { projectRoot } from './sources'
+import { problemOf, readHead } from './customizationFiles'
+import { projectRoot } from './customizationSources'
 import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
 
 const MAX_BYTES = 1024 * 1024

@@ -3,8 +3,8 @@ import path from 'node:path'
 import type { AgentMeta } from '@marnu/maker-shared/agentEvents'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { readFilePatch, readToolResultText } from '../claude/records'
-import { type Line, lastTime, readLastRecords, readRecords, readTime } from './lines'
-import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './texts'
+import { type Line, lastTime, readLastRecords, readRecords, readTime } from './recordLines'
+import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './recordTexts'
 import type { ImportedRow, RecordSummary } from './types'
 
 // The transcripts of Claude Code: one file for each conversation, in a folder for each project.

@@ -4,8 +4,8 @@ import { showCodexCitations } from '@marnu/maker-shared/codexCitations'
 import { isRecord, type JsonRecord, parseJson, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { COMMAND_TOOL } from '../codex/toolCalls'
 import { listFolder } from './claudeRecords'
-import { type Line, lastTime, readLastRecords, readRecords, readTime } from './lines'
-import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './texts'
+import { type Line, lastTime, readLastRecords, readRecords, readTime } from './recordLines'
+import { blocksOf, readPicture, textsOf, titleOf, withoutOpenedFile } from './recordTexts'
 import type { ImportedPicture, ImportedRow, RecordSummary } from './types'
 
 // The rollouts of Codex. A thread begins with one file; taking turns back starts another, which holds only what follows

@@ -9,8 +9,8 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss, runAsBackgroundDbWork } from '../../localDb'
 import { tellOutsideNews } from '../../sessions'
 import { updatePiCopy } from './piCopies'
+import { titleOf } from './recordTexts'
 import { freeSessionId, removeMessages, type StoredSession } from './storedSessions'
-import { titleOf } from './texts'
 import type { Conversation, ImportedPicture, ImportedRow, Reader } from './types'
 
 const { messages: messageChannels, sessionsPush } = sessionChannels.localDb

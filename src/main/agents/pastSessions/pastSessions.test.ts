@@ -5,11 +5,11 @@ import { type PastSessionImportRequest, pastSessionChannels, sessionChannels } f
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { type Caller, createRouter } from '../../foundation/router'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { Handoffs } from '../../sessions/agentSwitch/handoffs'
 import { createPastSessions } from '.'
-import { findHomes as homes } from './homes'
-import { readConversation, scanRecords } from './tasks'
+import { findHomes as homes } from './agentHomes'
+import { readConversation, scanRecords } from './readerTasks'
 import type { Reader } from './types'
 
 const { pastSessions: channels } = pastSessionChannels

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { listFolder } from './claudeRecords'
-import { type Line, lastTime, readLastRecords, readRecords, readTime } from './lines'
-import { blocksOf, readPicture, textsOf, titleOf } from './texts'
+import { type Line, lastTime, readLastRecords, readRecords, readTime } from './recordLines'
+import { blocksOf, readPicture, textsOf, titleOf } from './recordTexts'
 import type { ImportedRow, RecordSummary } from './types'
 
 // The sessions of pi: one file for each conversation, in a folder for each project.

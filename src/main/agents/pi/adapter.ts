@@ -9,7 +9,7 @@ import { classifyTransportFailure } from './rpc/diagnostics'
 import { PiSession } from './session'
 import { PiSessionFiles } from './sessionFiles'
 import { sessionsFolder, startPiProcess } from './startProcess'
-import { SubagentRecords } from './subagents/records'
+import { SubagentRecords } from './subagents/subagentRecords'
 import type { PiAdapter, PiAdapterOptions } from './types'
 
 /** The adapter that runs pi, one process for each conversation. */

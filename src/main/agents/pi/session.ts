@@ -39,7 +39,7 @@ import { PiSteering } from './steering'
 import type { PiSubagents } from './subagents'
 import { RESULT_KNOWN_STATUS, RESULT_MESSAGE } from './subagents/extension'
 import { subagentsOf } from './subagents/ofSession'
-import type { SubagentRecords } from './subagents/records'
+import type { SubagentRecords } from './subagents/subagentRecords'
 import { UserEntryLinks } from './userEntries'
 
 export interface PiSessionOptions {

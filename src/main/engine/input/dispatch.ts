@@ -2,7 +2,7 @@ import type { InputHooks, InputRecords, LiveSession, SessionHost, SessionHostCre
 import { isAnswer } from '../session/turnStream'
 import { isAgentCommand, type ToldBeside, toAgentMessage } from './agentMessage'
 import { DispatchFailure, step } from './dispatchFailure'
-import type { ReadReferences } from './references'
+import type { ReadReferences } from './inputReferences'
 import type { ActiveInputTurn, AgentInputState, QueueEntry } from './state'
 
 export interface DispatchDeps {

@@ -6,7 +6,7 @@ import { Listeners } from '../../foundation/listeners'
 import { createLogger } from '../../foundation/logger'
 import type { Logger } from '../../foundation/types'
 import type { InputCoordinator, InputHooks, InputRecords, SessionHost } from '../contracts'
-import type { ReadReferences } from './references'
+import type { ReadReferences } from './inputReferences'
 import { SessionQueue } from './sessionQueue'
 
 export interface InputCoordinatorDeps {

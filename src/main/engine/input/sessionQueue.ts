@@ -7,6 +7,7 @@ import { isAgentCommand } from './agentMessage'
 import { type DispatchDeps, dispatchActiveTurn, openSession } from './dispatch'
 import { isWaitable, toDispatchFailure } from './dispatchFailure'
 import { explainDrainBlockGate } from './gates'
+import { Steering } from './inputSteering'
 import { findEditable, moveWaiting, setHeld, updateQueuedContent } from './queueEdits'
 import { QueueSnapshots } from './queueSnapshots'
 import { Resumption, type ResumptionDeps } from './resumption'
@@ -22,7 +23,6 @@ import {
   projectState,
   type QueueEntry,
 } from './state'
-import { Steering } from './steering'
 import {
   dismissError,
   forgetInputs,

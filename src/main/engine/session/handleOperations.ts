@@ -1,8 +1,8 @@
 import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import type { AgentSessionHandle, RewindFilesResult } from '../types'
-import { requireCapability, requireOperation } from './capabilities'
 import type { ModelChange } from './modelChange'
+import { requireCapability, requireOperation } from './sessionCapabilities'
 import { sessionRunning } from './sessionError'
 import type { PermissionModeState, PlanModeState, SessionModes } from './sessionModes'
 

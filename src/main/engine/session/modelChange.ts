@@ -1,6 +1,6 @@
 import type { Logger } from '../../foundation/types'
 import type { AgentSessionHandle } from '../types'
-import { requireOperation } from './capabilities'
+import { requireOperation } from './sessionCapabilities'
 
 interface ModelChangeOptions {
   readonly handle: Pick<AgentSessionHandle, 'setModel'>

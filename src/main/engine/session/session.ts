@@ -16,17 +16,17 @@ import {
   type InteractionResolver,
   SteerRefusedError,
 } from '../types'
-import { requireCapability, requireOperation } from './capabilities'
 import { HandleOperations } from './handleOperations'
 import { HostInteractions } from './hostInteractions'
 import { HostTurnLeases } from './hostTurnLeases'
-import { SessionLifecycle } from './lifecycle'
 import { ModelChange } from './modelChange'
-import { TurnRecovery } from './recovery'
 import { redactedCopy } from './runtimeRecovery'
 import { SendReservation } from './sendReservation'
+import { requireCapability, requireOperation } from './sessionCapabilities'
 import { SessionError, sessionRunning } from './sessionError'
+import { SessionLifecycle } from './sessionLifecycle'
 import { SessionModes } from './sessionModes'
+import { TurnRecovery } from './sessionRecovery'
 import { StallWatchdog } from './stallWatchdog'
 import {
   type GracefulStopResult,

@@ -2,8 +2,8 @@ import type { AgentCapabilities } from '@marnu/maker-shared/agentCapabilities'
 import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import type { Logger } from '../../foundation/types'
 import { type AgentSessionHandle, NotSupportedError } from '../types'
-import { requireCapability, requireOperation } from './capabilities'
 import type { HostTurnLeases } from './hostTurnLeases'
+import { requireCapability, requireOperation } from './sessionCapabilities'
 
 export interface PermissionModeState {
   readonly mode: string

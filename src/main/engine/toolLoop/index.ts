@@ -3,7 +3,7 @@ import { parentToolUseIdOf } from '@marnu/maker-shared/subagents'
 import type { Clock } from '../../foundation/clock'
 import { errorText } from '../../foundation/errorCode'
 import type { ToolLoopDetection, ToolLoopMonitorFactory } from '../session/turnControl'
-import type { ToolLoopEvidence } from './evidence'
+import type { ToolLoopEvidence } from './loopEvidence'
 import { ToolLoopGuard } from './toolLoopGuard'
 
 /** Whether a turn gets anywhere although its calls look like a loop. */

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { ToolLoopDetection } from '../session/turnControl'
 import { FakeClock } from '../testing/fakeClock'
 import { createToolLoopMonitors, type ReviewToolLoop } from '.'
-import { describeEvidence, quoteInput } from './evidence'
+import { describeEvidence, quoteInput } from './loopEvidence'
 
 interface Call {
   readonly command: string

@@ -1,2 +1,2 @@
 export { extractReviewPdfTextInChild, inspectPdfPagesInChild } from './pdfProcess'
-export * from './protocol'
+export * from './pdfProtocol'

@@ -10,7 +10,7 @@ import {
   type PdfInspectRequest,
   type PdfText,
   type PdfTextRequest,
-} from './protocol'
+} from './pdfProtocol'
 
 export interface PdfLimits {
   readonly timeoutMs: number

@@ -13,7 +13,7 @@ import {
   type PdfText,
   type PdfTextRequest,
   SECTION_BREAK,
-} from './protocol'
+} from './pdfProtocol'
 
 const MAX_ERROR_CHARS = 8000
 

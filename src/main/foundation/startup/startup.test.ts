@@ -4,8 +4,8 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { makeTestDir } from '../testProcesses'
 import { desktopDevInstanceOptions } from './devInstance'
-import { dispatch } from './dispatch'
-import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './environment'
+import { dispatch } from './startDispatch'
+import { ensureMacPackageManagerPath, ensureSystemBinPathForMachineId } from './startEnvironment'
 import { createDesktopStartupStatus } from './startupStatus'
 
 let directory: string

@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest'
-import { createTestDatabase } from '../testing/client'
+import { createTestDatabase } from '../testing/testDatabase'
 
 const database = await createTestDatabase()
 const { connection } = database

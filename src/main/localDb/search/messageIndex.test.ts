@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../schema/testRows'
-import { createTestDatabase } from '../testing/client'
+import { createTestDatabase } from '../testing/testDatabase'
 import { cjkFtsTempTriggersInstalled, ensureCjkFtsTempTriggersInstalled, rebuildFts } from './messageIndex'
 
 let connection: Database

@@ -1,6 +1,6 @@
 import { afterAll, describe, expect, test } from 'vitest'
 import { addMessage, addSession } from '../schema/testRows'
-import { createTestDatabase } from '../testing/client'
+import { createTestDatabase } from '../testing/testDatabase'
 import { type MessageSearchHit, type MessageSearchRequest, messageSearchStatement } from './messageSearch'
 
 const database = await createTestDatabase()

@@ -3,9 +3,9 @@ import path from 'node:path'
 import { freeBytesOf } from '../backups'
 import { databaseBytes } from '../databaseFiles'
 import { BACKUP_DISK_MARGIN_BYTES } from '../limits'
-import { DbSlimmingMaintenanceError } from './errors'
-import type { MaintenancePaths } from './paths'
-import type { DbSlimmingRequest } from './records'
+import { DbSlimmingMaintenanceError } from './slimmingErrors'
+import type { MaintenancePaths } from './slimmingPaths'
+import type { DbSlimmingRequest } from './slimmingRecords'
 
 /** Fails before anything is written when it would not fit. Unknown free space blocks nothing. */
 export function assertSlimmingDiskSpace(

@@ -1,3 +1,3 @@
 export { letGoOfRemovedTasks } from './letGo'
-export { serveSlimming } from './requests'
 export { readSlimmingOutcome, runScheduledSlimming } from './scheduledRun'
+export { serveSlimming } from './slimmingRequests'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createTestDatabase } from '../testing/client'
+import { createTestDatabase } from '../testing/testDatabase'
 import { letGoOfRemovedTasks } from './letGo'
 import { LET_GO_KEY } from './removeTasks'
 

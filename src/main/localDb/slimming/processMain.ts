@@ -4,8 +4,8 @@ import { isRecord } from '@marnu/maker-shared/records'
 import { errorText } from '../../foundation/errorCode'
 import type { Report } from '../databaseFiles'
 import { loadSqliteVec } from '../vectorExtension'
-import type { DbSlimmingResultRecord, SlimmingState } from './records'
-import { runSlimming } from './run'
+import { runSlimming } from './runSlimming'
+import type { DbSlimmingResultRecord, SlimmingState } from './slimmingRecords'
 
 export type SlimmingProcessRequest =
   | { readonly type: 'run'; readonly state: SlimmingState; readonly sqliteVecExtensionPath?: string | undefined }

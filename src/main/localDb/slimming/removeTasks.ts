@@ -3,9 +3,9 @@ import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserConte
 import { parseJson } from '@marnu/maker-shared/records'
 import type { Database } from 'better-sqlite3'
 import * as z from 'zod'
-import { hasTable } from '../connection'
+import { hasTable } from '../dbConnection'
 import { oldTaskCondition } from './oldTasks'
-import type { DbSlimmingRequest } from './records'
+import type { DbSlimmingRequest } from './slimmingRecords'
 
 /** Where the new database names what its owners still have to let go of. It goes and comes with the database. */
 export const LET_GO_KEY = 'slimming.let-go'

@@ -3,8 +3,8 @@ import path from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { DB_SIDECAR_SUFFIXES, flushDirectory, flushFile } from '../databaseFiles'
 import { assertTablesSound } from '../soundness'
-import { failingWith } from './errors'
-import type { MaintenancePaths } from './paths'
+import { failingWith } from './slimmingErrors'
+import type { MaintenancePaths } from './slimmingPaths'
 
 /**
  * Puts the new database in the place of the old one, which stays beside it. One rename does it, so at every moment there

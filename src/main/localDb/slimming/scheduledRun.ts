@@ -8,9 +8,9 @@ import type { Logger } from '../../foundation/types'
 import { slimmingStatePath } from '../databaseFiles'
 import { resolveSqliteVecPath } from '../vectorExtensionPath'
 import { forkDbSlimmingHelperProcess } from './helperProcess'
-import { maintenancePaths, removeRunFiles } from './paths'
 import { isProgressMessage, type SlimmingProcessMessage, type SlimmingProcessRequest } from './processMain'
-import { failedResult, readSlimmingState, type SlimmingState, writeSlimmingState } from './records'
+import { maintenancePaths, removeRunFiles } from './slimmingPaths'
+import { failedResult, readSlimmingState, type SlimmingState, writeSlimmingState } from './slimmingRecords'
 
 export interface ScheduledRunOptions {
   readonly shell: Pick<Shell, 'startHelper'>

@@ -8,13 +8,13 @@ export interface HostProcess {
   readonly answers: Promise<Record<string, unknown>[]>
 }
 
-/** Runs `host.ts` from a folder of built scripts. `wrap` puts another program around it. */
+/** Runs `testHost.ts` from a folder of built scripts. `wrap` puts another program around it. */
 export function startHost(
   options: { readonly workersDir: string; readonly [name: string]: unknown },
   onAnswer?: (answer: Record<string, unknown>) => void,
   wrap: readonly string[] = [],
 ): HostProcess {
-  const command = [...wrap, process.execPath, path.join(options.workersDir, 'host.js'), JSON.stringify(options)]
+  const command = [...wrap, process.execPath, path.join(options.workersDir, 'testHost.js'), JSON.stringify(options)]
   const child = spawn(command[0] ?? '', command.slice(1), { stdio: ['ignore', 'pipe', 'inherit'] })
   const answers: Record<string, unknown>[] = []
   createInterface({ input: child.stdout }).on('line', (line) => {

@@ -1,7 +1,7 @@
 import type { Database, Statement } from 'better-sqlite3'
-import { type Args, asRecord, expectArray, expectString, expectTimestamp, refuse } from './arguments'
 import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
+import { type Args, asRecord, expectArray, expectString, expectTimestamp, refuse } from './transactionArguments'
 
 const MAX_ATTEMPTS = 6
 const MINUTE_MS = 60_000

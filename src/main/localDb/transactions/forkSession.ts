@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
+import { atomically } from './atomically'
+import { remapCopiedAgentMeta, sanitizeForkedMessageContent } from './forkedRows'
+import { insertSessionRow } from './sessionRow'
 import {
   asRecord,
   expectArray,
@@ -8,11 +11,8 @@ import {
   expectString,
   normalizeStringMap,
   nullableString,
-} from './arguments'
-import { atomically } from './atomically'
-import { CodedError } from './errors'
-import { remapCopiedAgentMeta, sanitizeForkedMessageContent } from './forkedRows'
-import { insertSessionRow } from './sessionRow'
+} from './transactionArguments'
+import { CodedError } from './transactionErrors'
 
 interface SourceRow {
   readonly client_id: string

@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3'
-import { asRecord, expectArray, expectId, expectString, expectTimestamp, nullableString } from './arguments'
 import { atomically } from './atomically'
 import { forgetListProjection } from './listProjection'
 import {
@@ -8,6 +7,7 @@ import {
   normalizeStoredMessageText,
   readExistingMessageFingerprints,
 } from './messageFingerprints'
+import { asRecord, expectArray, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
 
 /** The app stores a message when it is complete, the agent when it began: a long answer lies minutes between. */
 const SAME_MESSAGE_WITHIN_MS = 10 * 60_000

@@ -1,12 +1,12 @@
 import type { Database } from 'better-sqlite3'
 import { EMBEDDING_TRANSACTIONS } from './embeddings'
-import { CodedError } from './errors'
 import { MESSAGE_TRANSACTIONS } from './messages'
 import type { NamedTransactions } from './namedTransaction'
 import { SESSION_TRANSACTIONS } from './sessions'
 import { SPENDING_TRANSACTIONS } from './spending'
 import { SUBAGENT_RUN_TRANSACTIONS } from './subagentRuns'
 import { TOOL_RESULT_TRANSACTIONS } from './toolResults'
+import { CodedError } from './transactionErrors'
 import { TRANSCRIPT_TRANSACTIONS } from './transcript'
 
 /** Every named transaction by its key. A subsystem adds the record of its own file here. */

@@ -1,11 +1,11 @@
 import { isPreviewRole } from '@marnu/maker-shared/messageRoles'
 import type { Database } from 'better-sqlite3'
-import { asRecord, expectEnum, expectId, expectString, expectTimestamp, nullableString } from './arguments'
 import { atomically } from './atomically'
 import { importMessages } from './importMessages'
 import { forgetListPreview, forgetListProjection } from './listProjection'
 import type { NamedTransactions } from './namedTransaction'
 import { type RewindRow, selectRewindMessageIds } from './rewindSelection'
+import { asRecord, expectEnum, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
 
 export const MESSAGE_TRANSACTIONS: NamedTransactions = {
   'message.updateContent': updateContent,

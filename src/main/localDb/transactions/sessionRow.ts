@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3'
-import { type Args, expectId, expectString, expectTimestamp, nullableString } from './arguments'
+import { type Args, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
 
 /** Inserts a new session. All that the record does not name begins empty. */
 export function insertSessionRow(connection: Database, session: Args): void {

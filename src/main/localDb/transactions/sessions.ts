@@ -1,10 +1,18 @@
 import { parseAgentKind, toStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { Database } from 'better-sqlite3'
-import { type Args, asRecord, expectId, expectString, expectTimestamp, nullableString, refuse } from './arguments'
 import { atomically } from './atomically'
-import { CodedError } from './errors'
 import { forkSession } from './forkSession'
 import type { NamedTransactions } from './namedTransaction'
+import {
+  type Args,
+  asRecord,
+  expectId,
+  expectString,
+  expectTimestamp,
+  nullableString,
+  refuse,
+} from './transactionArguments'
+import { CodedError } from './transactionErrors'
 
 export const SESSION_TRANSACTIONS: NamedTransactions = {
   'session.agentSwitchFallback': agentSwitchFallback,

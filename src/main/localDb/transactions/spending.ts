@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
-import { asRecord, expectArray, expectId } from './arguments'
 import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
+import { asRecord, expectArray, expectId } from './transactionArguments'
 
 export const SPENDING_TRANSACTIONS: NamedTransactions = {
   'spending.note': noteSpending,

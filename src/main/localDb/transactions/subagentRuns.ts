@@ -1,4 +1,6 @@
 import type { Database } from 'better-sqlite3'
+import { atomically } from './atomically'
+import type { NamedTransactions } from './namedTransaction'
 import {
   type Args,
   asRecord,
@@ -8,9 +10,7 @@ import {
   expectString,
   expectTimestamp,
   nullableString,
-} from './arguments'
-import { atomically } from './atomically'
-import type { NamedTransactions } from './namedTransaction'
+} from './transactionArguments'
 
 export const SUBAGENT_RUN_TRANSACTIONS: NamedTransactions = {
   'subagentRun.store': storeRun,

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
-import { asRecord, expectId, expectTimestamp } from './arguments'
 import { atomically } from './atomically'
 import type { NamedTransactions } from './namedTransaction'
+import { asRecord, expectId, expectTimestamp } from './transactionArguments'
 
 /** Smaller results stay: their text is worth more than the space. Well above the size of the record that replaces them. */
 const COMPACTED_TOOL_RESULT_MIN_BYTES = 4096

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3'
-import { type Args, asRecord, expectId, expectString, expectTimestamp, nullableString } from './arguments'
 import { atomically } from './atomically'
-import { CodedError } from './errors'
 import type { NamedTransactions } from './namedTransaction'
+import { type Args, asRecord, expectId, expectString, expectTimestamp, nullableString } from './transactionArguments'
+import { CodedError } from './transactionErrors'
 
 /** How a conversation and its turns are written down while they happen. */
 export const TRANSCRIPT_TRANSACTIONS: NamedTransactions = {

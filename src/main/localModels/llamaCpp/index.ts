@@ -12,8 +12,8 @@ import { createServerProcess } from '../serverProcess'
 import { createStarter } from '../starter'
 import { suggestedNameOf } from '../suggestions'
 import type { Environment, FetchingRuntime } from '../types'
+import { contextSizeOf, longestContext, presetsOf } from './llamaPresets'
 import { createModelStore, type StoredModel } from './modelStore'
-import { contextSizeOf, longestContext, presetsOf } from './presets'
 
 const PROJECT = 'ggml-org/llama.cpp'
 const RELEASES = `https://api.github.com/repos/${PROJECT}/releases?per_page=10`

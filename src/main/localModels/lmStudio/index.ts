@@ -11,7 +11,7 @@ import type { Logger } from '../../foundation/types'
 import { AGENT_CONTEXT, START_TIMEOUT_MS, STOP_TIMEOUT_MS } from '../limits'
 import { createStarter } from '../starter'
 import type { Environment, LocalRuntime, OfferedModel } from '../types'
-import { createLmStudioClient, ForeignServerError, type LmStudioModel } from './client'
+import { createLmStudioClient, ForeignServerError, type LmStudioModel } from './lmStudioClient'
 
 const USUAL_PORT = 1234
 const POLL_MS = 200

@@ -5,7 +5,7 @@ import { pathOfFileAddress } from '@marnu/maker-shared/fileAddress'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { askThread } from '../../foundation/threads'
 import { MAX_SHOWN_PICTURE_BYTES, PARSING_LIMIT_MS } from '../limits'
-import type { MediaFiles } from '../store'
+import type { MediaFiles } from '../mediaStore'
 import { type AnsweringSession, taskImageRoots } from './pictureFolders'
 import type { PictureReference } from './pictureReferences'
 

@@ -7,7 +7,7 @@ import { askThread } from '../../foundation/threads'
 import type { Logger } from '../../foundation/types'
 import { slimmingBackupIndexPath } from '../../localDb'
 import { SEARCH_LIMIT_MS, SETTLING_MS, UNFINISHED_AGE_MS, UNUSED_AGE_MS, UNUSED_KNOWN_MS } from '../limits'
-import type { MediaFiles, StoredFile } from '../store'
+import type { MediaFiles, StoredFile } from '../mediaStore'
 import type { UnnamedMediaRequest } from './unnamedMedia'
 
 export interface MediaUpkeepOptions {

@@ -4,10 +4,10 @@ import path from 'node:path'
 import { blobUrl, parseBlobUrl } from '@marnu/maker-shared/mediaAddress'
 import Sqlite from 'better-sqlite3'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createTestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { buildWorkers } from '../../localDb/testing/workers'
 import { UNUSED_AGE_MS } from '../limits'
-import { createMediaFiles } from '../store'
+import { createMediaFiles } from '../mediaStore'
 import { createMediaUpkeep } from '.'
 
 let root: string

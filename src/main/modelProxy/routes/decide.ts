@@ -6,7 +6,6 @@ import { decodedPart } from '../callers'
 import type { ImageRoute } from '../imagesInWords'
 import type { ModelProxyOptions, SessionRoute } from '../types'
 import { authModeOf, createBridge, upstreamModelId } from './bridges'
-import { readRouteHeaders } from './credentials'
 import {
   claudeSubscriptionCodexRefusalDecision,
   disabledProviderRouteDecision,
@@ -19,6 +18,7 @@ import {
 } from './localErrors'
 import { defaultProviderForModel, findModel, providerRoutingForModel, upstreamProtocol } from './providerRouting'
 import { describeMissingModel, describeMissingProvider } from './rejections'
+import { readRouteHeaders } from './routeCredentials'
 
 export interface RoutedRequest {
   readonly agent: AgentKind

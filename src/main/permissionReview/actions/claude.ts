@@ -1,8 +1,8 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { powerShellExecCommand } from '../shell'
-import { isSensitiveCredentialPath } from '../shell/credentials/paths'
+import { isSensitiveCredentialPath } from '../shell/credentials/credentialPaths'
 import type { ReviewedAction } from '../types'
-import { describeTool, searchedText } from './fields'
+import { describeTool, searchedText } from './actionFields'
 
 const READ_ONLY_TOOLS = new Set(['Read', 'NotebookRead', 'Glob', 'Grep', 'LS'])
 /** What a subagent does is judged call by call. */

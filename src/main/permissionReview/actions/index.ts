@@ -2,7 +2,7 @@ import type { PermissionRequest } from '@marnu/maker-shared/interactions'
 import type { ReviewedCall } from '../../agents/types'
 import type { ReviewedAction } from '../types'
 import { normalizeBuiltinToolForAutoReview } from './claude'
-import { normalizeCodexRequest } from './codex'
+import { normalizeCodexRequest } from './codexActions'
 import { normalizePiToolForAutoReview } from './pi'
 
 /** What a call would do. One that changes several files is several actions. */

@@ -1,7 +1,7 @@
 import { timeLimit } from '../../foundation/timeLimit'
 import type { RequestText, SessionModel } from '../../providers'
 import { type ModelDecision, parseAutoPermissionReviewDecision } from './decision'
-import { describeCase, type ReviewCase, reviewInstructions } from './prompt'
+import { describeCase, type ReviewCase, reviewInstructions } from './reviewPrompt'
 
 /** For each model that is asked, and for all together. The agent waits meanwhile. */
 const MODEL_TIMEOUT_MS = 15_000

@@ -1,8 +1,8 @@
 import { judgeScript } from './judge'
-import { readShellScript } from './reading/script'
+import { readShellScript } from './reading/shellScript'
 import type { ShellAnalysisOptions, ShellVerdict } from './types'
 
-export { isSensitiveCredentialPath } from './credentials/paths'
+export { isSensitiveCredentialPath } from './credentials/credentialPaths'
 export { powerShellExecCommand } from './powershell'
 export type { ShellAnalysisOptions, ShellVerdict } from './types'
 

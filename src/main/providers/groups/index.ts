@@ -15,8 +15,8 @@ import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import type { ModelCatalogStore } from '../catalog/types'
 import { chooseMember } from './chooseMember'
+import { createGroupStore, parseGroup } from './groupStore'
 import { type AskedModel, type ServedRequest, ServedRequests } from './servedRequests'
-import { createGroupStore, parseGroup } from './store'
 
 export type { AskedModel, ServedRequest } from './servedRequests'
 

@@ -5,7 +5,7 @@ import type { JsonRecord } from '@marnu/maker-shared/records'
 import { toSlug } from '@marnu/maker-shared/slugs'
 import { requireEnum, requireObject } from '../../foundation/arguments'
 import { parseCustomProviderConfig } from '../customProviderConfig'
-import { checkAddress, checkHeaders, invalid, readKey } from './fields'
+import { checkAddress, checkHeaders, invalid, readKey } from './importFields'
 import { presetConfig } from './presetConfig'
 
 export type AgentKeys = Readonly<Partial<Record<AgentKind, string>>>

@@ -3,7 +3,7 @@ import { providerChannels } from '@marnu/maker-shared/channels/providers'
 import { expect, onTestFinished, test } from 'vitest'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
-import { createTestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { openProvidersOn } from '../testing/openProviders'
 import { decodeLinkData, readImportText } from './importText'
 

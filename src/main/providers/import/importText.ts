@@ -1,5 +1,5 @@
 import { findJsonRecord, type JsonRecord, parseJsonRecord } from '@marnu/maker-shared/records'
-import { invalid } from './fields'
+import { invalid } from './importFields'
 import { MAX_JSON_LENGTH } from './limits'
 import { readVariables } from './variables'
 

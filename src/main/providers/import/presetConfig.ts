@@ -1,7 +1,7 @@
 import type { CustomProviderModel, CustomProviderRuntime } from '@marnu/maker-shared/channels/providers'
 import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import { presetRuntimesForCatalog } from '@marnu/model-providers/presets'
-import { invalid } from './fields'
+import { invalid } from './importFields'
 
 /** The provider that a preset amounts to. One whose address the user has to complete can't come from a link. */
 export function presetConfig(presets: readonly ProviderPreset[], presetId: unknown, id: unknown) {

@@ -5,7 +5,7 @@ import { firstFreeName } from '@marnu/maker-shared/slugs'
 import { normalizedUpstream } from '@marnu/model-providers/addresses'
 import { DEFAULT_WIRE_PROTOCOL } from '@marnu/model-providers/wireProtocols'
 import type { ImportDraft } from './draft'
-import { invalid } from './fields'
+import { invalid } from './importFields'
 import { MAX_TARGET_LENGTH } from './limits'
 
 export interface Resolution {

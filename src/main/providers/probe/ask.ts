@@ -1,6 +1,6 @@
 import { readErrorText } from '@marnu/model-bridges/shared/bodies'
 import { MAX_ERROR_BODY_BYTES, MAX_REDIRECTS } from '../limits'
-import { classifyAnswer, classifyNetworkError, ProviderFailure } from './failures'
+import { classifyAnswer, classifyNetworkError, ProviderFailure } from './probeFailures'
 
 export interface Question {
   readonly method: 'GET' | 'POST'

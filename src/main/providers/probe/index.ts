@@ -6,9 +6,9 @@ import type { Logger } from '../../foundation/types'
 import { MAX_ERROR_BODY_BYTES, PROBE_TIMEOUT_MS } from '../limits'
 import { ask } from './ask'
 import { messageAddress, modelListAddress, type ProviderEndpoint } from './endpoint'
-import { classifyNetworkError, classifyStreamedError, cleanDetail, ProviderFailure } from './failures'
 import { fetchModelList } from './modelList'
 import { pingBody } from './pingBody'
+import { classifyNetworkError, classifyStreamedError, cleanDetail, ProviderFailure } from './probeFailures'
 
 export interface ProbeRequest extends ProviderEndpoint {
   /** Without a model the provider is asked for its list. */

@@ -13,7 +13,7 @@ import {
 } from '../limits'
 import { ask } from './ask'
 import { modelListAddress, type ProviderEndpoint } from './endpoint'
-import { classifyNetworkError, ProviderFailure } from './failures'
+import { classifyNetworkError, ProviderFailure } from './probeFailures'
 
 /** All models that a provider lists, page by page. Fails as `ProviderFailure`. */
 export async function fetchModelList(

@@ -1,6 +1,6 @@
 import { textOf } from '@marnu/maker-shared/records'
 import { deviceLogin } from './deviceLogin'
-import { askService, LoginEndedError } from './requests'
+import { askService, LoginEndedError } from './loginRequests'
 import type { LoginService, LoginTokens, LoginTools } from './types'
 
 /** Copilot answers only editors that it knows. */

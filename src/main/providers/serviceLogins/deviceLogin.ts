@@ -1,7 +1,7 @@
 import { textOf } from '@marnu/maker-shared/records'
 import { createChallenge } from './challenge'
+import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
-import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './requests'
 import type { LoginService } from './types'
 
 const GRANT = 'urn:ietf:params:oauth:grant-type:device_code'

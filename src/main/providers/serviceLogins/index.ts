@@ -6,10 +6,10 @@ import { hostMatches, parseProviderUrl } from '@marnu/model-providers/addresses'
 import type { Accounts, HeaderMap } from '../../accounts/types'
 import { errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { requireEncryption } from '../credentials'
+import { requireEncryption } from '../providerCredentials'
 import type { LoginProgram, ProviderLogin } from '../types'
-import { LoginEndedError } from './requests'
-import { loginServices } from './services'
+import { LoginEndedError } from './loginRequests'
+import { loginServices } from './loginServices'
 import type { LoginTokens, LoginTools } from './types'
 
 /** A token is renewed a little before it ends, so that no request is on its way with one that has ended. */

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '@marnu/maker-shared/records'
 import { createChallenge } from './challenge'
+import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './loginRequests'
 import { pollForTokens, safePage, USUAL_PAUSE_MS } from './polling'
-import { LOGIN_LIMIT_MS, postForm, readTokens, refusalOf, type ServiceAnswer } from './requests'
 import type { LoginService, LoginTokens } from './types'
 
 const CODE_ADDRESS = 'https://api.minimax.io/oauth/code'

@@ -5,7 +5,7 @@ import { createLogger } from '../../foundation/logger'
 import { listenOnFetchSafeLoopbackPort } from '../../foundation/loopbackPort'
 import { timeLimit } from '../../foundation/timeLimit'
 import { createChallenge } from './challenge'
-import { askService, LOGIN_LIMIT_MS, refusalOf } from './requests'
+import { askService, LOGIN_LIMIT_MS, refusalOf } from './loginRequests'
 import type { LoginService } from './types'
 
 const HOST = '127.0.0.1'

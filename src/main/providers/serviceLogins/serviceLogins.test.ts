@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { loginServices, XAI_CREDITS } from '../../../../e2e/support/loginServices'
 import { modelServer } from '../../../../e2e/support/modelServer'
 import { makeEncryption, makeUserData } from '../../accounts/testAccounts'
-import { createTestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { openProvidersOn } from '../testing/openProviders'
 
 const channels = providerChannels.maker

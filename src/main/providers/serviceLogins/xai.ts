@@ -1,7 +1,7 @@
 import { isRecord } from '@marnu/maker-shared/records'
 import type { UsageReport } from '../types'
 import { deviceLogin } from './deviceLogin'
-import { askService, refusalOf } from './requests'
+import { askService, refusalOf } from './loginRequests'
 import type { LoginService } from './types'
 
 const BILLING = 'https://cli-chat-proxy.grok.com/v1/billing?format=credits'

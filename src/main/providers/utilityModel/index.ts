@@ -17,8 +17,8 @@ import {
   type Visibility,
 } from './offeredModels'
 import { createRefusedModels } from './refusedModels'
-import { createAuxiliaryModelSettings, serveAuxiliaryModelSettings } from './settings'
 import type { RequestText, SessionModel, TextAttempt, TextFailure, TextRequest, UsedTokens } from './types'
+import { createAuxiliaryModelSettings, serveAuxiliaryModelSettings } from './utilityModelSettings'
 
 export type * from './types'
 

@@ -10,7 +10,7 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { portableHookCommand } from '../checks/hookCommand'
 import type { Scheduler } from '../scheduler'
-import type { ScheduleStore } from '../store'
+import type { ScheduleStore } from '../scheduleStore'
 import {
   changeProjectAutomations,
   idOfEntry,

@@ -2,10 +2,10 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger } from '../../sessions/records.testing'
 import { Scheduler } from '../scheduler'
-import { ScheduleStore } from '../store'
+import { ScheduleStore } from '../scheduleStore'
 import { ProjectAutomationLoader } from '.'
 
 const entry = { id: 'nightly', name: 'Nightly', prompt: 'Run the tests.', cronExpr: '0 3 * * *', notify: ['me'] }

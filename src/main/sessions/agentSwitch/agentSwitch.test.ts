@@ -7,7 +7,7 @@ import { createSessionHost } from '../../engine'
 import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeAgentScript, fail, say, useTool } from '../../engine/testing/fakeAgent'
 import { addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../records.testing'
 import { createAgentSwitch } from '.'
 

@@ -9,7 +9,7 @@ import { repeatAfterLoss } from '../../localDb'
 import { storeMessage } from '../persister/storeMessage'
 import { type ToldMessage, writeHandoff } from './handoff'
 import { ACCOUNT_CHARS_PER_TOKEN, MIN_ACCOUNT_CHARS, OUTSIDE_NEWS, USUAL_ACCOUNT_CHARS } from './limits'
-import { readRoute } from './route'
+import { readRoute } from './switchRoute'
 import { findLatestAccount, readToldMessages, type StoredAccount, updateAccount } from './switchRows'
 import type { AgentSwitchOptions } from './types'
 

@@ -4,7 +4,7 @@ import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { Unsubscribe } from '../../../shell/types'
 import { requireBoolean, requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import { readRoute } from './route'
+import { readRoute } from './switchRoute'
 import type { AgentSwitchOptions } from './types'
 
 const { agentSwitch } = agentSwitchChannels.maker

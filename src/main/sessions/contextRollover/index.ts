@@ -3,13 +3,13 @@ import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { askToEndBackgroundWork } from '../agentSwitch/backgroundWork'
 import type { Handoffs } from '../agentSwitch/handoffs'
-import { readRoute } from '../agentSwitch/route'
+import { readRoute } from '../agentSwitch/switchRoute'
 import { removeLine } from '../agentSwitch/switchRows'
 import type { AgentSwitchOptions } from '../agentSwitch/types'
+import { shouldRebuildForModelWindowSwitch } from './contextWindows'
 import { isContextFull, readConversationEnd } from './conversationEnd'
 import { KNOWN_MODELS } from './limits'
 import { type Rebuild, rebuildConversation, showRebuild } from './rebuild'
-import { shouldRebuildForModelWindowSwitch } from './windows'
 
 type ContextRolloverOptions = Pick<
   AgentSwitchOptions,

@@ -5,7 +5,7 @@ import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { createId } from '@paralleldrive/cuid2'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Handoffs } from '../agentSwitch/handoffs'
-import type { SessionRoute } from '../agentSwitch/route'
+import type { SessionRoute } from '../agentSwitch/switchRoute'
 import { findSwitchTime } from '../agentSwitch/switchRows'
 import { storeMessage } from '../persister/storeMessage'
 

@@ -7,10 +7,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { LiveSession } from '../../engine'
 import type { AgentSkill } from '../../engine/types'
 import { addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../records.testing'
 import { createDesktopCommands } from '.'
-import { DesktopCommandRegistry } from './registry'
+import { DesktopCommandRegistry } from './commandRegistry'
 import type { DesktopCommand } from './types'
 
 const { maker } = desktopCommandChannels

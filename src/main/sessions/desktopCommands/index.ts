@@ -5,11 +5,11 @@ import { isSameCommand, readSlashCommand } from '@marnu/maker-shared/slashComman
 import type { AgentSkill } from '../../engine/types'
 import { requireEnum, requireObject, requireString } from '../../foundation/arguments'
 import { createLogger } from '../../foundation/logger'
+import { DesktopCommandRegistry } from './commandRegistry'
 import { keepCommand, tellFailure } from './commandRow'
 import { conversationCommands } from './conversationCommands'
 import { mergeCommands } from './mergeCommands'
 import { writePlanFile } from './planFile'
-import { DesktopCommandRegistry } from './registry'
 import type { DesktopCommandsOptions } from './types'
 
 export type { DesktopCommand, DesktopCommandsOptions } from './types'

@@ -2,7 +2,7 @@ import { createAppInput } from '@marnu/maker-shared/appInput'
 import { GOAL_TRIGGER, type GoalState } from '@marnu/maker-shared/goals'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { createId } from '@paralleldrive/cuid2'
-import { DONE_MARK } from './judge'
+import { DONE_MARK } from './goalJudge'
 
 /** The message by which a session goes on towards its goal. */
 export function createGoalInput(

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { createGoals, type Goals } from '.'
 
 const session = { id: 's', agentKind: 'claude-code' } as const

@@ -11,7 +11,7 @@ import type { Router } from '../../foundation/router'
 import type { RequestText } from '../../providers'
 import { readLastAnswer } from '../rows/said'
 import { createGoalInput } from './continuation'
-import { judgeGoal } from './judge'
+import { judgeGoal } from './goalJudge'
 import {
   changeGoal,
   deleteGoal,
@@ -21,7 +21,7 @@ import {
   patchGoal,
   readGoal,
   readUsedTokens,
-} from './store'
+} from './goalStore'
 
 /** Nobody means to leave a session alone for ever. */
 const USUAL_MAX_TURNS = 50

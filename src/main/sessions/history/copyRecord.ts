@@ -1,6 +1,6 @@
 import type { Logger } from '../../foundation/types'
+import { findLastKnownId } from './historyPlaces'
 import { type HistoryRow, isSpoken, kindOf, type StoredConversation } from './historyRows'
-import { findLastKnownId } from './places'
 import type { HistoryDeps, RecordCopy } from './types'
 
 /**

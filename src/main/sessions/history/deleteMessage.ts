@@ -2,9 +2,9 @@ import type { DeleteMessageResult, MessageAddress } from '@marnu/maker-shared/ch
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { repeatAfterLoss } from '../../localDb'
 import { leaveRecord } from './agentRecord'
+import { tellGone } from './historyMessages'
+import { findMessage, findNextTurn } from './historyPlaces'
 import { readConversation, readRows } from './historyRows'
-import { tellGone } from './messages'
-import { findMessage, findNextTurn } from './places'
 import type { HistoryChange } from './types'
 
 /** No agent can take something out of the middle of its record: it begins a new one and is told what is left. */

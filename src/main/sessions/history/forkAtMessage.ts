@@ -6,9 +6,9 @@ import type { OwnerWork } from '../../foundation/ownerWork'
 import { selectSession } from '../rows/sessionQueries'
 import { leaveRecord } from './agentRecord'
 import { copyRecord, discardCopy } from './copyRecord'
+import { readUserMessages } from './historyMessages'
+import { findMessage, findNextTurn, findTurnStart } from './historyPlaces'
 import { type HistoryRow, readConversation, readRows } from './historyRows'
-import { readUserMessages } from './messages'
-import { findMessage, findNextTurn, findTurnStart } from './places'
 import type { HistoryDeps } from './types'
 
 /** Stores a session that begins with a copy of the conversation, up to an answer or to before a message of the user. */

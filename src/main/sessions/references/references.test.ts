@@ -1,7 +1,7 @@
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger } from '../records.testing'
 import { readReferences } from '.'
 import { FINAL_REFERENCE_PAYLOAD_TOKENS } from './limits'

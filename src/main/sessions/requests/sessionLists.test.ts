@@ -2,7 +2,7 @@ import { conversationSearchChannels, sessionChannels } from '@marnu/maker-shared
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { startTestRecords } from '../records.testing'
 
 const { sessions, sessionsPush } = sessionChannels.localDb

@@ -1,7 +1,7 @@
 import type { AgentKind, StoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { DbClient } from '../../localDb'
-import type { ListPosition } from './cursor'
 import { RUN_PAGE } from './limits'
+import type { ListPosition } from './runCursor'
 
 export interface StoredRun {
   readonly id: string

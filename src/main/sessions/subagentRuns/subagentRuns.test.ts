@@ -3,12 +3,12 @@ import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger } from '../records.testing'
 import { createSubagentRuns, type SubagentRunsOptions } from '.'
 import { appendActivity, parseActivity } from './activity'
-import { decodeCursor } from './cursor'
 import { MAX_ACTIVITY, RUN_PAGE } from './limits'
+import { decodeCursor } from './runCursor'
 
 let database: TestDatabase
 beforeEach(async () => {

@@ -11,13 +11,13 @@ import { runAsBackgroundDbWork } from '../../localDb'
 import type { RequestText, TextFailure } from '../../providers'
 import { titleFromMessage } from '../rows/previewText'
 import type { SessionRecords } from '../types'
-import { type Conversation, readConversation, readOpening, tellConversation } from './conversation'
 import { AUTO_TITLED_TURNS, MAX_ACCEPTED_TITLE_CHARS, TITLE_MAX_TOKENS } from './limits'
 import { predictPrompt } from './predictPrompt'
 import { readSessionFacts, type SessionFacts } from './sessionFacts'
-import { createSummaries } from './summaries'
+import { type Conversation, readConversation, readOpening, tellConversation } from './titledConversation'
 import { validateTitleOutput } from './titleOutput'
 import { buildRegenerateTitlePrompt, TITLE_SYSTEM_PROMPT } from './titlePrompt'
+import { createSummaries } from './titleSummaries'
 
 export interface SessionTitlesOptions {
   readonly captureOwner: CaptureOwner

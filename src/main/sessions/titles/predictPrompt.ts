@@ -1,9 +1,9 @@
 import type { PredictionCompletion } from '@marnu/maker-shared/channels'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { RequestText } from '../../providers'
-import { buildConversationContext, readConversation } from './conversation'
 import { MAX_PREDICTED_CHARS, PREDICTION_MAX_TOKENS, PREDICTION_TIMEOUT_MS } from './limits'
 import { readSessionFacts, type SessionFacts } from './sessionFacts'
+import { buildConversationContext, readConversation } from './titledConversation'
 import { withoutQuotes } from './titleOutput'
 import { quoted } from './titlePrompt'
 

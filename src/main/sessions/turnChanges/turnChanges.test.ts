@@ -8,7 +8,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import { type TurnChangeSetSummary, turnChangeChannels } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput } from '@marnu/maker-shared/inputQueue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../records.testing'
 import { createTurnChanges, type TurnDiffEvent } from '.'
 

@@ -15,7 +15,7 @@ import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import { isSkillName } from '@marnu/maker-shared/skillNames'
 import * as z from 'zod'
 import { SkillError } from '../refusal'
-import { reviewOf } from './review'
+import { reviewOf } from './skillReview'
 
 const LIMIT_MS = 20_000
 const TRANSFER_LIMIT_MS = 5 * 60_000

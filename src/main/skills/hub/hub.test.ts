@@ -14,11 +14,11 @@ import { createLogger } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { SkillActivation } from '../activation'
 import { KeptSkills } from '../kept'
-import { skillPlaces } from '../places'
 import { refusalOf } from '../refusal'
+import { skillPlaces } from '../skillPlaces'
 import type { ZippedFile } from '../zip'
+import { type PublishedSkill, startHub } from './hub.testing'
 import { createSkillHub } from './index'
-import { type PublishedSkill, startHub } from './testing'
 
 const page = {}
 let home: string

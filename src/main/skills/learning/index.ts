@@ -16,11 +16,11 @@ import { requireObject, requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
-import type { SkillFile } from '../files'
 import { refusalOf, SkillError } from '../refusal'
-import { collectEvidence, readConversation } from './evidence'
+import type { SkillFile } from '../skillFiles'
+import { collectEvidence, readConversation } from './learningEvidence'
+import { distillingPrompt, revisionPrompt, withoutMarks } from './learningPrompt'
 import { LEARN_TIME_LIMIT_MS, MAX_MODEL_CHARS, MAX_REVIEW_AGE_MS, MAX_TOPIC_CHARS } from './limits'
-import { distillingPrompt, revisionPrompt, withoutMarks } from './prompt'
 import {
   compareProposal,
   mergeProposal,

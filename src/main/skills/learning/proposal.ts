@@ -2,9 +2,9 @@ import type { SkillProposal } from '@marnu/maker-shared/channels'
 import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import { isSkillName, toSkillName } from '@marnu/maker-shared/skillNames'
 import { detectSensitivePath } from '../../foundation/sensitivePaths'
-import { fingerprintOf, isLeftover, type SkillFile } from '../files'
 import { findPackageRoot, parseSkill, SKILL_FILE, wishesOf, withDraft } from '../package'
 import { SkillError } from '../refusal'
+import { fingerprintOf, isLeftover, type SkillFile } from '../skillFiles'
 import { MAX_PROPOSED_CHARS, MAX_PROPOSED_FILES } from './limits'
 
 interface ProposedText {

@@ -4,7 +4,7 @@ import type { CaptureOwner, OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import type { DbClient } from '../../localDb'
-import type { SkillFile } from '../files'
+import type { SkillFile } from '../skillFiles'
 import type { OfferedSkill } from '../types'
 
 /** The user's skills that the app keeps. */

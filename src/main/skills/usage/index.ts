@@ -8,7 +8,7 @@ import type { Logger } from '../../foundation/types'
 import { runAsBackgroundDbWork } from '../../localDb'
 import type { KeptSkills } from '../kept'
 import { readSkillText } from '../package'
-import { SkillRecorder, type UsedSkill } from './recorder'
+import { SkillRecorder, type UsedSkill } from './skillUseRecorder'
 
 /** Which account of it a row belongs to. Others could be made of the agents' own records. */
 const ANALYZER = 'events-1'

@@ -6,10 +6,10 @@ import type { LiveSession } from '../../engine'
 import { createLogger } from '../../foundation/logger'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { SkillActivation } from '../activation'
 import { KeptSkills } from '../kept'
-import { skillPlaces } from '../places'
+import { skillPlaces } from '../skillPlaces'
 import { createSkillUsage } from './index'
 
 let home: string

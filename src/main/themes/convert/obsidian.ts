@@ -1,4 +1,4 @@
-import { parseThemeColor } from '../colors'
+import { parseThemeColor } from '../ownColors'
 import { settableColors } from '../readableColors'
 import { collectThemeVariables, resolveVariables } from './cssVariables'
 import { buildThemeColors, type ConvertedTheme, PALETTE_ROLES, type PaletteRole, readPalette, typeOf } from './palette'

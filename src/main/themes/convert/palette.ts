@@ -1,6 +1,6 @@
 import { mix, type Rgb } from '@marnu/maker-shared/colors'
 import type { ThemeColors } from '@marnu/maker-shared/themeColors'
-import { isDark, parseThemeColor, toHex } from '../colors'
+import { isDark, parseThemeColor, toHex } from '../ownColors'
 
 /** What another editor's theme can say about colours, whatever it calls them. */
 export const PALETTE_ROLES = [

@@ -1,7 +1,7 @@
 import type { ThemeImportReport } from '@marnu/maker-shared/channels'
 import { isRecord, type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { type ParseError, parse } from 'jsonc-parser'
-import { parseThemeColor } from '../colors'
+import { parseThemeColor } from '../ownColors'
 import { settableColors } from '../readableColors'
 import { buildThemeColors, type ConvertedTheme, PALETTE_ROLES, type PaletteRole, readPalette, typeOf } from './palette'
 

@@ -7,8 +7,8 @@ import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Router } from '../../foundation/router'
 import type { ToolServer } from '../framework'
-import { CustomServerRecords, type ReachableServer } from './records'
-import { Upstreams } from './upstream'
+import { CustomServerRecords, type ReachableServer } from './ownToolRecords'
+import { Upstreams } from './ownToolUpstream'
 
 const LIST_LIMIT_MS = 15_000
 /** Each report of its progress gives a call as much time again. */

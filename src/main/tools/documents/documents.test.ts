@@ -8,8 +8,8 @@ import { startHelper } from '../../../shell/helpers'
 import { printPdf } from '../../../shell/printPdf'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import type { ToolResult } from '../framework'
+import { createTurns } from './documentTurns'
 import { createDocumentTools } from './index'
-import { createTurns } from './turns'
 
 let workersDir: string
 let home: string

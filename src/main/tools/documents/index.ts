@@ -10,9 +10,9 @@ import {
   type ToolServer,
   unexpectedFailure,
 } from '../framework'
-import { DocsPathError } from './errors'
+import { DocsPathError } from './documentErrors'
+import { createTurns } from './documentTurns'
 import { addReadingTools } from './readingTools'
-import { createTurns } from './turns'
 import { addWritingTools } from './writingTools'
 
 export { runDocumentJob } from './runJob'

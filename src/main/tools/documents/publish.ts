@@ -3,7 +3,7 @@ import { link, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import { errorCode } from '../../foundation/errorCode'
-import { DocsPathError } from './errors'
+import { DocsPathError } from './documentErrors'
 
 /** Puts a finished document into its place, as a whole. Without `overwrite` it replaces nothing, whoever was faster. */
 export async function publishDocument(

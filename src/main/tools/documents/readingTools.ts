@@ -2,9 +2,9 @@ import * as z from 'zod'
 import { inspectPdfPagesInChild } from '../../foundation/pdf'
 import { errorPayload, okPayload } from '../framework'
 import type { TablePart } from './build/types'
-import { DocsPathError } from './errors'
+import { DocsPathError } from './documentErrors'
+import { readInput, resolveSessionRoot } from './documentPaths'
 import type { DocsToolRegistry, DocumentToolsOptions } from './index'
-import { readInput, resolveSessionRoot } from './paths'
 import { runDocumentJob } from './runJob'
 
 const MB = 1024 * 1024

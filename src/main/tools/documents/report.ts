@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { defaultTreeAdapter as adapter, type DefaultTreeAdapterTypes, parse, serialize } from 'parse5'
-import { DOCS_THEMES, type DocsThemeName } from './build/themes'
-import { DocsPathError } from './errors'
+import { DOCS_THEMES, type DocsThemeName } from './build/documentThemes'
+import { DocsPathError } from './documentErrors'
 
 type Node = DefaultTreeAdapterTypes.Node
 type Element = DefaultTreeAdapterTypes.Element

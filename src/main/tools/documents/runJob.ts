@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
 import { askThread } from '../../foundation/threads'
-import type { DocumentAnswer, DocumentJob } from './build/thread'
+import type { DocumentAnswer, DocumentJob } from './build/documentJobs'
 
 const LIMITS = { limitMs: 120_000, maxHeapMb: 1024 }
 

@@ -1,5 +1,5 @@
 import { OwnerScopeSupersededError, type OwnerWork } from '../../foundation/ownerWork'
-import { errorPayload } from './payloads'
+import { errorPayload } from './toolPayloads'
 import type { ToolResult } from './types'
 
 type Verdict = { readonly ok: true } | { readonly ok: false; readonly errorCode: string; readonly message: string }

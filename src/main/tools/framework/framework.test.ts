@@ -7,8 +7,8 @@ import { expect, test, vi } from 'vitest'
 import * as z from 'zod'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { createTaskToolCallAuthorizer } from './authority'
-import { registerCallToolEntry, registerListToolsEntry } from './entries'
 import { extractToolResultErrorCode, okPayload, resolvePathInsideRoot, ToolRegistry, type ToolResult } from './index'
+import { registerCallToolEntry, registerListToolsEntry } from './toolEntries'
 
 const caller = { agentKind: 'pi', workingDir: '/work' } as const
 

@@ -3,9 +3,9 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { createLogger } from '../../foundation/logger'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { createTaskToolCallAuthorizer, withToolCallAuthority } from './authority'
-import { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './entries'
-import { errorPayload, logToolResultErrorCode, unexpectedFailure } from './payloads'
-import type { ToolRegistry } from './registry'
+import { registerCallToolEntry, registerListToolsEntry, type ToolServer } from './toolEntries'
+import { errorPayload, logToolResultErrorCode, unexpectedFailure } from './toolPayloads'
+import type { ToolRegistry } from './toolRegistry'
 import type { ToolCaller, ToolResult } from './types'
 
 export interface ListedServerOptions<Category extends string> {

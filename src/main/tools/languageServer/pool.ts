@@ -1,4 +1,4 @@
-import { LanguageClient } from './client'
+import { LanguageClient } from './languageServerClient'
 
 const IDLE_MS = 5 * 60_000
 /** A server holds the whole project in its memory. */

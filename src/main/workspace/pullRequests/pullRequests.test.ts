@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { createPullRequestRefs, extractPrRefs } from '.'
 
 let database: TestDatabase

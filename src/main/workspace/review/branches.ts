@@ -1,7 +1,7 @@
 import type { BranchBaseCandidate, BranchWarning, ReviewCommit } from '@marnu/maker-shared/channels'
 import { MAX_BASE_CANDIDATES, MAX_LISTED_COMMITS, SUMMARY_MAX_STDOUT_BYTES } from './limits'
-import { isSafeBranchBaseRef, isSafeGitObjectOid } from './names'
 import type { Repository } from './repository'
+import { isSafeBranchBaseRef, isSafeGitObjectOid } from './repositoryNames'
 
 /** The branches that the current one can be compared with, the likeliest first. */
 export async function listBranchBaseCandidates(

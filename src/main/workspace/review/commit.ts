@@ -1,9 +1,9 @@
 import type { ReviewSnapshot } from '@marnu/maker-shared/channels'
 import { resolveCommit } from './branches'
-import { ownPaths } from './changes'
 import type { Repository } from './repository'
+import { ownPaths } from './repositoryChanges'
+import type { WorkingStatus } from './repositoryStatus'
 import { gitErrorText } from './runGit'
-import type { WorkingStatus } from './status'
 import { asReviewError, GitReviewCommitError, staleError } from './writeErrors'
 
 export interface CommitChoice {

@@ -1,7 +1,7 @@
 import type { CappedDiffs, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
 import type { DiffKind, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { diffId, parseGitDiff, splitGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
-import { type Comparison, compare, type DiffOptions, type FileChange } from './changes'
+import { buildCappedDiffData, byPath, type LineCounts, readDiffSummaryEntries, readNumstatMap } from './changeSummaries'
 import {
   LARGE_TEXT_THRESHOLD_BYTES,
   MAX_BUCKET_PATCH_LINES,
@@ -13,9 +13,9 @@ import {
 } from './limits'
 import { bulkMergeBinaryPaths } from './measures'
 import type { Repository } from './repository'
+import { type Comparison, compare, type DiffOptions, type FileChange } from './repositoryChanges'
+import { createPauses, mapLimited } from './reviewedTurns'
 import { GitRunError, gitErrorText } from './runGit'
-import { buildCappedDiffData, byPath, type LineCounts, readDiffSummaryEntries, readNumstatMap } from './summaries'
-import { createPauses, mapLimited } from './turns'
 import { readUntrackedPatch } from './untracked'
 
 export interface DiffBucket {

@@ -8,19 +8,19 @@ import { requireObject, requireString } from '../../foundation/arguments'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { assertTrustedAppRendererEvent, type Caller, type Router } from '../../foundation/router'
 import type { HostText } from '../../foundation/types'
-import * as parse from './arguments'
 import { ImagePreviewDataUrlCache, readImagePreview } from './imagePreviews'
 import { readMarkdownPreview } from './markdownPreviews'
+import { RepoContainedPathError, resolveRepoContainedRealPath } from './repository'
 import {
   readReviewBranchCommits,
   readReviewBranchDiff,
   readReviewCommitDiff,
   readReviewData,
   readReviewFileDiff,
-} from './reads'
-import { RepoContainedPathError, resolveRepoContainedRealPath } from './repository'
+} from './repositoryReads'
+import { createReviewWrites } from './repositoryWrites'
+import * as parse from './reviewArguments'
 import { resolveReviewScope } from './scope'
-import { createReviewWrites } from './writes'
 
 export { GitRunError, type GitRunOptions, isGitMissingError, runGit, runGitBuffer } from './runGit'
 

@@ -1,10 +1,10 @@
 import fs, { constants } from 'node:fs'
 import { promisify } from 'node:util'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
-import type { FileChange } from './changes'
 import { MAX_COUNTED_FILE_BYTES, REVIEW_DIFF_IO_CONCURRENCY } from './limits'
 import { fileAddress, type Repository } from './repository'
-import { createPauses, mapLimited } from './turns'
+import type { FileChange } from './repositoryChanges'
+import { createPauses, mapLimited } from './reviewedTurns'
 
 const MIB = 1024 * 1024
 

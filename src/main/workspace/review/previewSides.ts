@@ -1,6 +1,6 @@
 import type { PreviewedDiff } from '@marnu/maker-shared/channels'
-import { readPreviewedTrees } from './reads'
 import type { Repository } from './repository'
+import { readPreviewedTrees } from './repositoryReads'
 
 /** Where one side of a changed file can be read. Null: the file didn't exist there. */
 export type SideLocation =

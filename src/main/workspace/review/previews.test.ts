@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { ImagePreviewDataUrlCache } from './imagePreviews'
 import { startReview, type TestReview } from './review.testing'
 

@@ -4,8 +4,8 @@ import { assertSeenCommit } from './commit'
 import { MAX_LOST_COMMITS } from './limits'
 import { type PushTarget, resolvePushTarget } from './pushTarget'
 import type { Repository } from './repository'
+import type { WorkingStatus } from './repositoryStatus'
 import { GitRunError } from './runGit'
-import type { WorkingStatus } from './status'
 import { asReviewError, GitReviewPushError } from './writeErrors'
 
 export type PushAnswer =

@@ -1,7 +1,7 @@
 import { textOfBytes } from '@marnu/maker-shared/diffs/byteText'
 import { errorCode } from '../../foundation/errorCode'
 import { GitExecError, gitExecBytes } from '../git'
-import { ownTurn } from './turns'
+import { ownTurn } from './reviewedTurns'
 
 export interface GitRunOptions {
   readonly cwd: string

@@ -3,8 +3,8 @@ import type { ReviewDisabledReason, ReviewScope } from '@marnu/maker-shared/chan
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import type { CaptureOwner } from '../../foundation/ownerWork'
 import { openRepository, type Repository } from './repository'
+import { isFolder, queryRecentToolUseContents, resolveSessionGitDir } from './reviewedDirectories'
 import { GitRunError, gitErrorText, isGitMissingError, runGit } from './runGit'
-import { isFolder, queryRecentToolUseContents, resolveSessionGitDir } from './sessionDirectories'
 
 /** Where a session's review looks. Without a repository the scope says why. */
 export type ResolvedScope =

@@ -4,9 +4,9 @@ import type { FileBatchResult, ReviewFileAction, ReviewFileTarget } from '@marnu
 import { errorCode } from '../../foundation/errorCode'
 import type { HostText } from '../../foundation/types'
 import { lookAtPlace } from '../savepoints/filePlaces'
-import { type FileChange, ownPaths } from './changes'
 import { fileAddress, RepoContainedPathError, type Repository, resolveRepoContainedRealPath } from './repository'
-import { readStatus, type WorkingStatus } from './status'
+import { type FileChange, ownPaths } from './repositoryChanges'
+import { readStatus, type WorkingStatus } from './repositoryStatus'
 import { asReviewError, GitReviewStageError, staleError } from './writeErrors'
 
 /**

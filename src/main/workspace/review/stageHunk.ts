@@ -2,12 +2,12 @@ import type { FileBatchResult, HunkStageRequest, ReviewFileAction } from '@marnu
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import type { DiffHunk, ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
-import { type FileChange, WORKING_COMPARISONS } from './changes'
 import { readCappedFileDiff } from './fileDiffs'
 import { type LineSelection, mapWhitespaceHiddenStageSelection, partialPatch } from './partialPatch'
 import type { Repository } from './repository'
+import { type FileChange, WORKING_COMPARISONS } from './repositoryChanges'
+import { readStatus, type WorkingStatus } from './repositoryStatus'
 import { freshTargetFinder, refusalOf, runFileAction } from './stageFiles'
-import { readStatus, type WorkingStatus } from './status'
 import { asReviewError, GitReviewStageError } from './writeErrors'
 
 type HunkRequest = Omit<HunkStageRequest, 'sessionId' | 'seen'>

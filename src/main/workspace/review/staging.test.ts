@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { ReviewFileAction, ReviewFileTarget } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createTestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase } from '../../localDb/testing/testDatabase'
 import { startReview, type TestReview } from './review.testing'
 
 let bench: TestReview

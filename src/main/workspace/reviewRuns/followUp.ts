@@ -2,7 +2,7 @@ import { createAppInput } from '@marnu/maker-shared/appInput'
 import { reviewFollowUpId } from '@marnu/maker-shared/channels'
 import type { QueuedAgentInput, SessionCreateOptions } from '@marnu/maker-shared/inputQueue'
 import { MAX_FOLLOW_UP_RESULT_CHARS } from './limits'
-import { clip } from './prompt/text'
+import { clip } from './prompt/promptText'
 
 /** Begins the stored text of what the app says in the user's place: nobody takes it for the user's wish. */
 const APPS_OWN_TEXT = '[UI_ACTION_TRIGGER]'

@@ -23,8 +23,8 @@ import { readPersistedReviewSourceLease, releaseReviewSourceLease, tryAcquireRev
 import { MAX_ARTIFACT_BYTES, MAX_FOCUS_CHARS, MAX_PDF_PAGES, PDF_TIME_LIMIT_MS, REVIEW_TIME_LIMIT_MS } from './limits'
 import { hasReviewOwnerProcessEnded, ownReviewRunOwner } from './owners'
 import { buildReviewPrompt } from './prompt'
-import { askReviewer, type ReviewerOptions, ReviewFailedError } from './reviewer'
 import { addReviewerSession, listOpenReviews, removeReviewerSession } from './reviewerRows'
+import { askReviewer, type ReviewerOptions, ReviewFailedError } from './runReviewer'
 import { settleReview } from './settle'
 import type { ReviewRequest, ReviewRuns, ReviewRunsOptions } from './types'
 

@@ -7,11 +7,11 @@ import { createInputCoordinator } from '../../engine/input'
 import { done, FakeAgent, type FakeAgentScript, fail, say } from '../../engine/testing/fakeAgent'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { addMessage, addSession } from '../../localDb/schema/testRows'
-import { createTestDatabase, type TestDatabase } from '../../localDb/testing/client'
+import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../../sessions/records.testing'
 import { createReviewRuns } from '.'
-import { readReviewCommand } from './command'
 import { tryAcquireReviewSourceLease } from './leases'
+import { readReviewCommand } from './reviewCommand'
 
 let database: TestDatabase
 let home: string

@@ -7,7 +7,7 @@ import { createLogger } from '../../foundation/logger'
 import type { Router } from '../../foundation/router'
 import type { Logger } from '../../foundation/types'
 import { GitSnapshotCoordinator, type GitSnapshotCoordinatorOptions } from './coordinator'
-import { normalizeGitSafetySettings } from './settings'
+import { normalizeGitSafetySettings } from './savepointSettings'
 
 export { detectSensitivePath } from '../../foundation/sensitivePaths'
 export { isolatedGitExec, SnapshotGitIsolationError } from './isolatedGit'

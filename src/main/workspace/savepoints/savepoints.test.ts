@@ -18,7 +18,7 @@ import {
 import { sanitizeLabel } from './changeLabels'
 import { GitSnapshotCoordinator } from './coordinator'
 import { parseStatusPorcelainZ } from './filePlan'
-import { normalizeGitSafetySettings } from './settings'
+import { normalizeGitSafetySettings } from './savepointSettings'
 
 const session = 'session-1'
 let home: string

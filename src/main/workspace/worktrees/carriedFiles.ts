@@ -1,11 +1,11 @@
 import fs from 'node:fs/promises'
 import { gitExec, gitExecBytes } from '../git'
-import { toBytes } from './archive/tree'
+import { toBytes } from './archive/archivedTree'
 import { listFilesInGit } from './filesInGit'
-import { exists, joinBytes, splitByteNames } from './localFiles'
 import { findReproducibleFolders } from './reproducibleFolders'
 import type { ManagedWorktree } from './types'
 import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_LOCKS } from './unsavedWork'
+import { exists, joinBytes, splitByteNames } from './worktreeFiles'
 
 const MAX_FILES_OF_FOLDER = 20_000
 

@@ -4,14 +4,14 @@ import path from 'node:path'
 import { MANAGED_WORKTREE_DIR_NAMES } from '@marnu/maker-shared/managedWorktrees'
 import type { Logger } from '../../foundation/types'
 import { gitExec, WITHOUT_HOOKS } from '../git'
-import { copyLocalFiles, exists } from './localFiles'
-import { freeName, getTakenNames, managedBranch, toWorktreeName } from './names'
-import type { WorktreeRegistry } from './registry'
 import { assertManagedLocation, deleteBranchAt, forgetInGit } from './remove'
 import { removeTree } from './removeTree'
 import { resolveCommit } from './repositories'
 import { withWorktreeResourceLock } from './resourceLocks'
 import type { ManagedWorktree } from './types'
+import { copyLocalFiles, exists } from './worktreeFiles'
+import { freeName, getTakenNames, managedBranch, toWorktreeName } from './worktreeNames'
+import type { WorktreeRegistry } from './worktreeRegistry'
 
 /** Large projects with large files take their time. */
 const CHECKOUT_TIMEOUT_MS = 30 * 60_000

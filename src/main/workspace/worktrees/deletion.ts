@@ -2,9 +2,8 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import type { WorktreeLoss } from '@marnu/maker-shared/channels'
 import { gitExec, gitExecBytes } from '../git'
-import { toBytes } from './archive/tree'
+import { toBytes } from './archive/archivedTree'
 import type { RecycleRecord } from './journal'
-import { exists, splitNames } from './localFiles'
 import {
   assertManagedLocation,
   deleteBranchAt,
@@ -15,10 +14,11 @@ import {
   undoRemoval,
 } from './remove'
 import { findReproducibleFolders } from './reproducibleFolders'
-import { forgetSnapshot, unlessRefused } from './snapshot'
 import { forgetStrays, isInPlace, listStrays, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'
 import { hasEquivalentFileAtBase, PLAIN_LOOK, WITHOUT_LOCKS } from './unsavedWork'
+import { exists, splitNames } from './worktreeFiles'
+import { forgetSnapshot, unlessRefused } from './worktreeSnapshot'
 
 const MAX_NAMED_FILES = 200
 

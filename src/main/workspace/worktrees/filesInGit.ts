@@ -1,6 +1,6 @@
 import { gitExec, gitExecBytes } from '../git'
-import { splitByteNames } from './localFiles'
 import { PLAIN_LOOK } from './unsavedWork'
+import { splitByteNames } from './worktreeFiles'
 
 /** Git reads every file. */
 const LARGE = { timeoutMs: 30 * 60_000, maxOutputBytes: 1024 * 1024 * 1024 }

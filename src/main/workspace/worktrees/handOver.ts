@@ -2,14 +2,14 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { HandOverFailure } from '@marnu/maker-shared/channels'
 import { enqueueGitRepoWrite, GitExecError, gitExec, gitExecBytes, WITHOUT_HOOKS } from '../git'
-import { toBytes } from './archive/tree'
+import { toBytes } from './archive/archivedTree'
 import { type CarriedFiles, chooseCarriedFiles } from './carriedFiles'
-import { copyMissing, exists, joinBytes, splitNames } from './localFiles'
-import type { WorktreeRegistry } from './registry'
-import { isInOperation, takeSnapshot, unlessRefused } from './snapshot'
 import type { HandOver, ManagedWorktree } from './types'
 import { listChangedFiles, undoHandOver } from './undoHandOver'
 import { hasEquivalentFileAtBase, PLAIN_LOOK } from './unsavedWork'
+import { copyMissing, exists, joinBytes, splitNames } from './worktreeFiles'
+import type { WorktreeRegistry } from './worktreeRegistry'
+import { isInOperation, takeSnapshot, unlessRefused } from './worktreeSnapshot'
 
 export class HandOverError extends Error {
   constructor(readonly reason: HandOverFailure) {

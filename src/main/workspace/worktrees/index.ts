@@ -9,9 +9,9 @@ import { Archives, archiveThreads, type RunArchiveOperation } from './archive'
 import { makeWorktreeFor } from './handOff'
 import { RecycleJournal } from './journal'
 import { WorktreeManager } from './manager'
-import { WorktreeRegistry } from './registry'
-import { registerWorktreeRequests } from './requests'
-import { isInCheckout, readSessionFacts } from './sessions'
+import { WorktreeRegistry } from './worktreeRegistry'
+import { registerWorktreeRequests } from './worktreeRequests'
+import { isInCheckout, readSessionFacts } from './worktreeSessions'
 
 export interface WorktreesOptions {
   readonly userDataDir: string

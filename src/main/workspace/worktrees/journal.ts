@@ -5,8 +5,8 @@ import * as z from 'zod'
 import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { archiveManifest } from './archive'
-import { worktreeSnapshot } from './snapshot'
 import { type ManagedWorktree, managedWorktree } from './types'
+import { worktreeSnapshot } from './worktreeSnapshot'
 
 /** The way of a worktree that its session needs no more, and back. What a phase destroys is saved before it begins. */
 export const recycleRecord = z.object({

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { buildTestScript, makeTestDir, startScript, untilExit } from '../../foundation/testProcesses'
-import { git, makeRepository, startManager, stateOf, write } from './testing'
+import { git, makeRepository, startManager, stateOf, write } from './worktrees.testing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
 const HOUR_MS = 3_600_000
@@ -17,7 +17,7 @@ const HOST = `
   import fs from 'node:fs/promises'
   import childProcess from 'node:child_process'
   import { syncBuiltinESMExports } from 'node:module'
-  import { startManager } from '../workspace/worktrees/testing'
+  import { startManager } from '../workspace/worktrees/worktrees.testing'
   const [data, repo, step, killAt] = process.argv.slice(2)
   let calls = 0
   let isCounting = false

@@ -2,9 +2,9 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { PutAwayWorktree, WorktreeInOverview } from '@marnu/maker-shared/channels'
 import type { RecycleRecord } from './journal'
-import { exists } from './localFiles'
-import type { SessionFacts } from './sessions'
 import type { ManagedWorktree } from './types'
+import { exists } from './worktreeFiles'
+import type { SessionFacts } from './worktreeSessions'
 
 /** Every worktree of the app that takes up room: in its place, on its way, or saved. The newest first. */
 export async function listWorktrees(

@@ -6,15 +6,15 @@ import { GitExecError, gitExec, removeGlobalSafeDirectories } from '../git'
 import type { Archives } from './archive'
 import { listFilesInGit } from './filesInGit'
 import type { RecycleJournal, RecycleRecord } from './journal'
-import { exists } from './localFiles'
-import type { WorktreeRegistry } from './registry'
 import { removeTree } from './removeTree'
 import { findReproducibleFolders } from './reproducibleFolders'
 import { physicalWorktreeKey } from './resourceLocks'
-import { isInOperation, takeSnapshot } from './snapshot'
 import { isInPlace, setStraysAside } from './strays'
 import type { ManagedWorktree } from './types'
 import { KEEP_SENTINEL } from './unsavedWork'
+import { exists } from './worktreeFiles'
+import type { WorktreeRegistry } from './worktreeRegistry'
+import { isInOperation, takeSnapshot } from './worktreeSnapshot'
 
 export interface RemoveDeps {
   readonly journal: RecycleJournal

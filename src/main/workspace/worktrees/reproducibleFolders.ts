@@ -1,9 +1,9 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { gitExecBytes } from '../git'
-import { inFolder } from './archive/tree'
-import { splitNames } from './localFiles'
+import { inFolder } from './archive/archivedTree'
 import { PLAIN_LOOK } from './unsavedWork'
+import { splitNames } from './worktreeFiles'
 
 /** Tools put this file into folders that they can fill again at any time. */
 const CACHE_TAG = 'Signature: 8a477f597d28d172789f06886806bc55'

@@ -2,10 +2,10 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
-import { inFolder, listTree, toBytes } from './archive/tree'
-import { exists, makeFolders } from './localFiles'
+import { inFolder, listTree, toBytes } from './archive/archivedTree'
 import { removeTree } from './removeTree'
 import type { ManagedWorktree } from './types'
+import { exists, makeFolders } from './worktreeFiles'
 
 // Who still has a file of a worktree open, or watches it, makes its folder anew when it is gone and writes there: an
 // editor, a build. Such a folder is no worktree, and git would take it for a part of the main folder.

@@ -3,11 +3,11 @@ import os from 'node:os'
 import path from 'node:path'
 import { removeFileAndFolders } from '@marnu/host-files/emptyFolders'
 import { gitExec, gitExecBytes } from '../git'
-import { toBytes } from './archive/tree'
-import { exists, joinBytes, splitByteNames } from './localFiles'
-import { unlessRefused } from './snapshot'
+import { toBytes } from './archive/archivedTree'
 import type { HandOver, ManagedWorktree } from './types'
 import { PLAIN_LOOK } from './unsavedWork'
+import { exists, joinBytes, splitByteNames } from './worktreeFiles'
+import { unlessRefused } from './worktreeSnapshot'
 
 /**
  * Brings the main folder back to its branch, wherever the hand-over ended, and gives the worktree its own again. Files

@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import { gitExec, gitExecBytes } from '../git'
-import { exists, joinBytes, splitNames } from './localFiles'
 import type { ManagedWorktree } from './types'
+import { exists, joinBytes, splitNames } from './worktreeFiles'
 
 /** The user puts such a file into a worktree that the app shall leave alone. */
 export const KEEP_SENTINEL = '.worktree-keep'

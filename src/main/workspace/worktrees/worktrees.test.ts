@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { prepareHandOff } from './handOff'
 import type { WorktreeManager } from './manager'
-import { git, makeRepository, startManager, stateOf, write } from './testing'
+import { git, makeRepository, startManager, stateOf, write } from './worktrees.testing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn(), fatal: vi.fn() }
 const onRebuilt = vi.fn()

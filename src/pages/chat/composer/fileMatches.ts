@@ -1,5 +1,5 @@
 import * as fuzzysort from 'fuzzysort'
-import type { Mention } from './editor/commands'
+import type { Mention } from './editor/composerCommands'
 
 const MOST_MATCHES = 30
 /** A name says more than the folders before it. */

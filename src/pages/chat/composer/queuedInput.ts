@@ -5,7 +5,7 @@ import { projectAgentFacingText } from '@marnu/maker-shared/references/agentRefe
 import type { PersistedUserContent } from '@marnu/maker-shared/userContent'
 import { createId } from '@paralleldrive/cuid2'
 import type { ComposerAttachment, ComposerDocument, ComposerDraft } from '../../stores/composerDrafts'
-import { fromQueuedFiles, toPersisted, toQueuedFiles } from './attachments'
+import { fromQueuedFiles, toPersisted, toQueuedFiles } from './composerAttachments'
 import { type DocumentText, documentFromText, documentText, fromStored } from './editor/documentText'
 
 /** What the composer hands over for a send. */

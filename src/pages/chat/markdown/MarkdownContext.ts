@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react'
-import type { ShownPicture } from './pictures'
+import type { ShownPicture } from './markdownPictures'
 
 export interface MarkdownPlace {
   /** Relative paths start here; null where nothing local may be opened. */

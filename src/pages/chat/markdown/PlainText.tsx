@@ -3,7 +3,7 @@ import { Fragment, type ReactNode } from 'react'
 import { nameSession } from '../composer/mentions/openMention'
 import { autolinkText } from './autolink'
 import { NamedFile } from './FileReference'
-import { openLink } from './links'
+import { openLink } from './markdownLinks'
 import { SessionLink } from './SessionLink'
 import { splitFileNames } from './splitFileNames'
 

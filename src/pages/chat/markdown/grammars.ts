@@ -1,5 +1,5 @@
 import type { LanguageInput } from 'shiki/core'
-import type { Language } from './languages'
+import type { Language } from './codeLanguages'
 
 type Load = () => Promise<{ readonly default: LanguageInput }>
 

@@ -1,5 +1,5 @@
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import { type Language, languageOf } from './languages'
+import { type Language, languageOf } from './codeLanguages'
 
 /** A text and the kind of token that it is; empty for plain text. */
 export type HighlightedLine = readonly (readonly [text: string, token: string])[]

@@ -6,8 +6,8 @@ import { showInFilePanel } from '../../panels/files/requestedFile'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
 import { Store } from '../../ui/Store'
-import type { PathLocation } from './links'
-import { pictureFile, type ShownPicture } from './pictures'
+import type { PathLocation } from './markdownLinks'
+import { pictureFile, type ShownPicture } from './markdownPictures'
 
 export interface ShownText {
   readonly kind: 'text'

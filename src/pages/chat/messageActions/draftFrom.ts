@@ -6,7 +6,7 @@ import { createPageLogger } from '../../log'
 import { type ComposerDraft, joinDrafts } from '../../stores/composerDrafts'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
-import { attachFiles } from '../composer/attachments'
+import { attachFiles } from '../composer/composerAttachments'
 import { draftOf } from '../composer/queuedInput'
 
 const log = createPageLogger('renderer/history')

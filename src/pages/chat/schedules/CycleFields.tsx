@@ -5,7 +5,7 @@ import { Field, TextField, TextInput } from '../../ui/Field'
 import { Select } from '../../ui/Select'
 import type { ScheduleForm } from './scheduleForm'
 import styles from './schedules.module.css'
-import { clockTime, nextRuns, timeText, weekdayName } from './words'
+import { clockTime, nextRuns, timeText, weekdayName } from './scheduleWords'
 
 const WEEKDAYS = ['1', '2', '3', '4', '5', '6', '0']
 const MONTH_DAYS = Array.from({ length: 31 }, (_, index) => String(index + 1))

@@ -12,7 +12,7 @@ import { useStore } from '../../ui/useStore'
 import { collapsedGroups, toggleGroup } from './collapsedGroups'
 import { groupRunsBySession } from './groupRuns'
 import styles from './schedules.module.css'
-import { runDayText, runReasonText, runStartedText } from './words'
+import { runDayText, runReasonText, runStartedText } from './scheduleWords'
 
 /** What has run, the latest first. */
 export function RunList({ runs }: { readonly runs: readonly ScheduleRunRecord[] | undefined }) {

@@ -14,7 +14,7 @@ import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { RunList } from './RunList'
 import styles from './schedules.module.css'
-import { describeWork, scheduleLabel, scheduleTargetText, stateText } from './words'
+import { describeWork, scheduleLabel, scheduleTargetText, stateText } from './scheduleWords'
 
 const FIRST_RUNS = 20
 /** The host keeps no more. */

@@ -13,11 +13,11 @@ import { SessionTimeline } from '../timeline'
 import { formatElapsed } from '../timeline/model/durations'
 import { TurnUsage } from '../turnUsage'
 import { ActivityLog } from './ActivityLog'
+import { taskOfCall, useSteps } from './focusedTasks'
 import { OtherRuns } from './OtherRuns'
 import { ResumeTask } from './ResumeTask'
 import { RunFailure } from './RunFailure'
 import styles from './taskFocus.module.css'
-import { taskOfCall, useSteps } from './tasks'
 
 interface TaskFocusProps {
   readonly sessionId: string

@@ -3,7 +3,7 @@ import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { useMemo } from 'react'
 import { sessionStore, useSession } from '../../stores/sessions'
 import { addressOf } from '../../stores/sessions/subagents'
-import { tasksWithin } from './tasks'
+import { tasksWithin } from './focusedTasks'
 
 /** What works for this conversation while nobody waits for it: the steps of a running turn tell of the rest. */
 export function useBackgroundTasks(recordId: string): readonly ObservedTask[] {

@@ -13,9 +13,8 @@ import { TurnChanges } from '../turnChanges'
 import { Announcements } from './Announcements'
 import { LatestJumpButton, PrevMessageJumpButton } from './JumpButtons'
 import { createPlanMemo } from './model/currentPlan'
-import { lastFailure, readFailure } from './model/failures'
-import { containsMessage } from './model/items'
-import { collectTimelineGalleryImages } from './model/pictures'
+import { containsMessage } from './model/timelineItems'
+import { createTimelineMemo } from './model/timelineMemo'
 import {
   estimateHeight,
   previousUserMessage,
@@ -24,8 +23,9 @@ import {
   timelineRows,
   withForkOrigin,
   wordsOf,
-} from './model/rows'
-import { createTimelineMemo } from './model/timelineMemo'
+} from './model/timelineRows'
+import { collectTimelineGalleryImages } from './model/toolPictures'
+import { lastFailure, readFailure } from './model/turnFailures'
 import { OpenStateContext } from './openState'
 import { BackgroundWork } from './rows/BackgroundWork'
 import { CurrentPlan } from './rows/CurrentPlan'

@@ -1,2 +1,2 @@
-export { adviceFor } from './model/failures'
+export { adviceFor } from './model/turnFailures'
 export { SessionTimeline } from './SessionTimeline'

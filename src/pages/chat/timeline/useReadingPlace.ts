@@ -2,8 +2,8 @@ import type { Virtualizer } from '@tanstack/react-virtual'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type ReadingPlace, sessionStore, shownPart } from '../../stores/sessions'
 import { returnTo } from '../../stores/sessions/messagePlaces'
-import { containsMessage, itemId } from './model/items'
-import type { TimelineRow } from './model/rows'
+import { containsMessage, itemId } from './model/timelineItems'
+import type { TimelineRow } from './model/timelineRows'
 import type { Following } from './useFollowing'
 
 /** Until the rows around the place have their real heights. */

@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import type { ReadingPlace } from '../../stores/sessions'
-import { containsMessage, itemId, type TimelineItem } from './model/items'
+import { containsMessage, itemId, type TimelineItem } from './model/timelineItems'
 
 /** What a search has led to is not folded up. */
 export function useUnfolded({ anchor, openStates }: ReadingPlace, items: readonly TimelineItem[]): void {

@@ -2,8 +2,8 @@ import { deriveAgentTaskStatus, type ObservedTask } from '@marnu/maker-shared/su
 import { useContext } from 'react'
 import { useSession } from '../../stores/sessions'
 import { addressOf } from '../../stores/sessions/subagents'
+import { taskOfCall } from '../taskFocus/focusedTasks'
 import { RecordContext } from '../taskFocus/recordContext'
-import { taskOfCall } from '../taskFocus/tasks'
 import {
   type CallFault,
   endedByUser,

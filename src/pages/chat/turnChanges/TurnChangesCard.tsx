@@ -9,7 +9,7 @@ import { describeFailure, type Translate, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import unseen from '../../ui/unseen.module.css'
 import { useStore } from '../../ui/useStore'
-import { turnChangeStore } from './store'
+import { turnChangeStore } from './savepointStore'
 import styles from './turnChanges.module.css'
 
 const FIRST_FILES = 5

@@ -1,5 +1,5 @@
 import { showMessage } from '../../stores/sessions/messagePlaces'
-import { findVisibleTextRanges } from './visibleText'
+import { findVisibleTextRanges } from './searchedText'
 
 /** The conversation takes its place in steps while its rows get their heights. */
 const SETTLE_MS = 350

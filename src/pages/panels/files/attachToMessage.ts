@@ -1,7 +1,7 @@
 import { keepPicture } from '../../common/pictures/keepPicture'
 import { type ComposerAttachment, composerDrafts } from '../../stores/composerDrafts'
-import { reportFailure } from './failures'
-import { nameOf } from './paths'
+import { reportFailure } from './fileFailures'
+import { nameOf } from './filePaths'
 
 /** Pictures that the agents can look at; any other file is named to them. */
 const PICTURES: Readonly<Record<string, string>> = {

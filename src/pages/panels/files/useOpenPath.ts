@@ -5,7 +5,7 @@ import { sidebarTabs } from '../sidebar'
 import type { OpenFile } from './body/OpenFile'
 import type { PendingSwitch } from './body/SwitchQuestion'
 import type { FileVisit } from './body/TextFile'
-import { isWithin } from './paths'
+import { isWithin } from './filePaths'
 
 /** Which file the tab has open. One with changes is asked before another takes its place. */
 export function useOpenPath(sessionId: string, { id, state }: SidebarTab) {

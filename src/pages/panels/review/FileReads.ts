@@ -1,7 +1,7 @@
 import type { FileDiffRequest, HostBridge } from '@marnu/maker-shared/channels'
 import { FILE_READS_AT_ONCE, KEPT_FILE_DIFFS } from './limits'
 import type { FileRead } from './model/listRows'
-import type { ReviewFile } from './model/sections'
+import type { ReviewFile } from './model/reviewSections'
 
 interface FileReadsOptions {
   readonly read: HostBridge['review']['fileDiff']

@@ -1,7 +1,7 @@
 import type { HostBridge, ReviewData, ReviewDiffSummaryEntry } from '@marnu/maker-shared/channels'
 import { parseGitDiffs } from '@marnu/maker-shared/diffs/parseGitDiff'
 import { expect, test, vi } from 'vitest'
-import { workingSections } from './model/sections'
+import { workingSections } from './model/reviewSections'
 import { ReviewStore } from './ReviewStore'
 
 vi.stubGlobal('window', {})

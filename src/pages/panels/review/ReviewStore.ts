@@ -22,7 +22,7 @@ import { Store } from '../../ui/Store'
 import { FileReads } from './FileReads'
 import { KEPT_COMPARISONS } from './limits'
 import type { FileRead } from './model/listRows'
-import { keepKnownDiffs, type ReviewFile } from './model/sections'
+import { keepKnownDiffs, type ReviewFile } from './model/reviewSections'
 
 /** What is compared, apart from the working tree. */
 export type Comparison =

@@ -11,13 +11,19 @@ import { LineColors } from './diff/LineColors'
 import { EmptyReview } from './EmptyReview'
 import { FileNote } from './FileNote'
 import { MAX_OPEN_ROWS } from './limits'
+import { FileTree } from './list/ChangedFileTree'
 import { DiffList, type DiffListHandle } from './list/DiffList'
-import { FileTree } from './list/FileTree'
 import type { ChosenLines } from './list/selection'
 import { branchMessage } from './model/branchMessage'
 import { countDiffRows } from './model/diffRows'
 import { type ListRow, listRows } from './model/listRows'
-import { branchSections, commitSections, type ReviewSection, turnSections, workingSections } from './model/sections'
+import {
+  branchSections,
+  commitSections,
+  type ReviewSection,
+  turnSections,
+  workingSections,
+} from './model/reviewSections'
 import { reviewPreferences } from './preferences'
 import { DocumentPreview } from './previews/DocumentPreview'
 import { PicturePreview } from './previews/PicturePreview'

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { filesOpenAtFirst } from './model/listRows'
-import type { ReviewFile, ReviewSection } from './model/sections'
+import type { ReviewFile, ReviewSection } from './model/reviewSections'
 
 /** Which files show their lines: those that the user has opened, and at first as many as keep the overview. */
 export function useOpenFiles(sections: readonly ReviewSection[], view: string) {

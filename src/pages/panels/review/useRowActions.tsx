@@ -9,7 +9,7 @@ import { notices } from '../../ui/notices'
 import type { RowAction, RowActions } from './list/DiffList'
 import type { ChosenLines } from './list/selection'
 import type { ListRow } from './model/listRows'
-import type { ReviewSection } from './model/sections'
+import type { ReviewSection } from './model/reviewSections'
 import type { Writing } from './writing/useWriting'
 
 interface RowActionsOptions {

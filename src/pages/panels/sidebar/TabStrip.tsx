@@ -7,7 +7,7 @@ import { hostBridge } from '../../host'
 import { RIGHT_PANELS } from '../../rightPanels'
 import { type Translate, useText } from '../../texts'
 import { ContextMenu, type MenuEntry } from '../../ui/Menu'
-import { nameOf } from '../files/paths'
+import { nameOf } from '../files/filePaths'
 import styles from './TabStrip.module.css'
 
 const TAB_TYPE = 'application/x-marnu-sidebar-tab'

@@ -5,20 +5,20 @@ import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { TextField } from '../../ui/Field'
-import { editableAddress } from './addresses'
 import type { ConnectProviderProps } from './ConnectProvider'
 import { ANY_ADDRESS } from './choices'
+import { HeaderFields } from './HeaderFields'
+import { withEmptyRow } from './headerRows'
+import { ProviderMark } from './ProviderMark'
+import { placeOfProblem, problemText } from './problems'
+import { editableAddress } from './providerAddresses'
 import {
   type ConnectInput,
   type ConnectProblem,
   type ConnectStep,
   type ConnectTarget,
   connectProvider,
-} from './connect'
-import { HeaderFields } from './HeaderFields'
-import { withEmptyRow } from './headerRows'
-import { ProviderMark } from './ProviderMark'
-import { placeOfProblem, problemText } from './problems'
+} from './providerConnection'
 import styles from './providers.module.css'
 import { SubpageHeader } from './SubpageHeader'
 import { useDraft } from './useDraft'

@@ -2,7 +2,7 @@ import type { AgentKind } from '@marnu/maker-shared/agentKinds'
 import type { CustomProviderConfig, CustomProviderModel, CustomProviderRuntime } from '@marnu/maker-shared/channels'
 import { parseProviderUrl } from '@marnu/model-providers/addresses'
 import { DEFAULT_WIRE_PROTOCOL, providerBaseUrlForApi } from '@marnu/model-providers/wireProtocols'
-import { endpointsOfAddress } from './addresses'
+import { endpointsOfAddress } from './providerAddresses'
 
 /** "inherit": the model is what the provider or the registry says. One that edits also takes images. */
 export const MODEL_MODES = [

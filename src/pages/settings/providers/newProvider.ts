@@ -3,7 +3,7 @@ import type { CustomProviderConfig, CustomProviderModel, CustomProviderRuntime }
 import type { ProviderPreset, WireProtocol } from '@marnu/maker-shared/modelCatalog'
 import { mergeDiscoveredRuntimeModels } from '@marnu/model-providers/modelMetadata'
 import { withSuggestedOn } from '@marnu/model-providers/suggestedModels'
-import { endpointsOfAddress, endpointsOfPreset } from './addresses'
+import { endpointsOfAddress, endpointsOfPreset } from './providerAddresses'
 
 interface NewProvider {
   /** Absent for a server of an unknown kind. */

@@ -1,5 +1,5 @@
 import type { Translate } from '../../texts'
-import type { ConnectProblem, ProblemCode } from './connect'
+import type { ConnectProblem, ProblemCode } from './providerConnection'
 import { hostOf } from './providerState'
 
 /** The part of the form in which a problem can be mended. */

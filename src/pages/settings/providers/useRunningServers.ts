@@ -1,7 +1,7 @@
 import type { ProviderPreset } from '@marnu/maker-shared/modelCatalog'
 import { useEffect, useState } from 'react'
 import { hostBridge } from '../../host'
-import { endpointsOfPreset } from './addresses'
+import { endpointsOfPreset } from './providerAddresses'
 
 /** The presets whose local server runs right now, by id. */
 export function useRunningServers(presets: readonly ProviderPreset[] | undefined): ReadonlySet<string> {

@@ -8,9 +8,9 @@ import { useText } from '../../texts'
 import { EmptyState } from '../../ui/EmptyState'
 import { TextInput } from '../../ui/Field'
 import { SETTINGS_SECTIONS } from '../sections'
-import { SETTINGS_SEARCH_ENTRIES, type SettingsSearchEntry } from './entries'
 import styles from './SettingsSearch.module.css'
 import { buildSettingsSearchIndex, searchSettings } from './searchSettings'
+import { SETTINGS_SEARCH_ENTRIES, type SettingsSearchEntry } from './settingEntries'
 
 const ROW_HEIGHT = 44
 const tabTitles = new Map(SETTINGS_SECTIONS.map(({ id, titleKey }) => [id as string, titleKey]))

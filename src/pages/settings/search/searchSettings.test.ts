@@ -1,7 +1,7 @@
 import type { TextKey } from '@marnu/maker-shared/texts'
 import { expect, test } from 'vitest'
-import type { SettingsSearchEntry } from './entries'
 import { buildSettingsSearchIndex, searchSettings } from './searchSettings'
+import type { SettingsSearchEntry } from './settingEntries'
 
 const texts: Readonly<Record<string, readonly [own: string, english: string]>> = {
   proxy: ['Proxy', 'Proxy'],

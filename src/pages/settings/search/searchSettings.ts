@@ -1,6 +1,6 @@
 import { foldCase } from '@marnu/maker-shared/textMatches'
 import type { TextKey } from '@marnu/maker-shared/texts'
-import type { SettingsSearchContext, SettingsSearchEntry } from './entries'
+import type { SettingsSearchContext, SettingsSearchEntry } from './settingEntries'
 
 export interface SettingsSearchDocument {
   readonly entry: SettingsSearchEntry

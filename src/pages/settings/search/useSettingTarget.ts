@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { useText } from '../../texts'
-import { SETTINGS_SEARCH_ENTRIES } from './entries'
+import { SETTINGS_SEARCH_ENTRIES } from './settingEntries'
 
 const HIGHLIGHT = 'settings-search-target-highlight'
 const HIGHLIGHT_MS = 1600

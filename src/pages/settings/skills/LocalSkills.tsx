@@ -13,10 +13,10 @@ import { Spinner } from '../../ui/Spinner'
 import { HubDialog } from './hub/HubDialog'
 import { findUpdate } from './hub/installed'
 import { PublishDialog } from './hub/PublishDialog'
-import { ImportDialog } from './ImportDialog'
-import { describeRefusal } from './refusals'
 import { SkillDialog } from './SkillDialog'
+import { ImportDialog } from './SkillImportDialog'
 import { SkillRow } from './SkillRow'
+import { describeRefusal } from './skillRefusals'
 import styles from './skills.module.css'
 
 const FOUND = ['built-in', 'user', 'project'] as const

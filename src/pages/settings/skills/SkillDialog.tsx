@@ -8,8 +8,8 @@ import { confirm } from '../../ui/confirm'
 import { Dialog } from '../../ui/Dialog'
 import { TextArea, TextField } from '../../ui/Field'
 import { useDialogExit } from '../../ui/useDialogExit'
-import { describeRefusal } from './refusals'
 import { SkillUseFacts } from './SkillUseFacts'
+import { describeRefusal } from './skillRefusals'
 import styles from './skills.module.css'
 
 interface SkillDialogProps {

@@ -14,7 +14,7 @@ import { Menu, type MenuEntry } from '../../ui/Menu'
 import { notices } from '../../ui/notices'
 import { SettingRow } from '../../ui/SettingRow'
 import { Switch } from '../../ui/Switch'
-import { describeRefusal } from './refusals'
+import { describeRefusal } from './skillRefusals'
 import styles from './skills.module.css'
 
 interface SkillRowProps {

@@ -14,12 +14,12 @@ import { notices } from '../../ui/notices'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { DayChart } from './DayChart'
 import { DayTable } from './DayTable'
-import { currentStreak, daysUntil, timesUsual, USUAL_DAYS } from './days'
 import { PriceDialog } from './PriceDialog'
 import { Subscriptions } from './Subscriptions'
 import { cacheHitRate, rowsBy, type UsageRow } from './summary'
 import { UsageTable } from './UsageTable'
 import styles from './usage.module.css'
+import { currentStreak, daysUntil, timesUsual, USUAL_DAYS } from './usageDays'
 import { type ShownHistory, useSpendingHistory } from './useSpendingHistory'
 
 const RANGES = { week: 7, month: 30, year: 365 } as const

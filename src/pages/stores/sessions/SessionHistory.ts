@@ -1,5 +1,4 @@
 import type { ActiveSession, MessagePage, MessagePageRequest } from '@marnu/maker-shared/channels'
-import { applyOpenText } from './events'
 import { growExcerpt, leaveExcerpt, openExcerpt, shownPart } from './excerpts'
 import { applyProjection, withTurn } from './inputs'
 import type { SessionStoreOptions } from './LiveSessionStore'
@@ -8,9 +7,10 @@ import { findMessage, putMessage } from './messageList'
 import { draftAnswer, replaceQuestions } from './questions'
 import { type Change, isIn, type SessionRecord, withState } from './record'
 import type { SessionRecords } from './SessionRecords'
+import { applyOpenText } from './sessionEvents'
+import { replaceTasks } from './sessionTasks'
 import { applyHistoryPage, applySessionRow } from './storedRows'
 import { addressOf, applyRun } from './subagents'
-import { replaceTasks } from './tasks'
 import { HISTORY_NOT_LOADED, type SessionState } from './types'
 
 /** Asks the host for what happened before the page began to listen. */

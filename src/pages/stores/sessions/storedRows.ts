@@ -1,9 +1,9 @@
 import { fromStoredAgentKind } from '@marnu/maker-shared/agentKinds'
 import type { SessionMessage, SessionRow } from '@marnu/maker-shared/sessionRecords'
-import { applyOpenText } from './events'
 import { placeInputs } from './inputs'
 import { addPage, findMessage, putMessage, removeMessages, withOwnMark } from './messageList'
 import { type SessionRecord, withState } from './record'
+import { applyOpenText } from './sessionEvents'
 
 /** A message as the host has stored it. */
 export function applyStoredMessage(record: SessionRecord, stored: SessionMessage): SessionRecord {

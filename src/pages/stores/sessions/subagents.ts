@@ -2,10 +2,10 @@ import type { SessionEventPush, SubagentRunDetail } from '@marnu/maker-shared/ch
 import type { MessageRole } from '@marnu/maker-shared/messageRoles'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isRunningTask, parentToolUseIdOf } from '@marnu/maker-shared/subagents'
-import { endTurn } from './events'
 import { withTurn } from './inputs'
 import { putMessage } from './messageList'
 import { type SessionRecord, withState } from './record'
+import { endTurn } from './sessionEvents'
 import type { SessionState } from './types'
 
 // What a subagent does has a record of its own, beside that of its session: nothing of it is kept until somebody looks, and

@@ -14,8 +14,8 @@ import { markOfLogin } from '../credentials'
 import { codexEnvironment } from '../environment'
 import type { CodexHomes } from '../homes'
 import { parseCodexLimits } from '../subscriptionUsage'
-import { isLastingRefusal } from './client'
-import { AppServerHost } from './host'
+import { isLastingRefusal } from './appServerClient'
+import { AppServerHost } from './appServerHost'
 import { startAppServer } from './process'
 
 /** Conversations on the user's own login share a process, and so do all others, whose models the proxy serves. */

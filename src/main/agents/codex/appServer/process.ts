@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { StringDecoder } from 'node:string_decoder'
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 import { markedProcessName, type RegisterAgentProcess } from '../../processes'
-import type { AppServerTransport } from './client'
+import type { AppServerTransport } from './appServerClient'
 
 /** A longer line is no message but a fault. */
 const MAX_LINE_CHARACTERS = 256 * 1024 * 1024

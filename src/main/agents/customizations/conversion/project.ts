@@ -3,8 +3,8 @@ import path from 'node:path'
 import { readBoundedFileNoFollowSync } from '@marnu/host-files/boundedReads'
 import { errorCode } from '../../../foundation/errorCode'
 import { realPath } from '../../shared/folderRoots'
-import { listFolder, realPathWithin } from '../files'
-import { projectRoot } from '../sources'
+import { listFolder, realPathWithin } from '../customizationFiles'
+import { projectRoot } from '../customizationSources'
 
 const MAX_FILE_BYTES = 1024 * 1024
 

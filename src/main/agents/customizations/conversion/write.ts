@@ -5,7 +5,7 @@ import { isHardLinkUnsupported } from '@marnu/host-files/atomicFiles'
 import { removeEmptyFolders } from '@marnu/host-files/emptyFolders'
 import { isWithin } from '@marnu/host-files/places'
 import { errorCode } from '../../../foundation/errorCode'
-import { projectRoot } from '../sources'
+import { projectRoot } from '../customizationSources'
 import type { PlannedFile } from './types'
 
 /** Another program has written there meanwhile. */

@@ -1,8 +1,8 @@
 import fs from 'node:fs/promises'
 import { errorText } from '../../../foundation/errorCode'
 import type { Logger } from '../../../foundation/types'
-import { PackageStore, type StoredPackage } from './store'
-import { fingerprintOf, listTree, markOfFiles } from './tree'
+import { PackageStore, type StoredPackage } from './packageStore'
+import { fingerprintOf, listTree, markOfFiles } from './packageTree'
 
 /** An entry of "packages" in pi's settings. */
 export type PiPackageSetting = string | { readonly source: string; readonly extensions: readonly [] }

@@ -4,8 +4,8 @@ import type { PiInstallScript, PiPackageContents } from '@marnu/maker-shared/cha
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import ignore from 'ignore'
 import { readExtension } from './extensions'
-import type { PackageSource } from './sources'
-import { readText } from './text'
+import type { PackageSource } from './packageSources'
+import { readText } from './packageText'
 
 const MAX_MANIFEST_BYTES = 1024 * 1024
 const MAX_LOCK_BYTES = 16 * 1024 * 1024

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { PiExtension } from '@marnu/maker-shared/channels'
-import { readText } from './text'
+import { readText } from './packageText'
 
 const MAX_SOURCE_BYTES = 2 * 1024 * 1024
 const MAX_MODULES = 100

@@ -13,12 +13,12 @@ import { errorCode, errorText } from '../../../foundation/errorCode'
 import type { Router } from '../../../foundation/router'
 import type { Logger } from '../../../foundation/types'
 import { type InspectedPackage, inspectPackage } from './contents'
-import { PackageProgramError, PackagePrograms, type PackageProgramsOptions } from './programs'
+import { PackageProgramError, PackagePrograms, type PackageProgramsOptions } from './packagePrograms'
+import { type PackageSource, readPackageSource } from './packageSources'
+import { type Approval, PackageStore, type StoredPackage } from './packageStore'
+import { fingerprintOf, listTree, markOfFiles, UnfitTreeError } from './packageTree'
 import { findUnmetRequirements } from './requirements'
 import { runInstallScripts } from './scripts'
-import { type PackageSource, readPackageSource } from './sources'
-import { type Approval, PackageStore, type StoredPackage } from './store'
-import { fingerprintOf, listTree, markOfFiles, UnfitTreeError } from './tree'
 
 export interface PiPackagesOptions extends Omit<PackageProgramsOptions, 'signal'> {
   readonly runtimeRoot: string

@@ -9,7 +9,7 @@ import { type PackageRegistry, packageRegistry, writeFiles } from '../../../../.
 import { installedPi, piTestStart, startTestPi } from '../testing'
 import { PiPackages } from '.'
 import { createApprovedPackages } from './approved'
-import { readPackageCommand, readQuestionAboutPi, runPackageCommand } from './command'
+import { readPackageCommand, readQuestionAboutPi, runPackageCommand } from './packageCommand'
 
 const log = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {}, fatal: () => {} }
 

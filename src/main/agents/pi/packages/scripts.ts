@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { inspectPackage, modulesFolder } from './contents'
-import type { PackagePrograms } from './programs'
-import type { PackageSource } from './sources'
+import type { PackagePrograms } from './packagePrograms'
+import type { PackageSource } from './packageSources'
 
 /** Makes up for what was held back when the package was fetched. Only for one that the user has approved. */
 export async function runInstallScripts(

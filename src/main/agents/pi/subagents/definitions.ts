@@ -1,7 +1,7 @@
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { textBelowHead } from '../../../foundation/frontMatter'
-import { readHead } from '../../customizations/files'
-import { projectRoot } from '../../customizations/sources'
+import { readHead } from '../../customizations/customizationFiles'
+import { projectRoot } from '../../customizations/customizationSources'
 import type { CustomizationItem } from '../../customizations/types'
 import { ASK_TOOL, PLAN_TOOL } from '../bridge'
 

@@ -3,9 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, textOf } from '@marnu/maker-shared/records'
 import { PI_SUBAGENT_LAUNCHED } from '@marnu/maker-shared/subagents'
 import type { SubagentDefinition } from './definitions'
-import type { SubagentRecord, SubagentRecords } from './records'
 import { type ResultsOptions, SubagentResults } from './results'
-import { type SubagentEnd, SubagentRun, type SubagentRunOptions } from './run'
+import type { SubagentRecord, SubagentRecords } from './subagentRecords'
+import { type SubagentEnd, SubagentRun, type SubagentRunOptions } from './subagentRun'
 
 /** Each is a process of its own. */
 const MAX_WORKING = 8

@@ -9,8 +9,8 @@ import type { PiSettings } from '../settings'
 import type { PiProcessEvents, PiProcessRequest } from '../startProcess'
 import { PiSubagents, type PiSubagentsOptions } from '.'
 import { mayUse, toolArgsOf } from './definitions'
-import type { SubagentRecord, SubagentRecords } from './records'
-import type { SubagentRunOptions } from './run'
+import type { SubagentRecord, SubagentRecords } from './subagentRecords'
+import type { SubagentRunOptions } from './subagentRun'
 
 interface SubagentHost
   extends Pick<PiDialogsOptions, 'runContext'>,

@@ -1,6 +1,6 @@
-import { executableName } from '../programs/names'
+import { executableName } from '../programs/knownPrograms'
 import type { ShellWord } from '../reading/types'
-import { credentialRiskOf, isSensitiveCredentialPath } from './paths'
+import { credentialRiskOf, isSensitiveCredentialPath } from './credentialPaths'
 
 /** In a program's text these are members of an object more often than names of files. */
 const MEMBER = /^[\w$.]+\.(?:key|asc|gpg|p8)$/

@@ -1,6 +1,6 @@
-import { tokenize } from '../reading/script'
+import { tokenize } from '../reading/shellScript'
 import type { ShellWord } from '../reading/types'
-import { executableName, installedName } from './names'
+import { executableName, installedName } from './knownPrograms'
 import { isKnownUpTo, type OptionTable, optionTable, readArguments } from './options'
 
 interface Wrapper {

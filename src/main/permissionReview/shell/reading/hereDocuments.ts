@@ -1,6 +1,6 @@
-import type { Cursor } from './cursor'
+import type { Cursor } from './scriptCursor'
+import { readHereDocument } from './scriptWords'
 import { plainWord, type ShellWord } from './types'
-import { readHereDocument } from './words'
 
 const DELIMITER = /(?:'[\w.:!@%+-]+'|"[\w.:!@%+-]+"|\\?[\w.:!@%+-]+)(?=[ \t\n;&|<>)]|$)/y
 

@@ -1,4 +1,4 @@
-import { takesSecretVariable } from '../credentials/commands'
+import { takesSecretVariable } from '../credentials/credentialCommands'
 import type { ShellWord } from '../reading/types'
 
 // Some shells calculate with what these are given in place of a number. A calculation can set variables, such as the one

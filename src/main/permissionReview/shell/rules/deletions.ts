@@ -2,8 +2,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { plainWord, type ShellWord } from '../reading/types'
 import type { Scene } from '../types'
-import { asWritten, isInside, locate, writableRoots } from './places'
-import { writingNeedsConsent } from './writes'
+import { asWritten, isInside, locate, writableRoots } from './commandPlaces'
+import { writingNeedsConsent } from './writingRules'
 
 const DELETES = new Set(['rm', 'rmdir', 'unlink', 'shred', 'srm', 'trash'])
 

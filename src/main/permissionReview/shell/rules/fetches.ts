@@ -1,4 +1,4 @@
-import { executableName } from '../programs/names'
+import { executableName } from '../programs/knownPrograms'
 import type { ShellWord } from '../reading/types'
 import type { ShellVerdict } from '../types'
 import { isCloudMetadataFetchTarget, isWithinOwnNetwork } from './fetchHosts'

@@ -1,7 +1,7 @@
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worstOf } from '../types'
-import { judgeFileRead } from './reads'
+import { judgeFileRead } from './readingRules'
 
 // Programs that are given a small program of their own, which could also write files, run commands or read others.
 

@@ -1,8 +1,8 @@
 import fs from 'node:fs'
-import { isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
+import { isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/credentialPaths'
 import type { ShellWord } from '../reading/types'
 import type { Scene, ShellVerdict } from '../types'
-import { isFolder, isInside, locate } from './places'
+import { isFolder, isInside, locate } from './commandPlaces'
 
 /** What a call of git that shows the content of files is given: its operands, and the paths behind two dashes. */
 interface GitRead {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isWithin } from '@marnu/host-files/places'
 import type { ShellWord } from '../reading/types'
 import type { Scene } from '../types'
-import { isInside, locate, realPlaceWithin, resolveDestructiveTargetPath } from './places'
+import { isInside, locate, realPlaceWithin, resolveDestructiveTargetPath } from './commandPlaces'
 
 /** Where git works once it has gone into these folders, one from the other. */
 export function enterFolders(scene: Scene, folders: readonly ShellWord[]): Scene {

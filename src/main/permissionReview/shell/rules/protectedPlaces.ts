@@ -1,4 +1,4 @@
-import { toForwardSlashes } from './places'
+import { toForwardSlashes } from './commandPlaces'
 
 /** Where the operating system and what is installed for all live. */
 const SYSTEM_WRITE_PATH_PATTERNS: readonly RegExp[] = [

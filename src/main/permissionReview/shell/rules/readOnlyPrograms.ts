@@ -1,12 +1,12 @@
-import { takesSecretVariable } from '../credentials/commands'
+import { takesSecretVariable } from '../credentials/credentialCommands'
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import { PLAIN_SETTING } from '../programs/shells'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
 import { calculatesPlainly } from './calculations'
-import { isFolder, locate } from './places'
+import { isFolder, locate } from './commandPlaces'
+import { judgeFileRead } from './readingRules'
 import { READ_ONLY_PROGRAMS } from './readOnlyTable'
-import { judgeFileRead } from './reads'
 
 interface ReadOnlyProgram {
   readonly operands: string

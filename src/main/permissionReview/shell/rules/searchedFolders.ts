@@ -2,9 +2,9 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { withFoldersAbove } from '@marnu/host-files/places'
 import createIgnore from 'ignore'
-import { isSensitiveCredentialPath } from '../credentials/paths'
+import { isSensitiveCredentialPath } from '../credentials/credentialPaths'
 import type { Scene } from '../types'
-import { nameFromWorkspace } from './places'
+import { nameFromWorkspace } from './commandPlaces'
 
 export interface FolderSearch {
   /** One of these stands in each line that is found; missing when any line may be. */

@@ -1,9 +1,13 @@
-import { credentialRiskOf, isSensitiveCredentialPath, selectorOnlyMatchesSourceFiles } from '../credentials/paths'
+import {
+  credentialRiskOf,
+  isSensitiveCredentialPath,
+  selectorOnlyMatchesSourceFiles,
+} from '../credentials/credentialPaths'
 import { mayBecomeOption, type OptionTable, optionTable, readArguments } from '../programs/options'
 import type { ShellWord } from '../reading/types'
 import { type Scene, type ShellVerdict, worst, worstOf } from '../types'
-import { isFolder, locate } from './places'
-import { judgeFileRead } from './reads'
+import { isFolder, locate } from './commandPlaces'
+import { judgeFileRead } from './readingRules'
 import { type FolderSearch, findsCredentials, needlesOf } from './searchedFolders'
 
 interface SearchProgram {

@@ -2,7 +2,7 @@ import os from 'node:os'
 import { unwrapCommand } from '../programs/wrappers'
 import type { ShellCommand, ShellWord } from '../reading/types'
 import type { Scene } from '../types'
-import { isFolder, locate } from './places'
+import { isFolder, locate } from './commandPlaces'
 
 const CHANGES = new Set(['cd', 'chdir', 'pushd', 'popd', 'eval', 'source', '.'])
 /** A folder that is there now may be gone behind these. */

@@ -1,8 +1,14 @@
 import type { AgentKind } from '@marnu/maker-shared/agentKinds'
-import { AGENT_NAMES } from '../agentNames'
-import { type FindPicture, findOpenTodos, type ToldEntry, type ToldMessage, tellConversation } from './conversation'
+import { AGENT_NAMES } from '../knownAgentNames'
+import {
+  type FindPicture,
+  findOpenTodos,
+  type ToldEntry,
+  type ToldMessage,
+  tellConversation,
+} from './handedConversation'
 
-export type { FindPicture, ToldMessage } from './conversation'
+export type { FindPicture, ToldMessage } from './handedConversation'
 
 export interface HandoffRequest {
   readonly messages: readonly ToldMessage[]

@@ -1,5 +1,5 @@
 import PptxGenJS from 'pptxgenjs'
-import { DOCS_THEMES, type DocsTheme } from './themes'
+import { DOCS_THEMES, type DocsTheme } from './documentThemes'
 import type { Slide, SlidesJob } from './types'
 
 // In inches, on a slide of 13.33 by 7.5.

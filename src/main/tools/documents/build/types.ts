@@ -1,4 +1,4 @@
-import type { DocsThemeName } from './themes'
+import type { DocsThemeName } from './documentThemes'
 
 // What the thread is asked to build or to read. Its libraries are large, and documents take long.
 

@@ -26,7 +26,7 @@ import remarkCjkFriendly from 'remark-cjk-friendly'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
-import { DOCS_THEMES, type DocsTheme } from './themes'
+import { DOCS_THEMES, type DocsTheme } from './documentThemes'
 import type { WordJob } from './types'
 
 const HEADINGS = [

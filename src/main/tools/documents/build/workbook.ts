@@ -1,5 +1,5 @@
 import ExcelJS from 'exceljs'
-import { DOCS_THEMES } from './themes'
+import { DOCS_THEMES } from './documentThemes'
 import type { Cell, CellValue, ReadWorkbookJob, TablePart, WorkbookJob } from './types'
 
 const MAX_COLUMN_WIDTH = 60

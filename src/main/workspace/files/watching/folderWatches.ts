@@ -2,7 +2,7 @@ import path from 'node:path'
 import { errorText } from '../../../foundation/errorCode'
 import { CHANGES_TOGETHER_MS, MAX_CHANGED_FOLDERS } from '../limits'
 import { UNWANTED_FOLDERS } from '../lookup/fileListing'
-import type { WatcherReport, WatcherRequest } from './protocol'
+import type { WatcherReport, WatcherRequest } from './watcherProtocol'
 
 interface Subscription {
   unsubscribe(): Promise<void>

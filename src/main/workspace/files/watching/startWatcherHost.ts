@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import type { Helper, Shell } from '../../../../shell/types'
 import { createLogger } from '../../../foundation/logger'
-import { WATCHER_MODULE_VARIABLE } from './protocol'
+import { WATCHER_MODULE_VARIABLE } from './watcherProtocol'
 
 const SCRIPT = 'watcherHostProcess'
 

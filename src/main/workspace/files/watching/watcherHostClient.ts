@@ -7,7 +7,7 @@ import {
   RESTART_WINDOW_MS,
   WATCH_START_LIMIT_MS,
 } from '../limits'
-import type { WatcherReport, WatcherRequest } from './protocol'
+import type { WatcherReport, WatcherRequest } from './watcherProtocol'
 
 interface Watch {
   readonly listeners: Set<(folders: readonly string[] | null) => void>

@@ -5,8 +5,8 @@ import * as watcher from '@parcel/watcher'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Helper } from '../../../../shell/types'
 import { createFolderWatches } from './folderWatches'
-import type { WatcherReport } from './protocol'
 import { createWatcherHostClient } from './watcherHostClient'
+import type { WatcherReport } from './watcherProtocol'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
 afterEach(() => vi.useRealTimers())

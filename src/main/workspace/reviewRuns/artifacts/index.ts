@@ -3,10 +3,10 @@ import path from 'node:path'
 import { errorText } from '../../../foundation/errorCode'
 import { type PdfText, SECTION_BREAK } from '../../../foundation/pdf'
 import { MAX_ARTIFACT_BYTES, MAX_ARTIFACT_CHARS, MAX_ARTIFACTS } from '../limits'
-import { isReviewSensitiveCredentialPath } from '../sensitivePaths'
+import { isReviewSensitiveCredentialPath } from '../unreviewedPaths'
+import type { ArtifactReference } from './artifactReferences'
 import { decodeText, readPathBounded } from './boundedRead'
 import { classifyReviewArtifact } from './kinds'
-import type { ArtifactReference } from './references'
 
 export interface ArtifactEvidence {
   /** Copies as they were when the review began. The reviewer can read them there. */

@@ -8,9 +8,14 @@ import type { OwnerWork } from '../../../foundation/ownerWork'
 import type { PdfText } from '../../../foundation/pdf'
 import { resolveReviewScope } from '../../review/scope'
 import { collectArtifacts } from '../artifacts'
-import { attachedFiles, attachmentsOf, pathsNamedIn } from '../artifacts/references'
+import { attachedFiles, attachmentsOf, pathsNamedIn } from '../artifacts/artifactReferences'
 import type { ReviewEvidence } from '../prompt'
-import { changedSubmodules, hasChanges, readAdditionalRepositories, readRepositoryEvidence } from './repositories'
+import {
+  changedSubmodules,
+  hasChanges,
+  readAdditionalRepositories,
+  readRepositoryEvidence,
+} from './evidenceRepositories'
 import { readTaskContext } from './task'
 
 export interface EvidenceRequest {

@@ -2,9 +2,9 @@ import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserConte
 import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { agentTextOf } from '@marnu/maker-shared/userTextParts'
 import type { DbClient } from '../../../localDb'
-import { readReviewCommand } from '../command'
 import { isAppsOwnText } from '../followUp'
 import { MAX_TASK_CHARS, MAX_TASK_MESSAGES } from '../limits'
+import { readReviewCommand } from '../reviewCommand'
 
 /** What the session is about, as far as the reviewer may know it. */
 export interface TaskContext {

@@ -1,10 +1,10 @@
 import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import type { ArtifactEvidence } from '../artifacts'
-import type { RepositoryEvidence } from '../evidence/repositories'
+import type { RepositoryEvidence } from '../evidence/evidenceRepositories'
 import type { TaskContext } from '../evidence/task'
 import { MAX_DIFF_CHARS, MAX_FOCUS_CHARS } from '../limits'
-import { additionalRepositoriesSection, changeEvidenceSection, repositoryCoverage } from './changes'
-import { clip, enclosed, inline } from './text'
+import { additionalRepositoriesSection, changeEvidenceSection, repositoryCoverage } from './changesPrompt'
+import { clip, enclosed, inline } from './promptText'
 
 export interface ReviewEvidence {
   readonly workingDir: string

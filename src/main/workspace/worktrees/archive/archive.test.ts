@@ -4,8 +4,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestDir } from '../../../foundation/testProcesses'
-import { runArchiveOperation } from './operations'
-import { inFolder, listTree } from './tree'
+import { inFolder, listTree } from './archivedTree'
+import { runArchiveOperation } from './archiveOperations'
 
 let folder: string
 let root: string

@@ -4,7 +4,7 @@ import path from 'node:path'
 import * as z from 'zod'
 import type { StringEncryption } from '../../../../shell/types'
 import { askThread } from '../../../foundation/threads'
-import type { ArchiveRequest, ArchiveResult } from './operations'
+import type { ArchiveRequest, ArchiveResult } from './archiveOperations'
 
 const TIMEOUT_MS = 60 * 60_000
 const SUFFIX = '.tar.gz.enc'

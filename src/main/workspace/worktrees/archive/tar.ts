@@ -1,4 +1,4 @@
-import { toBytes } from './tree'
+import { toBytes } from './archivedTree'
 
 // Tar as the GNU program writes and reads it. The packages that do this take names for text and would lose the files
 // whose names are not.

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import type { BranchCheckout } from '@marnu/maker-shared/channels'
 import { gitExec } from '../../git'
-import { exists } from '../localFiles'
 import { physicalWorktreeKey } from '../resourceLocks'
 import { PLAIN_LOOK, WITHOUT_LOCKS } from '../unsavedWork'
+import { exists } from '../worktreeFiles'
 
 type Place = Pick<BranchCheckout, 'branch' | 'path' | 'head'>
 

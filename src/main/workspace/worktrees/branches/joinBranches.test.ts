@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { JoinOrder } from '@marnu/maker-shared/channels'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../../foundation/testProcesses'
-import { git, makeRepository, stateOf, write } from '../testing'
+import { git, makeRepository, stateOf, write } from '../worktrees.testing'
 import { compareCheckouts } from './checkouts'
 import { joinBranches } from './joinBranches'
 

@@ -4,8 +4,8 @@ import path from 'node:path'
 import type { JoinAnswer, JoinFailure, JoinOrder } from '@marnu/maker-shared/channels'
 import { enqueueGitRepoWrite, GitExecError, gitExec, WITHOUT_HOOKS } from '../../git'
 import { isolateGit } from '../../savepoints/isolatedGit'
-import { isInOperation } from '../snapshot'
 import { PLAIN_LOOK, WITHOUT_LOCKS } from '../unsavedWork'
+import { isInOperation } from '../worktreeSnapshot'
 import { findCheckouts } from './checkouts'
 
 /** Nothing has changed. */

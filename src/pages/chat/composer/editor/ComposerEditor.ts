@@ -19,9 +19,9 @@ import {
   mentionTrigger,
   newLine,
   type PastedText,
-} from './commands'
+} from './composerCommands'
+import { schema } from './composerSchema'
 import { documentText, fromStored, isEmptyDocument, linkedParagraphsOf, toStored } from './documentText'
-import { schema } from './schema'
 
 export interface ComposerEditorEvents {
   readonly onChange: (document: ComposerDocument | undefined) => void

@@ -10,7 +10,7 @@ import type {
 import { encodeQuote, userTextParts } from '@marnu/maker-shared/userTextParts'
 import type { Node } from '@tiptap/pm/model'
 import type { ComposerDocument } from '../../../stores/composerDrafts'
-import { schema } from './schema'
+import { schema } from './composerSchema'
 
 export type DocumentText = Pick<PersistedUserContent, 'text' | 'quotesEncoded' | 'pastedTextRanges' | 'agentReferences'>
 

@@ -2,10 +2,10 @@ import { parseSessionHref } from '@marnu/maker-shared/references/hrefs'
 import { useOpenSessionLink } from '../../../frame'
 import { sessionList } from '../../../stores/sessions/sessionList'
 import { translate } from '../../../texts'
-import { absolutePath } from '../../markdown/links'
+import { absolutePath } from '../../markdown/markdownLinks'
 import { resolveLinkPath } from '../../markdown/resolveLinkPath'
 import { openFile } from '../../markdown/shownFile'
-import type { Mention } from '../editor/commands'
+import type { Mention } from '../editor/composerCommands'
 
 /** Leads to what a message names. */
 export function useOpenMention(workingDir: string): (mention: Pick<Mention, 'kind' | 'path'>) => void {

@@ -1,5 +1,5 @@
 import { hostBridge } from '../../../host'
-import type { Mention } from '../editor/commands'
+import type { Mention } from '../editor/composerCommands'
 import { toMention } from '../fileMatches'
 import { pathWithin } from './pathWithin'
 

@@ -1,8 +1,8 @@
 import type { SlashCommand } from '@marnu/maker-shared/channels'
 import { EditorState, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
+import { schema } from '../editor/composerSchema'
 import { documentText, paragraphsOf } from '../editor/documentText'
-import { schema } from '../editor/schema'
 import { rankCommands } from './rankCommands'
 import { commandTrigger, completeCommand } from './typedCommand'
 

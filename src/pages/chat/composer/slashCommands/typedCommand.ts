@@ -1,6 +1,6 @@
 import { type Command, type EditorState, Plugin, PluginKey, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import type { MentionTrigger } from '../editor/commands'
+import type { MentionTrigger } from '../editor/composerCommands'
 
 /** The slash and the name that the message begins with; empty when it begins otherwise. */
 function typedCommand({ doc: { firstChild } }: EditorState): string {

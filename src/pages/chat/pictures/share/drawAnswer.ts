@@ -3,7 +3,7 @@ import { themeService } from '../../../common/theme/ThemeService'
 import { type BrandImage, viewBoxOf } from '../../../common/theme/themeBrand'
 import logo from '../../../icon.svg?inline'
 import styles from './share.module.css'
-import { inlineShareImages, takeSnapshot } from './snapshot'
+import { inlineShareImages, takeSnapshot } from './shareSnapshot'
 
 /** A message of the conversation as a picture, whole and in the colours of the page. */
 export async function drawAnswer(message: HTMLElement): Promise<Blob> {

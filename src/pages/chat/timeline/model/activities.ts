@@ -1,6 +1,6 @@
 import type { CommandIntent } from '@marnu/maker-shared/toolCalls/commandIntents'
 import { explorationForDescriptor, type RecentActivity, type ToolExploration } from '@marnu/maker-shared/workActivities'
-import type { TimelineItem } from './items'
+import type { TimelineItem } from './timelineItems'
 import { readToolCall, type ToolCall } from './toolCalls'
 
 /** One line of a work group: a tool call, or one of the parts of a command. */

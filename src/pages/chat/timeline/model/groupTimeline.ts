@@ -11,7 +11,7 @@ import {
   timelineItemEndMs,
   timelineItemStartMs,
   type WorkGroupItem,
-} from './items'
+} from './timelineItems'
 import { isLaunchReceipt } from './toolCalls'
 
 /** Folds the agent's work into groups; `streaming` while the last turn runs. */

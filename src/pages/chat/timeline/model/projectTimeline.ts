@@ -1,7 +1,7 @@
 import { parseJsonRecord, textOf } from '@marnu/maker-shared/records'
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { isAgentTaskToolName } from '@marnu/maker-shared/toolCalls/toolDescriptors'
-import type { TimelineItem } from './items'
+import type { TimelineItem } from './timelineItems'
 import { isAskingTool, readToolCall, type ToolCall, type ToolCallContent, toolCallOf } from './toolCalls'
 
 /** Rows that tell the host something and the reader nothing. */

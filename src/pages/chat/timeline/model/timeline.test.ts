@@ -1,8 +1,8 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { beforeEach, expect, test } from 'vitest'
-import type { TimelineItem } from './items'
-import { timelineRows, withForkOrigin } from './rows'
+import type { TimelineItem } from './timelineItems'
 import { createTimelineMemo } from './timelineMemo'
+import { timelineRows, withForkOrigin } from './timelineRows'
 
 let time = 0
 beforeEach(() => {

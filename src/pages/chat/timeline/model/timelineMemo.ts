@@ -1,7 +1,7 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { groupTimelineWorkRuns } from './groupTimeline'
-import type { TimelineItem } from './items'
 import { projectTimeline } from './projectTimeline'
+import type { TimelineItem } from './timelineItems'
 
 interface Memo {
   readonly messages: readonly SessionMessage[]

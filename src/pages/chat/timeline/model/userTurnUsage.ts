@@ -1,6 +1,6 @@
 import type { SessionMessage } from '@marnu/maker-shared/sessionRecords'
 import { buildTurnUsageDetails, normalizeTurnUsageDetails, type TurnUsageDetails } from '@marnu/maker-shared/turnUsage'
-import { isTurnStart } from './items'
+import { isTurnStart } from './timelineItems'
 
 /**
  * What the answer to a message of the user took. An interrupted turn that went on by itself is several for the agent, and one

@@ -3,7 +3,7 @@ import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { classNames } from '../../../ui/classNames'
 import { type DiffRow, type FileDiff, wordChanges } from '../model/fileDiffs'
-import styles from './diff.module.css'
+import styles from './toolDiff.module.css'
 
 const FIRST_ROWS = 120
 

@@ -8,7 +8,7 @@ import { Button } from '../../../ui/Button'
 import { notices } from '../../../ui/notices'
 import { useMarkdownPlace } from '../../markdown'
 import { formatElapsed } from '../model/durations'
-import { type Advice, adviceFor, type Failure } from '../model/failures'
+import { type Advice, adviceFor, type Failure } from '../model/turnFailures'
 import styles from './message.module.css'
 
 interface ErrorNoticeProps {

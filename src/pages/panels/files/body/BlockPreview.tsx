@@ -1,9 +1,9 @@
 import { memo, useEffect, useState } from 'react'
 import { absolutePath, Markdown, MarkdownPlaceProvider } from '../../../chat/markdown'
 import { hostBridge } from '../../../host'
-import type { PreviewBlock } from '../editor/markdown/blocks'
 import { imageSourceOf } from '../editor/markdown/imageSource'
-import { absolutePathOf, folderOf } from '../paths'
+import type { PreviewBlock } from '../editor/markdown/markdownBlocks'
+import { absolutePathOf, folderOf } from '../filePaths'
 
 interface BlockPreviewProps {
   readonly workdir: string

@@ -7,7 +7,7 @@ import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { EmptyState } from '../../../ui/EmptyState'
 import { useStore } from '../../../ui/useStore'
-import { nameOf } from '../paths'
+import { nameOf } from '../filePaths'
 import styles from './FileBody.module.css'
 import type { OpenFile } from './OpenFile'
 

@@ -3,8 +3,8 @@ import { createPageLogger } from '../../../log'
 import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
 import { notices } from '../../../ui/notices'
-import { isMissing } from '../failures'
-import { nameOf } from '../paths'
+import { isMissing } from '../fileFailures'
+import { nameOf } from '../filePaths'
 import { OpenFile } from './OpenFile'
 
 const log = createPageLogger('renderer/file-browser')

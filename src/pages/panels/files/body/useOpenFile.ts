@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { hostBridge } from '../../../host'
-import { folderOf } from '../paths'
+import { folderOf } from '../filePaths'
 import { followFolder } from '../tree/folderChanges'
 import type { OpenFile } from './OpenFile'
 import { createOpenFile, whileShown } from './openFiles'

@@ -6,10 +6,10 @@ import { languages } from '@codemirror/language-data'
 import { highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
 import { Compartment, EditorState, type Extension, Prec, Text, Transaction } from '@codemirror/state'
 import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from '@codemirror/view'
-import { insertTableTemplate, toggleBold } from './commands'
+import { insertTableTemplate, toggleBold } from './editorCommands'
+import { codeColors, codeEditorTheme, proseColors, proseEditorTheme } from './editorThemes'
 import type { FileViewKind } from './fileViewKind'
 import { type DrawBlock, livePreview } from './markdown/livePreview'
-import { codeColors, codeEditorTheme, proseColors, proseEditorTheme } from './themes'
 
 export interface EditorOptions {
   readonly parent: HTMLElement

@@ -1,10 +1,10 @@
 import { EditorSelection, EditorState, Text, type TransactionSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { expect, test } from 'vitest'
-import { insertTableTemplate, toggleBold } from './commands'
 import { lineEndOf } from './createEditor'
+import { insertTableTemplate, toggleBold } from './editorCommands'
 import { fileViewKind } from './fileViewKind'
-import { findPreviewBlocks, markdownLineClass } from './markdown/blocks'
+import { findPreviewBlocks, markdownLineClass } from './markdown/markdownBlocks'
 
 /** A text in which "[" and "]" stand at the ends of the selection, or "|" at the caret. */
 function editorWith(marked: string) {

@@ -1,4 +1,4 @@
-import { nameOf } from '../paths'
+import { nameOf } from '../filePaths'
 
 /**
  * The files whose names fit a query, the likeliest first. One look at each name is enough, so that 50,000 of them don't hold

@@ -3,8 +3,8 @@ import { useMemo } from 'react'
 import { hostBridge } from '../../../host'
 import { translate } from '../../../texts'
 import { confirm } from '../../../ui/confirm'
-import { reportFailure } from '../failures'
-import { folderOf, joinPath, nameOf } from '../paths'
+import { reportFailure } from '../fileFailures'
+import { folderOf, joinPath, nameOf } from '../filePaths'
 
 /** What the tree does to the files of a working directory. Each answers where the entry is now, or null. */
 export function useEntryActions(workdir: string) {

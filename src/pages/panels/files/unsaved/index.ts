@@ -2,7 +2,7 @@ import { selectedFileOf } from '@marnu/maker-shared/sidebarTabs'
 import type { UnsavedWork } from '../../../rightPanels'
 import { sessionStore } from '../../../stores/sessions'
 import { createOpenFile, shownFile } from '../body/openFiles'
-import { nameOf } from '../paths'
+import { nameOf } from '../filePaths'
 
 /** What isn't saved of the file that a tab has open, whether the tab is in front or not. */
 export async function unsavedIn(sessionId: string, state: unknown): Promise<UnsavedWork | null> {

@@ -1,5 +1,5 @@
 import { useText } from '../../../texts'
-import type { ReviewSection } from '../model/sections'
+import type { ReviewSection } from '../model/reviewSections'
 import { ChangeCounts } from './ChangeCounts'
 import type { RowAction } from './DiffList'
 import styles from './list.module.css'

@@ -2,7 +2,7 @@ import type { ReviewFileDiff } from '@marnu/maker-shared/diffs/fileDiff'
 import { FILE_ROWS_OPEN_AT_FIRST, ROWS_OPEN_AT_FIRST } from '../limits'
 import { countDiffRows, diffRows, type ReviewDiffRow, type ViewMode } from './diffRows'
 import { richPreviewRefusal, showsPictures } from './preview'
-import type { ReviewFile, ReviewSection } from './sections'
+import type { ReviewFile, ReviewSection } from './reviewSections'
 
 interface FileRowBase {
   readonly key: string

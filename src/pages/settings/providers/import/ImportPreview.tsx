@@ -9,7 +9,7 @@ import { Select } from '../../../ui/Select'
 import { problemText } from '../problems'
 import providerStyles from '../providers.module.css'
 import { TestButton } from '../TestButton'
-import styles from './import.module.css'
+import styles from './providerImport.module.css'
 
 interface ImportPreviewProps {
   readonly preview: ProviderImportPreview

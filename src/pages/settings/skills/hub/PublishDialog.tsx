@@ -12,8 +12,8 @@ import { notices } from '../../../ui/notices'
 import { Select } from '../../../ui/Select'
 import { Spinner } from '../../../ui/Spinner'
 import { useDialogExit } from '../../../ui/useDialogExit'
-import { describeRefusal } from '../refusals'
 import { SkillContents } from '../SkillContents'
+import { describeRefusal } from '../skillRefusals'
 import styles from '../skills.module.css'
 
 interface PublishDialogProps {

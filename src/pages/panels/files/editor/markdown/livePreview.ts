@@ -16,7 +16,13 @@ import {
   type ViewUpdate,
   WidgetType,
 } from '@codemirror/view'
-import { findPreviewBlocks, type ListMarker, listMarkerOf, markdownLineClass, type PreviewBlock } from './blocks'
+import {
+  findPreviewBlocks,
+  type ListMarker,
+  listMarkerOf,
+  markdownLineClass,
+  type PreviewBlock,
+} from './markdownBlocks'
 
 /** A block that stands in an element of the editor. */
 export interface DrawnBlock {

@@ -1,0 +1,84 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { isWithin } from '@marnu/host-files/places'
+import type { CustomizationProblem } from '@marnu/maker-shared/channels'
+import { foldersBelowHome, foldersUpToRoot, realPath } from '../shared/folderRoots'
+import { listFolder, problemOf, realPathWithin } from './customizationFiles'
+import { projectRoot } from './customizationSources'
+import type { CustomizationItem, CustomizationItems, ScanHomes } from './types'
+
+interface Place extends Pick<CustomizationItem, 'engine' | 'scope'> {
+  readonly folder: string
+  /** Of these names the agent reads the first that is there. */
+  readonly names: readonly string[]
+}
+
+const CODEX_NAMES = ['AGENTS.override.md', 'AGENTS.md']
+const PI_NAMES = [...CODEX_NAMES, 'CLAUDE.md']
+
+/** The files whose text an agent is told at the start of each conversation in a folder, the user's own first. */
+export function scanInstructions(workingDir: string, homes: ScanHomes): CustomizationItems {
+  const folder = realPath(workingDir)
+  const root = projectRoot(folder)
+  const above = foldersBelowHome(folder, realPath(homes.user)).toReversed()
+  const places: readonly Place[] = [
+    { engine: 'claude-code', scope: 'global', folder: homes['claude-code'], names: ['CLAUDE.md'] },
+    ...above.flatMap((at) => claudePlaces(at)),
+    { engine: 'codex', scope: 'user', folder: homes.codex, names: CODEX_NAMES },
+    ...foldersUpToRoot(folder, root)
+      .toReversed()
+      .map((at): Place => ({ engine: 'codex', scope: 'repo', folder: at, names: CODEX_NAMES })),
+    ...above.map((at): Place => ({ engine: 'pi', scope: 'repo', folder: at, names: PI_NAMES })),
+  ]
+  const items: CustomizationItem[] = []
+  const errors: CustomizationProblem[] = []
+  for (const { engine, scope, folder: at, names } of places) {
+    const ofUser = scope === 'global' || scope === 'user'
+    const limit = ofUser ? undefined : isWithin(root, at) ? root : at
+    for (const name of names) {
+      const file = path.join(at, name)
+      try {
+        if (!fs.statSync(realPathWithin(file, limit)).isFile()) continue
+        items.push({
+          engine,
+          kind: 'instructions',
+          scope,
+          name,
+          absolutePath: file,
+          mdPath: file,
+          files: [],
+          ...(ofUser ? {} : { workingDir }),
+        })
+        break
+      } catch (error) {
+        const problem = problemOf(engine, file, error)
+        if (problem) errors.push(problem)
+      }
+    }
+  }
+  return { items, errors }
+}
+
+function claudePlaces(at: string): Place[] {
+  const place = (folder: string, name: string): Place => ({
+    engine: 'claude-code',
+    scope: 'project',
+    folder,
+    names: [name],
+  })
+  return [
+    place(at, 'CLAUDE.md'),
+    place(path.join(at, '.claude'), 'CLAUDE.md'),
+    place(at, 'CLAUDE.local.md'),
+    ...listRules(path.join(at, '.claude/rules')).map((name) => place(path.join(at, '.claude/rules'), name)),
+  ]
+}
+
+function listRules(folder: string): string[] {
+  try {
+    const names = listFolder(folder).map(({ name }) => name)
+    return names.filter((name) => name.endsWith('.md'))
+  } catch {
+    return [] // Most projects have none.
+  }
+}

@@ -1,0 +1,55 @@
+import type { ToolGroup } from '@marnu/maker-shared/channels'
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import * as z from 'zod'
+import { okPayload } from './toolPayloads'
+import { describeTool, type ToolRegistry } from './toolRegistry'
+import type { ToolCaller, ToolResult } from './types'
+
+/**
+ * The agent finds the tools of a server behind two entries, so that its list stays short however many there are. Of a
+ * server that shows its callers different tools, `isShown` tells which.
+ */
+export function registerListToolsEntry<Category extends string>(
+  server: McpServer,
+  registry: ToolRegistry<Category>,
+  description: string,
+  isShown: (category: Category) => boolean | Promise<boolean> = () => true,
+): void {
+  const categories = registry.listCategories()
+  const category = z.enum(categories).optional().describe('Leave it out for an overview of all categories.')
+  server.registerTool('list_tools', { description, inputSchema: { category } }, async ({ category: asked }) => {
+    const shown = await Promise.all(categories.map(async (one) => ((await isShown(one)) ? [one] : [])))
+    const open = shown.flat()
+    if (asked) {
+      const tools = open.includes(asked as Category) ? registry.list(asked as Category).map(describeTool) : []
+      return okPayload({ category: asked, tools, hint: '调用具体工具用 call_tool({name, args})。' })
+    }
+    const counted = open.map((name) => ({ name, tool_count: registry.list(name).length }))
+    return okPayload({ categories: counted, hint: '用 list_tools({category}) 查看某类目下的工具列表' })
+  })
+}
+
+export function registerCallToolEntry(
+  server: McpServer,
+  description: string,
+  call: (name: string, args: Readonly<Record<string, unknown>>) => Promise<ToolResult>,
+): void {
+  const inputSchema = {
+    name: z.string().min(1).describe('As list_tools names it.'),
+    args: z
+      .record(z.string(), z.unknown())
+      .default({})
+      .describe("The tool's arguments. An empty object answers with what the tool expects."),
+  }
+  server.registerTool('call_tool', { description, inputSchema }, ({ name, args }) => call(name, args))
+}
+
+/** Makes one server for one call: who calls is known by then, and nothing of it outlives the call. */
+export interface ToolServer {
+  readonly name: string
+  /** Its tools ask the user themselves where that is needed, so the agent doesn't. */
+  readonly isTrusted: boolean
+  /** The groups that its tools belong to. Of servers of the user there are none. */
+  readonly groups?: readonly ToolGroup[]
+  create(caller: ToolCaller): Pick<McpServer, 'connect' | 'close'> | Promise<Pick<McpServer, 'connect' | 'close'>>
+}
