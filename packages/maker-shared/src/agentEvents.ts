@@ -48,6 +48,8 @@ export interface AgentEventData {
     readonly result?: string
     readonly usage?: TurnTokenUsage
     readonly durationMs?: number
+    /** A schedule has looked after something here, and has nothing for the user. */
+    readonly isQuiet?: boolean
   }
   interaction_dismissed: {
     readonly requestId: string

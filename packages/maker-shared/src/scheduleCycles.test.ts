@@ -8,6 +8,7 @@ test.each([
   ['0 9 31 * *', { mode: 'monthly', monthDay: 31 }],
   ['0 * * * *', { mode: 'hourly', intervalHours: 1 }],
   ['0 */6 * * *', { mode: 'hourly', intervalHours: 6 }],
+  ['0 */5 * * *', { mode: 'custom', customCron: '0 */5 * * *' }],
   ['*/7 3 * * *', { mode: 'custom', customCron: '*/7 3 * * *' }],
 ])('%s is shown in its form, and comes out of it as it was', (cronExpr, expected) => {
   const timing = { cronExpr, intervalMs: null, manual: false }

@@ -12,6 +12,9 @@ export const SCHEDULE_CYCLES = [
   'manual',
 ] as const
 
+/** Every five hours, say, would begin anew at midnight: only these are the same length apart. */
+export const HOUR_STEPS = [1, 2, 3, 4, 6, 8, 12] as const
+
 /** When a schedule runs, as its form shows it. */
 export interface ScheduleCycle {
   readonly mode: (typeof SCHEDULE_CYCLES)[number]
@@ -72,13 +75,14 @@ export function cycleOf({ cronExpr, intervalMs, manual }: Timing): ScheduleCycle
   if (intervalMs !== null)
     return { ...custom, mode: 'intervalMinutes', intervalMinutes: Math.round(intervalMs / 60_000) }
   const [minute = 0, hour = 9] = readNumbers(cronExpr)
+  const everyHours = Number(/^0 \*\/(\d+) /.exec(cronExpr.trim())?.[1] ?? 1)
   const cycle = { ...custom, minute, hour }
   const candidates: ScheduleCycle[] = [
     { ...cycle, mode: 'daily' },
     { ...cycle, mode: 'weekdays' },
     { ...cycle, mode: 'weekly', weekday: readNumbers(cronExpr)[4] ?? 1 },
     { ...cycle, mode: 'monthly', monthDay: readNumbers(cronExpr)[2] ?? 1 },
-    { ...cycle, mode: 'hourly', intervalHours: Number(/^0 \*\/(\d+) /.exec(cronExpr.trim())?.[1] ?? 1) },
+    { ...cycle, mode: 'hourly', intervalHours: HOUR_STEPS.find((step) => step === everyHours) ?? 1 },
   ]
   return candidates.find((candidate) => presetToCron(candidate) === cronExpr.trim()) ?? { ...custom, mode: 'custom' }
 }

@@ -109,7 +109,9 @@ function nextMonthlyFire(
 export function validateSchedule(schedule: ScheduleInput): void {
   const { prompt, executionMode, scriptConfig, workspaceKind, workingDir, persistentSession, useWorktree } = schedule
   if (!schedule.name.trim()) throw new Error('a schedule needs a name')
-  if (!schedule.manual) nextFireAt(schedule, Date.now())
+  if (!schedule.manual && nextFireAt(schedule, Date.now()) === null) {
+    throw new Error(`invalid schedule: "${schedule.cronExpr}" never comes due`)
+  }
   if (executionMode === 'agent') {
     if (!prompt.trim()) throw new Error('invalid schedule: prompt is required for agent execution mode')
     if (useWorktree && !workingDir?.trim()) throw new Error('invalid schedule: a worktree needs a project folder')

@@ -22,15 +22,20 @@ export function serveLocalModels(core: Core, { agents }: Sessions, { providers }
   })
   // Requests go straight to the server, and one that is refused has it started. Only Ollama knows by itself what it needs for
   // a model: the others are looked after before the first request for each, and again when something has changed.
-  const ready = new Set<string>()
+  // Agents send several at once: they all wait for the same start.
+  const ready = new Map<string, Promise<string | undefined>>()
   providers.onProvidersChanged(() => ready.clear())
   providers.localServers.set(async ({ providerId, modelId, hasRefused }) => {
     const runtime = runtimeOfProvider(providerId)
     const mark = `${providerId} ${modelId}`
-    if (!runtime || (!hasRefused && (runtime === 'ollama' || ready.has(mark)))) return undefined
-    ready.add(mark)
-    const outage = await (await localModels()).startServer(providerId, modelId)
-    if (outage) ready.delete(mark)
+    if (!runtime || (!hasRefused && runtime === 'ollama')) return undefined
+    const models = await localModels()
+    const known = hasRefused ? undefined : ready.get(mark)
+    const starting = known ?? models.startServer(providerId, modelId)
+    ready.set(mark, starting)
+    const outage = await starting
+    if (outage && ready.get(mark) === starting) ready.delete(mark)
+    if (known && !outage) await models.keepReady(providerId, modelId)
     return outage
   })
 }

@@ -1,5 +1,6 @@
 import { teamChannels } from '@marnu/maker-shared/channels'
 import { readLastAnswer } from '../sessions/rows/said'
+import { onWorkEnded } from '../sessions/workEnds'
 import type { Core } from './core'
 import type { Data } from './data'
 import { createOnDemand } from './onDemand'
@@ -32,13 +33,7 @@ export function connectTeams(core: Core, { captureOwner }: Data, sessions: Sessi
       .then(async (isSo) => isSo && (await work(await teams())))
       .catch((error) => log.warn('a team has not heard of one of its sessions', { sessionId, error }))
   }
-  records.onTurnEnded(({ id }, outcome) => {
-    // It goes on by itself: this was no end.
-    if (outcome.willResume) return
-    // Only now is it known with which message the turn began.
-    const { activeClientId } = coordinator.getProjection(id)
-    whenConcerned(id, (all) => all.noteTurnEnd(id, outcome, activeClientId))
-  })
+  onWorkEnded(sessions, (id, end, inputId) => whenConcerned(id, (all) => all.noteTurnEnd(id, end, inputId)))
   records.onStatusChanged(({ id, status }) => whenConcerned(id, (all) => all.noteStatus(id, status)))
   readySteps.add('reports of workers', async () => {
     const running = "SELECT 1 FROM orca_workers WHERE status = 'running' LIMIT 1"

@@ -42,6 +42,8 @@ export interface LocalModelsOptions {
 export interface LocalModels {
   /** Has the server of a provider that the app keeps ready for a model. Answers why it can't, in words for the user. */
   startServer(providerId: string, modelId: string): Promise<string | undefined>
+  /** Before each further request: the user may have put the model away since. */
+  keepReady(providerId: string, modelId: string): Promise<void>
   dispose(): Promise<void>
 }
 
@@ -194,6 +196,11 @@ export async function createLocalModels(options: LocalModelsOptions): Promise<Lo
       } catch (error) {
         return errorText(error)
       }
+    },
+    async keepReady(providerId, modelId) {
+      const kind = runtimeOfProvider(providerId)
+      // The request itself tells what is wrong.
+      if (kind) await runtimes[kind].prepare?.(modelId).catch(() => undefined)
     },
     async dispose() {
       stopServing()

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
+import http from 'node:http'
 import path from 'node:path'
 import { type LocalRuntimeKind, localModelChannels } from '@marnu/maker-shared/channels/localModels'
 import { providerChannels } from '@marnu/maker-shared/channels/providers'
@@ -71,6 +72,7 @@ async function open({ answers = {}, hasLlama = true }: Ground = {}) {
     ...app,
     ollama,
     modelsFolder,
+    lmStudioPort: Number(TOVRA_LMSTUDIO_PORT),
     state,
     pullOf,
     get models() {
@@ -238,6 +240,29 @@ test('LM Studio is started by its own command, and gives agents the context that
   await expect(app.ask(channels.localRuntimeInstall, 'lmstudio' as never)).rejects.toThrow('runtime')
   await app.restart()
   expect(await ask()).toBe('nobody')
+})
+
+test('LM Studio’s server is left alone when the user has started it, also while it is too busy to answer', async () => {
+  const app = await open()
+  const bin = path.join(app.home, '.lmstudio/bin')
+  fs.mkdirSync(bin, { recursive: true })
+  installScript(bin, 'lms', 'lmStudio.mjs')
+  const asked = new Set<string | undefined>()
+  const server = http.createServer(({ url, socket }, response) => {
+    asked.add(url)
+    if (isBusy) socket.destroy()
+    else response.end('{"models":[]}')
+  })
+  let isBusy = true
+  await new Promise<void>((resolve) => server.listen(app.lmStudioPort, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const starting = app.ask(channels.localRuntimeStart, 'lmstudio')
+  await expect.poll(() => asked.size).toBe(1)
+  isBusy = false
+  await starting
+  expect((await app.state()).runtimes.lmstudio).toMatchObject({ kind: 'ready', isOurs: false })
+  await app.restart()
+  expect([...asked]).toEqual(['/api/v1/models'])
 })
 
 test('two references to one model never write its files at once', async () => {

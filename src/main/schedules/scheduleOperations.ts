@@ -1,13 +1,14 @@
+import path from 'node:path'
 import type { CheckRequest, InstallCheck, WrittenCheck } from '@marnu/maker-shared/channels'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marnu/maker-shared/schedules'
 import type { InputRecords } from '../engine'
 import type { RequestText } from '../providers'
 import type { SessionRecords } from '../sessions'
-import { stabilizeHookCommand } from './checks/hookCommand'
+import { portableHookCommand, stabilizeHookCommand } from './checks/hookCommand'
 import { installHookScript, removeCheck } from './checks/installCheck'
 import { writeCheck } from './checks/writeCheck'
 import type { ProjectAutomationLoader } from './project'
-import { ScheduleNotFoundError, type Scheduler } from './scheduler'
+import type { Scheduler } from './scheduler'
 import type { ScheduleStore } from './scheduleStore'
 
 export interface OperationsDeps {
@@ -24,11 +25,30 @@ export interface OperationsDeps {
 export function createOperations(deps: OperationsDeps) {
   const { store, scheduler, projects, records, inputRecords, requestText, checksFolder } = deps
 
-  async function withStableHook(schedule: ScheduleInput): Promise<ScheduleInput> {
+  /** `writtenFor`: from where its command names its script. */
+  async function withStableHook(schedule: ScheduleInput, writtenFor = schedule): Promise<ScheduleInput> {
     const { preRunHook } = schedule
     if (!preRunHook) return schedule
-    const command = await stabilizeHookCommand(preRunHook.command, await store.workingDirOf(schedule))
+    const command = await stabilizeHookCommand(preRunHook.command, await store.workingDirOf(writtenFor))
     return command === preRunHook.command ? schedule : { ...schedule, preRunHook: { ...preRunHook, command } }
+  }
+
+  /** The file of a project goes to others, who have it elsewhere. */
+  function withPortableHook(schedule: ScheduleInput): ScheduleInput {
+    const { preRunHook, workingDir } = schedule
+    if (!preRunHook || !workingDir) return schedule
+    return { ...schedule, preRunHook: { ...preRunHook, command: portableHookCommand(preRunHook.command, workingDir) } }
+  }
+
+  async function settlePlace(before: ScheduleRecord | null, input: ScheduleInput): Promise<ScheduleInput> {
+    if (!before?.projectConfigId) return withStableHook(input)
+    if (path.resolve(before.workingDir ?? '') === path.resolve(input.workingDir ?? '')) return withPortableHook(input)
+    const isSameHook = before.preRunHook?.command === input.preRunHook?.command
+    const own = await withStableHook(input, isSameHook ? before : input)
+    validateSchedule(own)
+    // Left in the project, its entry would come back as another schedule.
+    await projects.takeOut(before)
+    return own
   }
 
   /** All runs go on in one session: it takes over what the user has chosen for them. */
@@ -49,10 +69,10 @@ export function createOperations(deps: OperationsDeps) {
     update: (id: string, input: ScheduleInput): Promise<ScheduleRecord> =>
       projects.inOrder(async () => {
         const before = await store.get(id)
-        // The file of a project goes to others, who have it elsewhere.
-        const schedule = await scheduler.update(id, before?.projectConfigId ? input : await withStableHook(input))
-        await passOnModel(before, schedule)
+        const schedule = await scheduler.update(id, await settlePlace(before, input))
+        // First: an agent may refuse its new model, and the old file would pass for news of the project.
         await projects.write(schedule)
+        await passOnModel(before, schedule)
         return schedule
       }),
     remove: (id: string, exemptRunId?: string): Promise<void> =>
@@ -63,11 +83,7 @@ export function createOperations(deps: OperationsDeps) {
         await scheduler.delete(id, exemptRunId)
         await removeCheck(id, schedule?.preRunHook?.command, { fallbackDir: checksFolder, commands: await commands() })
       }),
-    async share(id: string): Promise<void> {
-      const schedule = await store.get(id)
-      if (!schedule) throw new ScheduleNotFoundError(id)
-      await projects.share(schedule)
-    },
+    share: (id: string): Promise<void> => projects.share(id),
     async writeCheck({ sessionId, ...request }: CheckRequest): Promise<WrittenCheck> {
       const session = sessionId && (await inputRecords.readCreateOptions(sessionId))
       const { agentKind, providerId = null, model } = session || request

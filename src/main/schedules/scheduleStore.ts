@@ -124,8 +124,10 @@ export class ScheduleStore {
     return changes > 0
   }
 
-  async setProjectConfigId(id: string, projectConfigId: string): Promise<void> {
-    await this.#db.exec("UPDATE schedules SET source = 'project', project_config_id = ? WHERE id = ?", [
+  /** Null: it belongs to the user alone. */
+  async setProjectConfigId(id: string, projectConfigId: string | null): Promise<void> {
+    await this.#db.exec('UPDATE schedules SET source = ?, project_config_id = ? WHERE id = ?', [
+      projectConfigId && 'project',
       projectConfigId,
       id,
     ])

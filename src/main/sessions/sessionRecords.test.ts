@@ -841,6 +841,10 @@ test('a quiet run leaves nothing in the conversation until its agent calls the u
   await ended(2)
   await app.send('thanks')
   await ended(3)
+  const ends = app
+    .told<SessionEventPush>(maker.onEvent.name)
+    .flatMap(({ event }) => (event.type === 'done' ? event : []))
+  expect(ends.map(({ data }) => data.isQuiet ?? false)).toEqual([true, false, false])
   await vi.waitFor(async () =>
     expect(await app.transcript()).toEqual([
       ['user', 'is the build green?'],

@@ -110,8 +110,10 @@ export class KeptSkills {
   notePublished(name: string, hub: HubOrigin, published: readonly SkillFile[], madeOf: string): Promise<void> {
     return this.#change(async () => {
       const files = await readFiles(await this.#require(name))
+      // It counts as unchanged from now on: an update from its source would undo the user's changes without a question.
+      const isEdited = fingerprintOf(files) !== this.records.read(name)?.folderHash
       if (fingerprintOf(files) === madeOf) await this.#put(name, published)
-      this.records.change(name, { hub, folderHash: fingerprintOf(published) })
+      this.records.change(name, { hub, folderHash: fingerprintOf(published), ...(isEdited && { source: undefined }) })
     })
   }
 

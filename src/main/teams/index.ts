@@ -108,24 +108,22 @@ export function createTeams(options: TeamsOptions) {
 
   const { createWorker, createOnce } = createWorkerMaker({
     captureOwner,
-    coordinator,
     records,
     hardLimit: () => limits.read().workerHardLimit,
     list,
     requireTeam,
     send,
-    isWorking,
     tell,
   })
 
-  async function send(leadSessionId: string, reference: string, message: string) {
+  async function send(leadSessionId: string, reference: string, message: string, clientId?: string) {
     const owner = captureOwner()
     const worker = await require(leadSessionId, reference)
     const { sessionId } = worker
     // First: from now on it owes its lead a report.
     await store.setWorkerStatus(owner.db, sessionId, 'running', Date.now())
     try {
-      return { worker, delivery: await deliver(leadSessionId, sessionId, message) }
+      return { worker, delivery: await deliver(leadSessionId, sessionId, message, clientId) }
     } catch (error) {
       await store.setWorkerStatus(owner.db, sessionId, worker.status, Date.now())
       throw error

@@ -33,14 +33,14 @@ export function createReports(options: ReportsOptions) {
   /** Workers that their lead itself stops: it need not hear of that. */
   const stoppedByLead = new Set<string>()
 
-  /** `inputId`: with which message the turn began. Its report is given once. */
+  /** `inputId`: with which message the turn began. That it ended like this is told once. */
   async function noteTurnEnd(sessionId: string, end: End, inputId: string | null): Promise<void> {
     const owner = captureOwner()
     const team = await store.readTeamOfWorker(owner.db, sessionId)
     if (!team) return
     await records.whenStored()
     const isOwnStop = stoppedByLead.delete(sessionId) && end.kind === 'cancelled'
-    const isAwaited = !isOwnStop && (await store.isAwaited(owner.db, sessionId, team.leadSessionId))
+    const isAwaited = !isOwnStop && (await store.isAwaited(owner.db, sessionId, team.leadSessionId, inputId))
     if (!owner.isCurrent()) return
     if (isAwaited) await report(owner, team, sessionId, end, inputId)
     const status = ({ done: 'done', error: 'error', cancelled: 'idle' } as const)[end.kind]
@@ -56,7 +56,8 @@ export function createReports(options: ReportsOptions) {
     end: End,
     inputId: string | null,
   ): Promise<void> {
-    const clientId = inputId ? `report-${inputId}` : undefined
+    // A message that failed may be tried again, and then end well.
+    const clientId = inputId ? `report-${end.kind}-${inputId}` : undefined
     if (clientId && (await store.hasMessage(owner.db, leadSessionId, clientId))) return
     await deliver(sessionId, leadSessionId, await describeEnd(owner, sessionId, end), clientId)
     await coordinator.whenStored(leadSessionId)

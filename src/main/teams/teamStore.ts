@@ -140,10 +140,9 @@ export async function setWorkerIdle(db: Db, workerId: string, now: number): Prom
   ])
 }
 
-/** This one, or any. */
-export async function hasMessage(db: Db, sessionId: string, clientId?: string): Promise<boolean> {
-  const message = 'SELECT 1 FROM messages WHERE session_id = ? AND client_id = coalesce(?, client_id) LIMIT 1'
-  return Boolean(await db.queryOne(message, [sessionId, clientId ?? null]))
+export async function hasMessage(db: Db, sessionId: string, clientId: string): Promise<boolean> {
+  const message = 'SELECT 1 FROM messages WHERE session_id = ? AND client_id = ?'
+  return Boolean(await db.queryOne(message, [sessionId, clientId]))
 }
 
 /** The last turn of a worker, as it ended. */
@@ -176,15 +175,21 @@ export async function listUnreported(db: Db): Promise<readonly UnreportedEnd[]> 
 
 /**
  * Whether the lead has said anything since the worker last began with something new: then it waits for an answer. A turn
- * that goes on after an interruption is nothing new.
+ * that goes on after an interruption is nothing new, and what has followed the turn of this input doesn't count.
  */
-export async function isAwaited(db: Db, workerSessionId: string, leadSessionId: string): Promise<boolean> {
+export async function isAwaited(
+  db: Db,
+  workerSessionId: string,
+  leadSessionId: string,
+  inputId: string | null,
+): Promise<boolean> {
   const asked = await db.queryOne(
-    `WITH said AS (SELECT created_at, agent_meta AS meta FROM messages WHERE session_id = ? AND role = 'user')
+    `WITH said AS (SELECT client_id, created_at, agent_meta AS meta FROM messages WHERE session_id = ? AND role = 'user')
      SELECT 1 FROM said WHERE json_extract(meta, '$.origin.senderSessionId') = ? AND created_at >=
        (SELECT max(created_at) FROM said WHERE json_extract(meta, '$.autoResume') IS NOT 1
-          AND json_extract(meta, '$.delivery') IS NOT 'steer') LIMIT 1`,
-    [workerSessionId, leadSessionId],
+          AND json_extract(meta, '$.delivery') IS NOT 'steer'
+          AND created_at <= coalesce((SELECT created_at FROM said WHERE client_id = ?), created_at)) LIMIT 1`,
+    [workerSessionId, leadSessionId, inputId],
   )
   return Boolean(asked)
 }

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+import { teamChannels } from '@marnu/maker-shared/channels'
 import type { WorkerRequest } from '@marnu/maker-shared/teams'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createSessionHost } from '../engine'
@@ -7,6 +9,7 @@ import { makeTestDir } from '../foundation/testProcesses'
 import { createTestDatabase, type TestDatabase } from '../localDb/testing/testDatabase'
 import { silentLogger, startTestRecords } from '../sessions/records.testing'
 import { readLastAnswer } from '../sessions/rows/said'
+import { onWorkEnded } from '../sessions/workEnds'
 import { createTeams } from '.'
 import { listUnreported } from './teamStore'
 
@@ -23,7 +26,7 @@ afterEach(() => database.close())
  */
 async function startTeam(script: FakeAgentScript = {}, { isDeaf = false } = {}) {
   const { client } = database
-  const { records, router } = startTestRecords(client)
+  const { records, router, ask } = startTestRecords(client)
   const agent = new FakeAgent(script)
   const host = createSessionHost({ adapters: [agent], storage: records.metaStore, logger: silentLogger })
   const isDirectory = async () => true
@@ -38,9 +41,8 @@ async function startTeam(script: FakeAgentScript = {}, { isDeaf = false } = {}) 
     records,
     readLastAnswer: (sessionId) => readLastAnswer(client, sessionId),
   })
-  records.onTurnEnded(({ id }, outcome) => {
-    if (!outcome.willResume && !isDeaf)
-      void teams.noteTurnEnd(id, outcome, coordinator.getProjection(id).activeClientId)
+  onWorkEnded({ coordinator, records }, (...end) => {
+    if (!isDeaf) void teams.noteTurnEnd(...end)
   })
   records.onStatusChanged(({ id, status }) => void teams.noteStatus(id, status))
   const options = { agentKind: 'claude-code', model: 'fake-model', effort: null, permissionMode: 'ask' } as const
@@ -56,6 +58,7 @@ async function startTeam(script: FakeAgentScript = {}, { isDeaf = false } = {}) 
     coordinator,
     teams,
     lead,
+    ask,
     handleOf,
     heard,
     async work(request: WorkerRequest = {}) {
@@ -77,6 +80,18 @@ test('workers that are made at once share neither the last place nor a name', as
   expect(made.filter(({ status }) => status === 'fulfilled')).toHaveLength(10)
   expect(new Set(await labels()).size).toBe(10)
   await expect(teams.createWorker(lead, {})).rejects.toThrow('WORKER_LIMIT_HARD_EXCEEDED')
+})
+
+test('a task that is sent again makes no second worker, and is given anew only when it has changed', async () => {
+  const { ask, lead, labels, handleOf } = await startTeam({ turns: [[done()], [done()]] })
+  const sessionId = randomUUID()
+  const create = (task: string) => ask(teamChannels.teams.createWorker, lead, { sessionId, label: 'tester', task })
+  const told = () => handleOf(sessionId)?.messages.map(({ content }) => String(content).split('\n').at(-1))
+  await Promise.all([create('Run the checks'), create('Run the checks'), create('Run all checks')])
+  await until(() => expect(told()).toEqual(['Run the checks', 'Run all checks']))
+  await create('Run the checks')
+  await create('Run all checks')
+  expect([await labels(), told()?.length]).toEqual([['tester'], 2])
 })
 
 test('a team that ends leaves no worker behind, not even one that was being made', async () => {
@@ -107,6 +122,30 @@ test('the lead hears of the end of what it has asked for, also after an interrup
   await until(() => expect(coordinator.getProjection(worker).activeClientId).toBeNull())
   await records.whenStored()
   expect(heard()).toHaveLength(1)
+})
+
+test.each([
+  ['drops what it was to go on with', /tester could not go on: overloaded/],
+  ['stops it', /tester was stopped by the user/],
+  ['says something else', /tester was stopped by the user/],
+] as const)('the lead hears of an interrupted turn when the user %s', async (act, told) => {
+  const { coordinator, records, work, handleOf, heard } = await startTeam()
+  const worker = await work()
+  handleOf(worker)?.emit(say('Let me see'), fail('overloaded'))
+  const [continuation] = await until(() => {
+    const { pendingQueue } = coordinator.getProjection(worker)
+    expect(pendingQueue).toHaveLength(1)
+    return pendingQueue
+  })
+  expect(heard()).toEqual([])
+  const createOpts = await records.inputRecords.readCreateOptions(worker)
+  if (!createOpts || !continuation) throw new Error('no worker')
+  const chatMessage = { clientId: 'own', role: 'user', content: 'Wait', createdAt: '' }
+  if (act === 'stops it') await coordinator.stop(worker)
+  else if (act === 'says something else') {
+    coordinator.enqueue(worker, { clientId: 'own', text: 'Wait', persistedContent: 'Wait', chatMessage, createOpts })
+  } else coordinator.drop(worker, continuation.clientId)
+  await until(() => expect(heard()).toEqual([expect.stringMatching(told)]))
 })
 
 test('of an end that the app died at the lead hears once with the next start, of a turn that was cut off not', async () => {

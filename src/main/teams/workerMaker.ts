@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import {
   makeWorkerLabel,
@@ -6,9 +6,8 @@ import {
   type OrcaWorkerRecord,
   type WorkerRequest,
 } from '@marnu/maker-shared/teams'
-import { createWorkQueue } from '@marnu/maker-shared/workQueue'
+import { createKeyedQueue, createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { createId } from '@paralleldrive/cuid2'
-import type { InputCoordinator } from '../engine'
 import type { CaptureOwner, OwnerWork } from '../foundation/ownerWork'
 import type { SessionRecords } from '../sessions'
 import * as store from './teamStore'
@@ -16,40 +15,42 @@ import { normalizeOrcaWorkerLabel } from './workerRequest'
 
 export interface WorkerMakerDeps {
   readonly captureOwner: CaptureOwner
-  readonly coordinator: Pick<InputCoordinator, 'ensureQueueRestored'>
   readonly records: Pick<SessionRecords, 'inputRecords' | 'createSession' | 'makeWorktree' | 'changeStatus'>
   readonly hardLimit: () => number
   readonly list: (leadSessionId: string) => Promise<readonly OrcaWorkerRecord[]>
   readonly requireTeam: (owner: OwnerWork, leadSessionId: string) => Promise<OrcaTeamRecord>
-  readonly send: (leadSessionId: string, worker: string, message: string) => Promise<unknown>
-  readonly isWorking: (sessionId: string) => boolean
+  readonly send: (leadSessionId: string, worker: string, message: string, clientId: string) => Promise<unknown>
   readonly tell: (owner: OwnerWork, leadSessionId: string) => void
 }
 
 /** Makes the sessions that work for others. */
 export function createWorkerMaker(deps: WorkerMakerDeps) {
-  const { captureOwner, coordinator, records, hardLimit, list, requireTeam, send, isWorking, tell } = deps
+  const { captureOwner, records, hardLimit, list, requireTeam, send, tell } = deps
   const inOrder = createWorkQueue()
   /** Labels of workers that are being made, by lead. They count, too. */
   const inCreation = new Map<string, Set<string>>()
-  /** Who has not heard the answer may ask again. */
-  const asked = new Map<string, Promise<OrcaWorkerRecord>>()
+  const inOrderOf = createKeyedQueue()
 
+  /** Who has not heard the answer may ask again: that makes one worker, which gets the same task once. */
   async function createOnce(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
     const { sessionId, task } = request
     if (!sessionId) return createWorker(leadSessionId, request)
-    const create = async () => {
+    return inOrderOf(sessionId, async () => {
       const made = (await list(leadSessionId)).find((worker) => worker.sessionId === sessionId)
       if (!made) return createWorker(leadSessionId, request)
-      await coordinator.ensureQueueRestored(sessionId)
-      const isTold = isWorking(sessionId) || (await store.hasMessage(captureOwner().db, sessionId))
-      // The app ended between the worker and its task.
-      if (task?.trim() && !isTold) await send(leadSessionId, sessionId, task.trim())
+      // The app ended between the worker and its task, or the user has changed that before he sent it again.
+      await giveTask(leadSessionId, sessionId, task)
       return made
-    }
-    const worker = asked.get(sessionId) ?? create().finally(() => asked.delete(sessionId))
-    asked.set(sessionId, worker)
-    return worker
+    })
+  }
+
+  async function giveTask(leadSessionId: string, sessionId: string, task = ''): Promise<void> {
+    const text = task.trim()
+    if (!text) return
+    // By this the queue knows it, too, as long as no agent has it.
+    const clientId = `task-${createHash('sha256').update(text).digest('hex').slice(0, 32)}`
+    if (await store.hasMessage(captureOwner().db, sessionId, clientId)) return
+    await send(leadSessionId, sessionId, text, clientId)
   }
 
   async function createWorker(leadSessionId: string, request: WorkerRequest): Promise<OrcaWorkerRecord> {
@@ -121,7 +122,7 @@ export function createWorkerMaker(deps: WorkerMakerDeps) {
       // The team may have ended meanwhile.
       if ((await requireTeam(owner, leadSessionId)).id !== teamId) throwIpcError('NOT_FOUND', 'this team has ended')
       await store.setOrcaRole(owner.db, sessionId, 'worker')
-      if (task?.trim()) await send(leadSessionId, sessionId, task.trim())
+      await giveTask(leadSessionId, sessionId, task)
     } catch (error) {
       await records.changeStatus(sessionId, 'archived').catch(() => undefined)
       throw error

@@ -10,6 +10,7 @@ import { SplitHandle } from '../ui/SplitHandle'
 import unseen from '../ui/unseen.module.css'
 import { useStore } from '../ui/useStore'
 import { AppMenu } from './AppMenu'
+import { isMainWindow } from './boot/isMainWindow'
 import { frameState, SIDEBAR_WIDTH } from './frameState'
 import styles from './LeftSidebar.module.css'
 import { SidebarWidthButton } from './SidebarWidthButton'
@@ -67,7 +68,8 @@ export const LeftSidebar = memo(function LeftSidebar({ isOver }: LeftSidebarProp
               label={t('sidebar.settings')}
               shortcut={useShortcutLabel('open-settings')}
             />
-            {!isOver && <SidebarWidthButton isNarrow={false} />}
+            {/* The window of one session has no rail. */}
+            {!isOver && isMainWindow && <SidebarWidthButton isNarrow={false} />}
             <AppMenu />
           </div>
         </div>

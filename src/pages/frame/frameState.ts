@@ -52,8 +52,10 @@ class FrameStateStore extends Store<FrameState> {
   }
 
   readonly setSidebarWidth = (width: number): void => {
-    if (!this.#isSessionWindow) this.narrowSidebar(width < NARROW_BELOW)
-    this.#keep({ sidebarWidth: limitWidth(width) })
+    const isNarrow = !this.#isSessionWindow && width < NARROW_BELOW
+    if (!this.#isSessionWindow) this.narrowSidebar(isNarrow)
+    // The rail has its own width, and the sidebar comes back as it was.
+    if (!isNarrow) this.#keep({ sidebarWidth: limitWidth(width) })
   }
 
   readonly narrowSidebar = (sidebarNarrow: boolean): void => {

@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useText } from '../texts'
 import { Button } from './Button'
 import { IconButton } from './IconButton'
@@ -12,8 +12,11 @@ import { useStore } from './useStore'
 export function NoticeHost() {
   const t = useText()
   const shown = useStore(notices)
+  const host = useRef<HTMLElement>(null)
+  useEffect(() => notices.watch(() => host.current?.matches(':hover, :focus-within') ?? false), [])
   return (
     <section
+      ref={host}
       aria-label={t('ui.notices')}
       className={styles.host}
       onPointerEnter={notices.hold}

@@ -34,6 +34,12 @@ const mostAtOnce = 4
 class NoticeStore extends Store<readonly Notice[]> {
   #lastId = 0
   readonly #timers = new Map<number, ReturnType<typeof setTimeout>>()
+  #isInUse = () => false
+
+  /** `isInUse` answers whether the pointer or the focus is on the notices. */
+  readonly watch = (isInUse: () => boolean): void => {
+    this.#isInUse = isInUse
+  }
 
   readonly show = (content: NoticeContent): NoticeHandle => {
     const id = ++this.#lastId
@@ -85,7 +91,12 @@ class NoticeStore extends Store<readonly Notice[]> {
 
   #leaveInTime(id: number, { tone, action }: NoticeContent): void {
     if (tone === 'loading') this.#forgetTimer(id)
-    else this.#setTimer(id, action ? stayWithButtonMs : stayMs[tone], () => this.dismiss(id))
+    else {
+      this.#setTimer(id, action ? stayWithButtonMs : stayMs[tone], () => {
+        if (this.#isInUse()) this.#forgetTimer(id)
+        else this.dismiss(id)
+      })
+    }
   }
 
   #setTimer(id: number, ms: number, run: () => void): void {

@@ -14,6 +14,12 @@ export type GithubConnection =
 export type GithubLoginStep =
   { readonly kind: 'installing'; readonly percent: number } | ({ readonly kind: 'page' } & LoginPage)
 
+/** Why GitHub's program has not even asked the user, by the names that installations of other programs have, too. */
+export type GithubLoginObstacle = 'unsupported' | 'release-unavailable' | 'install-failed' | 'start-failed'
+
+export type GithubLoginResult =
+  ProviderLoginResult | { readonly ok: false; readonly reason: GithubLoginObstacle | 'late' }
+
 /** A pull request that a message of the session names. */
 export interface SessionPullRequest {
   readonly sessionId: string
@@ -46,7 +52,7 @@ export const githubChannels = {
     saveToken: request<(token: string) => GithubConnection>('github:save-token'),
     removeToken: request<() => GithubConnection>('github:remove-token'),
     /** By GitHub's own program, which is fetched first where there is none. An earlier attempt ends. */
-    logIn: request<() => ProviderLoginResult>('github:log-in'),
+    logIn: request<() => GithubLoginResult>('github:log-in'),
     cancelLogin: request<() => void>('github:cancel-login'),
     onLoginStep: push<GithubLoginStep>('github:login-step'),
   },

@@ -203,6 +203,7 @@ export class ClaudeMessages {
     this.#options.decoder.assistant(message)
     this.#noteRequest(message)
     const { usage, model } = message.message ?? {}
+    if (!isMain && usage) this.#turns.tellUse()
     if (!turn || !usage) return
     turn.model = model
     this.#tellContextUse(contextTokens(usage))

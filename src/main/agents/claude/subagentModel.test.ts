@@ -1,9 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { StatusWithUse } from '@marnu/maker-shared/modelUse'
 import { expect, it } from 'vitest'
 import { freshHome } from '../../../../e2e/support/app'
 import { modelServer } from '../../../../e2e/support/modelServer'
-import { closeAfterTest, ReadConversation } from '../testing/conversation'
+import { closeAfterTest, dataOf, ReadConversation } from '../testing/conversation'
 import { claudeTestStart, startTestClaude } from './testing'
 
 it.each([
@@ -28,9 +29,15 @@ it.each([
     closeAfterTest(server.close)
     const { adapter } = startTestClaude(home, server, { subagentModel: () => 'chosen-for-all' })
     const session = await adapter.startSession(claudeTestStart(workingDir))
-    await new ReadConversation(session).turn('ask the critic')
+    const turn = await new ReadConversation(session).turn('ask the critic')
     const asked = server.requests.filter(({ body }) => JSON.stringify(body).includes('You find faults.'))
     expect(asked[0]?.body).toMatchObject({ model: expected })
+    const whileItWorked = turn.slice(
+      0,
+      turn.findIndex(({ type }) => type === 'tool_result'),
+    )
+    const { usedSoFar }: StatusWithUse = dataOf(whileItWorked, 'status').at(-1) ?? { status: '', isRunning: false }
+    expect(usedSoFar?.byModel?.map(({ model }) => model)).toContain(expected)
   },
   40_000,
 )

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { AgentEvent } from '@marnu/maker-shared/agentEvents'
 import { isTerminalTurnEvent } from '@marnu/maker-shared/agentEvents'
+import type { StatusWithUse } from '@marnu/maker-shared/modelUse'
 import type { ObservedTask } from '@marnu/maker-shared/subagents'
 import { describe, expect, it } from 'vitest'
 import { until } from '../../../../e2e/support/app'
@@ -322,6 +323,16 @@ describe('Codex', { timeout: 40_000 }, () => {
     expect(request()?.model).toBe('small-model')
   })
 
+  it('tells what a subagent uses while its agent still waits', async () => {
+    const spawn = { name: 'multi_agent_v1:spawn_agent', input: { message: 'look around', agent_type: 'default' } }
+    const wait = { name: 'exec_command', input: { cmd: 'sleep 3' } }
+    const { converse } = await begin([{ user: 'SPAWN', answer: { toolCalls: [spawn, wait] } }], { hasToolGroups: true })
+    const turn = await (await converse()).turn('SPAWN')
+    const waited = turn.findLastIndex(({ type }) => type === 'tool_result')
+    const told: StatusWithUse[] = dataOf(turn.slice(0, waited), 'status')
+    expect(told.flatMap(({ usedSoFar }) => usedSoFar?.byModel ?? [])).toMatchObject([{ model: 'scripted-model' }])
+  })
+
   it('the user lets a subagent go on, also in another process, and its agent hears of it', async () => {
     const { converse, pids, lastRequest } = await begin(
       [
@@ -405,6 +416,16 @@ describe('Codex', { timeout: 40_000 }, () => {
       { data: { fullText: 'begun\nCommand aborted' } },
     ])
     expect(ends().map(({ status }) => status)).toEqual(['completed', 'stopped'])
+  })
+
+  it('a command that could not begin has failed, and nobody has stopped it', async () => {
+    const { converse } = await begin([
+      { user: 'ELSEWHERE', answer: call('exec_command', { cmd: 'ls', workdir: '/missing' }) },
+    ])
+    const turn = await (await converse()).turn('ELSEWHERE')
+    expect(dataOf(turn, 'tool_result_full')).toMatchObject([
+      { fullText: expect.stringMatching(/No such file or directory[^\n]*$/), isError: true },
+    ])
   })
 
   it('reports files, commands, plans and usage, and sees pictures', async () => {

@@ -2,7 +2,6 @@ import type { TaskOutput } from '@marnu/maker-shared/subagents'
 import { displayCommandFromPosixShellWrapper } from '@marnu/maker-shared/toolCalls/shellWords'
 import type { Emit } from '../shared/emit'
 import type { CodexItem } from './appServer/protocol'
-import { wasEnded } from './toolCalls'
 
 const ENDS: Readonly<Record<string, string>> = { completed: 'completed', failed: 'failed', declined: 'stopped' }
 
@@ -15,6 +14,8 @@ export class BackgroundCommands {
   /** Ends the command of this item. */
   readonly #end: (itemId: string) => Promise<unknown>
   readonly #running = new Map<string, string>()
+  /** The user has ended these, and Codex has yet to say so. */
+  readonly #stopped = new Set<string>()
   /** Of every command that runs: nobody knows yet which of them outlives its turn. */
   readonly #outputs = new Map<string, TaskOutput>()
 
@@ -49,21 +50,30 @@ export class BackgroundCommands {
     return this.#outputs.get(taskId) ?? { output: '', totalBytes: 0, truncated: false }
   }
 
+  /** Codex gives the same code to a command that could not begin, and to one that it ended for having too many. */
+  wasStopped({ id, exitCode }: CodexItem): boolean {
+    return exitCode === -1 && this.#stopped.has(id)
+  }
+
   noteEnd(item: CodexItem): void {
     const { id, status = '' } = item
-    if (this.#running.has(id)) this.#tell(id, wasEnded(item) ? 'stopped' : (ENDS[status] ?? 'completed'))
+    if (this.#running.has(id)) this.#tell(id, this.wasStopped(item) ? 'stopped' : (ENDS[status] ?? 'completed'))
     this.#running.delete(id)
+    this.#stopped.delete(id)
     this.#outputs.delete(id)
   }
 
   async stop(taskId: string): Promise<void> {
-    if (this.#running.has(taskId)) await this.#end(taskId)
+    if (!this.#running.has(taskId)) return
+    this.#stopped.add(taskId)
+    await this.#end(taskId)
   }
 
   /** They end with their process. */
   stopAll(): void {
     for (const taskId of this.#running.keys()) this.#tell(taskId, 'stopped')
     this.#running.clear()
+    this.#stopped.clear()
     this.#outputs.clear()
   }
 

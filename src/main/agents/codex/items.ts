@@ -107,12 +107,13 @@ export class CodexItems {
     if (this.#open.get(itemId)?.text) this.textDelta(itemId, PARAGRAPH)
   }
 
-  complete(item: CodexItem, scope: Scope): void {
+  /** `wasStopped`: a command that the user has ended. */
+  complete(item: CodexItem, scope: Scope, wasStopped = false): void {
     const open = this.#open.get(item.id)
     this.#open.delete(item.id)
     if (item.type === 'agentMessage') this.#finishText(item, scope, open)
     else if (item.type === 'reasoning') this.#finishThinking(item, scope, open)
-    else this.#finishCall(item, scope, open)
+    else this.#finishCall(item, scope, open, wasStopped)
   }
 
   #finishText({ id, text: written = '', phase }: CodexItem, scope: Scope, open?: OpenItem): void {
@@ -132,8 +133,8 @@ export class CodexItems {
     this.#emitFor(scope)('thinking', { stage: 'final', blockId: id, text, durationMs }, metaOf(scope))
   }
 
-  #finishCall(item: CodexItem, scope: Scope, open: OpenItem | undefined): void {
-    const result = describeResult(item)
+  #finishCall(item: CodexItem, scope: Scope, open: OpenItem | undefined, wasStopped: boolean): void {
+    const result = describeResult(item, wasStopped)
     if (!result) return
     // Only now the whole call is known.
     const call = open && !LATE_CALLS.has(item.type) ? undefined : describeCall(item)

@@ -133,7 +133,8 @@ async function persistCatalog(home: string, text: string): Promise<string> {
     () => false,
   )
   if (!isThere) atomicWriteFileSync(file, text)
-  await removeOldest(folder)
+  // Another thread that opens just now may have removed the same ones.
+  await removeOldest(folder).catch(() => undefined)
   return file
 }
 

@@ -125,7 +125,13 @@ export class CodexSession implements AgentSessionHandle {
     this.#subagents = new CodexSubagents({
       emit: this.#emitBeside,
       usesOwnLogin: () => this.#link.current?.usesOwnLogin ?? false,
-      providerOf: (model) => this.#link.current?.subagentModels.get(model),
+      providerOf: (model) => {
+        const { usesOwnLogin, subagentModels } = this.#link.current ?? {}
+        // These go the way of the session itself, and others may stand in for its provider.
+        const isSessions = usesOwnLogin || model === this.model
+        const providerId = isSessions ? undefined : subagentModels?.get(model)
+        return providerId === this.#settings.current.providerId ? undefined : providerId
+      },
       onChildThread: (threadId) => {
         const connection = this.#link.current?.connection
         connection?.host.registerDescendant(threadId, connection.id)

@@ -58,12 +58,12 @@ function describeAgent({ prompt, model }: CodexItem): JsonRecord {
 /** Models name their subagents like files. */
 export const agentName = ({ agentPath = '' }: CodexItem) => baseName(agentPath).replaceAll('_', ' ')
 
-export function describeResult(item: CodexItem): DescribedResult | undefined {
+export function describeResult(item: CodexItem, wasStopped = false): DescribedResult | undefined {
   const { type, status = '' } = item
   const isError = status === 'failed' || status === 'declined' || Boolean(item.error) || item.success === false
   switch (type) {
     case 'commandExecution':
-      return summarized(wasEnded(item) ? endedText(item) : item.aggregatedOutput || exitText(item), isError)
+      return summarized(wasStopped ? stoppedText(item) : item.aggregatedOutput || exitText(item), isError)
     case 'fileChange': {
       const { changes = [] } = item
       const fullText = changes.map(({ kind, path }) => `${kind.type} ${path}`).join('\n')
@@ -99,11 +99,8 @@ const summarized = (fullText: string, isError: boolean): DescribedResult => ({
   summary: shorten(firstLine(fullText)),
 })
 
-/** Nobody else ends a command of Codex than the user. */
-export const wasEnded = ({ exitCode }: CodexItem): boolean => exitCode === -1
-
 /** By its last line it is known for one that has not failed. */
-const endedText = ({ aggregatedOutput }: CodexItem): string =>
+const stoppedText = ({ aggregatedOutput }: CodexItem): string =>
   [aggregatedOutput?.trimEnd(), 'Command aborted'].filter(Boolean).join('\n')
 
 function exitText({ exitCode, status }: CodexItem): string {

@@ -153,7 +153,7 @@ export class TurnEvents {
     if (isMain && item.type === 'contextCompaction') this.#onCompaction(isComplete, connection)
     if (isMain && onItem(item, isComplete)) return
     if (isComplete) {
-      items.complete(item, scope)
+      items.complete(item, scope, commands.wasStopped(item))
       subagents.observe(item, threadId)
       commands.noteEnd(item)
       this.#changes.delete(item.id)
@@ -200,8 +200,10 @@ export class TurnEvents {
   #onSubagentUsage({ total, last }: JsonRecord, threadId: string): void {
     const { turns, subagents } = this.#options
     const used = subagents.readUsage(threadId, total as CodexTokenUsage, last as CodexTokenUsage)
-    if (used && turns.current) turns.current.add({ ...used, ...this.#ownLogin })
-    else if (used) subagents.noteUsedBeside(threadId, used)
+    if (used && turns.current) {
+      turns.current.add({ ...used, ...this.#ownLogin })
+      turns.tellUse()
+    } else if (used) subagents.noteUsedBeside(threadId, used)
   }
 
   /** Nobody pays for single tokens of a subscription. */

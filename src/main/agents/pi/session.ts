@@ -129,6 +129,7 @@ export class PiSession implements AgentSessionHandle {
       emit: this.#emit,
       addToTurn: (usage) => {
         this.#turns.current?.add(usage)
+        this.#turns.tellUse()
         return this.isTurnRunning()
       },
       emitBeside: this.#emitBeside,

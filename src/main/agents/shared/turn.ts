@@ -89,7 +89,7 @@ export class Turn<Message = unknown> {
   }
 
   add(usage: UsageByModel): void {
-    this.usage = this.#sum(this.usage, usage)
+    this.usage = this.#sum([...(this.usage ? [this.usage] : []), usage])
   }
 
   settle(): void {
@@ -104,23 +104,24 @@ export class Turn<Message = unknown> {
   }
 
   get #allUsage(): UsageByModel | undefined {
-    return [...this.unsettled.values()].reduce<UsageByModel | undefined>(
-      (before, usage) => this.#sum(before, usage),
-      this.usage,
-    )
+    return this.#sum([...(this.usage ? [this.usage] : []), ...this.unsettled.values()])
   }
 
-  #sum(before: UsageByModel | undefined, usage: UsageByModel): UsageByModel {
-    const own = usage.byModel ?? [requestUse(usage, this.model)]
-    const byModel = mergeRequests([...(before?.byModel ?? []), ...own])
-    if (!before) return { ...usage, byModel }
+  /** All at once: a long turn has thousands of requests, and is added up after each. */
+  #sum(usages: readonly UsageByModel[]): UsageByModel | undefined {
+    const last = usages.at(-1)
+    if (!last) return undefined
+    const byModel = mergeRequests(usages.flatMap((usage) => usage.byModel ?? [requestUse(usage, this.model)]))
+    if (usages.length === 1) return { ...last, byModel }
+    const total = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheCreationTokens' | 'costUsd') =>
+      usages.reduce((sum, usage) => sum + (usage[field] ?? 0), 0)
     return {
-      ...usage,
-      inputTokens: before.inputTokens + usage.inputTokens,
-      outputTokens: before.outputTokens + usage.outputTokens,
-      cacheReadTokens: (before.cacheReadTokens ?? 0) + (usage.cacheReadTokens ?? 0),
-      cacheCreationTokens: (before.cacheCreationTokens ?? 0) + (usage.cacheCreationTokens ?? 0),
-      costUsd: (before.costUsd ?? 0) + (usage.costUsd ?? 0),
+      ...last,
+      inputTokens: total('inputTokens'),
+      outputTokens: total('outputTokens'),
+      cacheReadTokens: total('cacheReadTokens'),
+      cacheCreationTokens: total('cacheCreationTokens'),
+      costUsd: total('costUsd'),
       byModel,
     }
   }

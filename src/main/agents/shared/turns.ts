@@ -187,6 +187,11 @@ export class AgentTurns<Message> {
     })
   }
 
+  /** Subagents can work for long before the turn's own model answers again. What the agent does is not said anew. */
+  tellUse(): void {
+    if (this.#turn) this.#options.emit('status', { status: '', isRunning: true, ...this.#turn.soFar })
+  }
+
   /** Ends the turn and its process with an error. */
   breakOff(error: AgentErrorData): void {
     const turn = this.#turn

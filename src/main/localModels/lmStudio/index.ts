@@ -6,7 +6,8 @@ import { promisify } from 'node:util'
 import { findProgram } from '@marnu/host-files/findProgram'
 import { AGENT_KINDS } from '@marnu/maker-shared/agentKinds'
 import type { LocalModel, LocalRuntimeStatus } from '@marnu/maker-shared/channels/localModels'
-import { errorText } from '../../foundation/errorCode'
+import { createKeyedQueue } from '@marnu/maker-shared/workQueue'
+import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Logger } from '../../foundation/types'
 import { AGENT_CONTEXT, START_TIMEOUT_MS, STOP_TIMEOUT_MS } from '../limits'
 import { createStarter } from '../starter'
@@ -31,6 +32,8 @@ export async function createLmStudio({ environment, fetch, log }: LmStudioOption
   const client = createLmStudioClient(origin, fetch)
   let found: Found = { kind: 'absent', models: [] }
   let isOurs = false
+  /** A model that is loaded twice takes its memory twice. */
+  const inOrder = createKeyedQueue()
 
   async function findCommand(): Promise<string | undefined> {
     const env = await environment()
@@ -54,24 +57,31 @@ export async function createLmStudio({ environment, fetch, log }: LmStudioOption
     }
   }
 
-  const isAnswering = () =>
+  const findFault = () =>
     client.listModels().then(
-      () => true,
-      () => false,
+      () => undefined,
+      (error: Error) => error,
     )
 
   async function launch(): Promise<void> {
-    if (await isAnswering()) return
+    const fault = await findFault()
+    if (!fault) return
+    if (fault instanceof ForeignServerError) throw fault
+    // One that is only too busy to answer was there before, and is not the app's to stop.
+    if (errorCode(fault.cause ?? fault) === 'ECONNREFUSED') await startServer()
+    const deadline = Date.now() + START_TIMEOUT_MS
+    while (await findFault()) {
+      if (Date.now() > deadline) throw new Error('the server does not answer')
+      await wait(POLL_MS)
+    }
+  }
+
+  async function startServer(): Promise<void> {
     const command = await findCommand()
     if (!command) throw new Error('LM Studio is not installed. Install it, and open it once.')
     // The command ends when the server runs, which belongs to LM Studio.
     await run(command, ['server', 'start', '--port', String(port)], START_TIMEOUT_MS)
     isOurs = true
-    const deadline = Date.now() + START_TIMEOUT_MS
-    while (!(await isAnswering())) {
-      if (Date.now() > deadline) throw new Error('the server does not answer')
-      await wait(POLL_MS)
-    }
   }
 
   const { start, isStarting, problem: startProblem } = createStarter(launch)
@@ -116,11 +126,12 @@ export async function createLmStudio({ environment, fetch, log }: LmStudioOption
     start,
     stop,
     load,
-    async prepare(modelId) {
-      // By itself it loads a model with so little context that agents get nowhere.
-      const model = (await client.listModels()).find(({ id }) => id === modelId)
-      if (model && !model.instances.length) await client.load(modelId, contextFor(model))
-    },
+    prepare: (modelId) =>
+      inOrder(modelId, async () => {
+        // By itself it loads a model with so little context that agents get nowhere.
+        const model = (await client.listModels()).find(({ id }) => id === modelId)
+        if (model && !model.instances.length) await client.load(modelId, contextFor(model))
+      }),
     dispose: () => stop().catch((error) => log.warn('the server of LM Studio stays', { error: errorText(error) })),
   }
 }

@@ -17,6 +17,14 @@ const filled = text.regex(/\S/)
 const flag = z.boolean().nullish()
 const kind = z.enum(AGENT_KINDS).nullish()
 
+function isTimezone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }))
+  } catch {
+    return false
+  }
+}
+
 /** What the app doesn't know stays in the file. */
 const entryShape = z
   .looseObject({
@@ -24,7 +32,7 @@ const entryShape = z
     name: filled,
     prompt: filled,
     cronExpr: filled,
-    timezone: text.nullish(),
+    timezone: text.refine(isTimezone).nullish(),
     recurring: flag,
     manual: flag,
     intervalMs: z.number().min(60_000).nullish(),

@@ -9,7 +9,7 @@ import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
 import { portableHookCommand } from '../checks/hookCommand'
-import type { Scheduler } from '../scheduler'
+import { ScheduleNotFoundError, type Scheduler } from '../scheduler'
 import type { ScheduleStore } from '../scheduleStore'
 import {
   changeProjectAutomations,
@@ -134,22 +134,38 @@ export class ProjectAutomationLoader {
     if (projectConfigId && workingDir) await changeProjectAutomations(workingDir, projectConfigId, null)
   }
 
+  /** The user takes it elsewhere: there it is his own until he shares it anew. */
+  async takeOut(schedule: ScheduleRecord): Promise<void> {
+    await this.remove(schedule)
+    await this.#options.store.setProjectConfigId(schedule.id, null)
+  }
+
   /** Gives a schedule to its project, where everybody who works on it has it. */
-  async share(schedule: ScheduleRecord): Promise<void> {
-    const { id, name, workingDir, executionMode, workspaceKind } = schedule
-    if (workspaceKind !== 'project' || !workingDir || executionMode !== 'agent') {
-      return throwIpcError('INVALID_PARAMS', 'only an agent in a project folder can be shared through the project')
-    }
-    await this.inOrder(async () => {
+  share(id: string): Promise<void> {
+    return this.inOrder(async () => {
+      const { store } = this.#options
+      // Only now: another window may have changed it just before.
+      const schedule = await store.get(id)
+      if (!schedule) throw new ScheduleNotFoundError(id)
+      const { name, workingDir, executionMode, workspaceKind } = schedule
+      if (workspaceKind !== 'project' || !workingDir || executionMode !== 'agent') {
+        return throwIpcError('INVALID_PARAMS', 'only an agent in a project folder can be shared through the project')
+      }
       const read = await readProjectAutomations(workingDir)
-      const taken = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
-      const projectConfigId = firstFreeName(toSlug(name) || 'schedule', taken)
+      const named = read.kind === 'loaded' ? read.schedules.map(idOfEntry) : []
+      // One that another branch names comes back under its id.
+      const known = (await store.listOfProjects()).flatMap((other) =>
+        other.projectConfigId && path.resolve(other.workingDir ?? '') === path.resolve(workingDir)
+          ? other.projectConfigId
+          : [],
+      )
+      const projectConfigId = firstFreeName(toSlug(name) || 'schedule', [...named, ...known])
       const { preRunHook } = schedule
       const command = preRunHook && portableHookCommand(preRunHook.command, workingDir)
       const shared = { ...schedule, preRunHook: preRunHook && command ? { ...preRunHook, command } : null }
       await this.write({ ...shared, projectConfigId })
-      await this.#options.store.update(id, shared, Date.now())
-      await this.#options.store.setProjectConfigId(id, projectConfigId)
+      await store.update(id, shared, Date.now())
+      await store.setProjectConfigId(id, projectConfigId)
     })
   }
 }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { makeTestDir } from '../../foundation/testProcesses'
 import { createTestDatabase, type TestDatabase } from '../../localDb/testing/testDatabase'
 import { silentLogger } from '../../sessions/records.testing'
+import { createOperations, type OperationsDeps } from '../scheduleOperations'
 import { Scheduler } from '../scheduler'
 import { ScheduleStore } from '../scheduleStore'
 import { ProjectAutomationLoader } from '.'
@@ -106,14 +107,41 @@ test('what the user changes is not taken for news of the project while it is bei
   expect(await store.get(theirs.id)).toMatchObject({ prompt: 'Run all tests.', status: 'active' })
 })
 
+test('a shared schedule that moves elsewhere leaves its project, and finds its check still', async () => {
+  const check = { ...entry, preRunHook: { command: 'node check.mjs' } }
+  fs.writeFileSync(path.join(folder, 'check.mjs'), '')
+  const operations = createOperations({ store, scheduler, projects: loader } as unknown as OperationsDeps)
+  for (const workingDir of [makeTestDir(), null]) {
+    await read([check])
+    const theirs = (await store.list()).find(({ projectConfigId }) => projectConfigId)
+    if (!theirs) throw new Error('no schedule')
+    await operations.update(theirs.id, { ...theirs, workingDir, workspaceKind: workingDir ? 'project' : 'dialogue' })
+    const command = expect.stringContaining(path.join(folder, 'check.mjs'))
+    expect(await store.get(theirs.id)).toMatchObject({ workingDir, projectConfigId: null, preRunHook: { command } })
+    expect(JSON.parse(fs.readFileSync(file, 'utf8')).schedules).toEqual([])
+  }
+  vi.setSystemTime(Date.now() + 60_000)
+  await loader.refresh()
+  expect(await store.list()).toHaveLength(2)
+})
+
+test('what another window changes just before a schedule is shared stays changed', async () => {
+  await read([entry])
+  const [theirs] = await store.list()
+  if (!theirs) throw new Error('no schedule')
+  const own = await scheduler.create({ ...theirs, name: 'Own' })
+  const changed = loader.inOrder(() => scheduler.update(own.id, { ...own, prompt: 'Run all tests.' }))
+  await Promise.all([changed, loader.share(own.id)])
+  expect(await store.get(own.id)).toMatchObject({ projectConfigId: 'own', prompt: 'Run all tests.' })
+})
+
 test('what the user shares or changes stands in the file, beside what others have written there', async () => {
   await read([entry])
   const [theirs] = await store.list()
   if (!theirs) throw new Error('no schedule')
   await loader.write(await scheduler.update(theirs.id, { ...theirs, prompt: 'Run all tests.' }))
   const { id } = await scheduler.create({ ...theirs, name: 'Nightly' })
-  const own = await store.get(id)
-  if (own) await loader.share(own)
+  await loader.share(id)
   const { schedules } = JSON.parse(fs.readFileSync(file, 'utf8'))
   expect(schedules).toMatchObject([{ ...entry, prompt: 'Run all tests.' }, { id: 'nightly-2' }])
   expect(await read(schedules)).toMatchObject([

@@ -38,6 +38,6 @@ export class QuietOutput {
     if (!this.#isOn) return event
     if (type === 'tool_use' && data.toolUseId) this.#hiddenCalls.add(data.toolUseId)
     if (HIDDEN.has(type)) return undefined
-    return type === 'done' ? { ...event, data: { ...data, result: '' } } : event
+    return type === 'done' ? { ...event, data: { ...data, result: '', isQuiet: true } } : event
   }
 }

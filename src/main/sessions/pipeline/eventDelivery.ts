@@ -72,7 +72,8 @@ function merge(earlier: SessionEvent, later: SessionEvent): SessionEvent | undef
     return { ...earlier, ...later, data: { ...later.data, text: earlier.data.text + later.data.text }, ...agentMeta }
   }
   if (earlier.type === 'status' && later.type === 'status') {
-    return { ...earlier, ...later, data: { ...earlier.data, ...later.data }, ...agentMeta }
+    const status = later.data.status || earlier.data.status
+    return { ...earlier, ...later, data: { ...earlier.data, ...later.data, status }, ...agentMeta }
   }
   return undefined
 }

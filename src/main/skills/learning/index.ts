@@ -94,7 +94,9 @@ export function createLearning(options: LearningOptions): Learning {
     void write(work, async () => {
       const { text, published } = topic
       const model = published && readTexts(await options.readPublished(published.name, published.scope))
-      const about = text || (published ? `${published.name} ${model?.[0]?.text ?? ''}` : '')
+      // The keys of its head stand in every skill, and say nothing of what it is about.
+      const said = model?.[0]?.text.replace(/^[\w-]+:/gm, '') ?? ''
+      const about = text || (published ? `${published.name} ${said}` : '')
       const evidence = await collectEvidence(reader, owner, { sessionId, topic: about })
       await note(work, { status: 'distilling' })
       return distillingPrompt({ topic: text, model, evidence, skills: await library.list() })

@@ -6,6 +6,7 @@ import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startHelper } from '../../../shell/helpers'
 import { printPdf } from '../../../shell/printPdf'
+import type { Shell } from '../../../shell/types'
 import { buildTestWorkers, makeTestDir } from '../../foundation/testProcesses'
 import type { ToolResult } from '../framework'
 import { createTurns } from './documentTurns'
@@ -28,17 +29,18 @@ beforeEach(() => {
   return () => fs.rmSync(home, { recursive: true, force: true })
 })
 
-async function call(name: string, args: Readonly<Record<string, unknown>>) {
-  const tools = createDocumentTools({
+const openTools = (print: Shell['printPdf']) =>
+  createDocumentTools({
     workersDir,
-    shell: {
-      startHelper: (script, options) => startHelper(workersDir, script, options),
-      printPdf(html) {
-        printed.push(html)
-        return printPdf(html, process.env)
-      },
-    },
+    shell: { startHelper: (script, options) => startHelper(workersDir, script, options), printPdf: print },
   })
+
+function printAndNote(html: string) {
+  printed.push(html)
+  return printPdf(html, process.env)
+}
+
+async function call(name: string, args: Readonly<Record<string, unknown>>, tools = openTools(printAndNote)) {
   const [here, there] = InMemoryTransport.createLinkedPair()
   const client = new Client({ name: 'agent', version: '1' })
   const server = await tools.create({ agentKind: 'pi', workingDir: root, sessionId: 's1' })
@@ -138,6 +140,19 @@ test('few documents are worked on at a time, in their order, and none for whoeve
   expect(begun).toEqual([1, 2, 4])
   for (const end of finish) end()
   await Promise.all(asked)
+})
+
+test('a document is read while others are still built', async () => {
+  fs.writeFileSync(path.join(root, 'a.csv'), 'a')
+  let finish = (_pdf: Uint8Array) => {}
+  const pdf = new Promise<Uint8Array>((resolve) => {
+    finish = resolve
+  })
+  const tools = openTools(() => pdf)
+  const builds = ['1.pdf', '2.pdf'].map((file) => call('render_pdf', { path: file, html: '<p>a' }, tools))
+  expect(await call('read_sheet', { path: 'a.csv' }, tools)).toMatchObject({ rows: [['a']] })
+  finish(new Uint8Array())
+  await Promise.all(builds)
 })
 
 test('no path leads out of the working directory', async () => {

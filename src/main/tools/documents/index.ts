@@ -26,7 +26,8 @@ export type DocsToolRegistry = ToolRegistry<'documents'>
 
 const NAME = 'marnu_docs'
 /** For all agents together. A single document can take a gigabyte while it is built. */
-const MAX_AT_ONCE = 2
+const MAX_BUILDS = 2
+const MAX_READS = 4
 
 const TAIL = 'Paths are relative to the working directory of the session, and nothing outside of it can be reached.'
 
@@ -34,12 +35,16 @@ const TAIL = 'Paths are relative to the working directory of the session, and no
 export function createDocumentTools(options: DocumentToolsOptions): ToolServer {
   const registry: DocsToolRegistry = new ToolRegistry(['documents'])
   addWritingTools(registry, options)
+  const builders = new Set(registry.list().map(({ name }) => name))
   addReadingTools(registry, options)
   const logger = createLogger('tools/documents')
-  const takeTurn = createTurns(MAX_AT_ONCE)
+  const takeBuildTurn = createTurns(MAX_BUILDS)
+  /** Builds take minutes, and no read waits for them. */
+  const takeReadTurn = createTurns(MAX_READS)
 
   async function call(tool: string, args: unknown, caller: ToolCaller, signal: AbortSignal) {
     const work = () => registry.call(tool, args, caller)
+    const takeTurn = builders.has(tool) ? takeBuildTurn : takeReadTurn
     const result = await takeTurn(work, signal).catch((error) => {
       if (!(error instanceof DocsPathError)) return unexpectedFailure(error)
       const { code, message, hint } = error

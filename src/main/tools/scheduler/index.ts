@@ -198,6 +198,8 @@ export function createSchedulerTools({ captureOwner, schedules, questions }: Sch
         ),
     },
     handler: async (args, caller) => {
+      // The question to the user would not show that this takes the command away.
+      if (args.command === undefined && !args.script) return dataFailure('INVALID_PARAMS', 'a command is missing')
       if (!(await mayStore(caller, 'schedule_set_pre_run_hook', args))) return refused()
       return answer(async ({ store, update, installCheck }) => {
         const schedule = await store.get(args.id)

@@ -1,7 +1,7 @@
-import type { GithubLoginStep, LoginPage, ProviderLoginResult } from '@marnu/maker-shared/channels'
-import { errorText } from '../../foundation/errorCode'
+import type { GithubLoginObstacle, GithubLoginResult, GithubLoginStep, LoginPage } from '@marnu/maker-shared/channels'
+import { errorCode, errorText } from '../../foundation/errorCode'
 import type { Network } from '../../foundation/network'
-import type { Program } from '../../foundation/publishedProgram'
+import { type Program, ProgramUnavailableError } from '../../foundation/publishedProgram'
 import { runLogin } from '../../foundation/runLogin'
 import { timeLimit } from '../../foundation/timeLimit'
 import type { Logger } from '../../foundation/types'
@@ -24,6 +24,8 @@ export function createGhLogin({ program, host, network, logger }: GhLoginOptions
     report()
     try {
       await program.install(signal)
+    } catch (error) {
+      throw new InstallError(error)
     } finally {
       clearInterval(timer)
     }
@@ -32,7 +34,7 @@ export function createGhLogin({ program, host, network, logger }: GhLoginOptions
   async function logIn(signal: AbortSignal, tell: (step: GithubLoginStep) => void): Promise<void> {
     if (!(await program.find())) await install(signal, tell)
     const found = await program.find()
-    if (!found) throw new Error('gh was installed and is not there')
+    if (!found) throw new InstallError('gh was installed and is not there')
     const proxy = await network.resolveProxy(`https://${host}`)
     const env = { ...process.env, GH_PROMPT_DISABLED: '1', ...(proxy && { HTTPS_PROXY: proxy }) }
     const args = ['auth', 'login', '--hostname', host, '--git-protocol', 'https', '--web']
@@ -47,7 +49,7 @@ export function createGhLogin({ program, host, network, logger }: GhLoginOptions
   }
 
   return {
-    async logIn(tell: (step: GithubLoginStep) => void): Promise<ProviderLoginResult> {
+    async logIn(tell: (step: GithubLoginStep) => void): Promise<GithubLoginResult> {
       running?.abort()
       const own = new AbortController()
       running = own
@@ -57,11 +59,27 @@ export function createGhLogin({ program, host, network, logger }: GhLoginOptions
       } catch (error) {
         if (own.signal.aborted) return { ok: false, reason: 'cancelled' }
         logger.warn('GitHub’s program did not log the user in', { error: errorText(error) })
-        return { ok: false, reason: 'failed', detail: errorText(error) }
+        return explain(error)
       }
     },
     cancel: () => running?.abort(),
   }
+}
+
+class InstallError extends Error {
+  readonly reason: GithubLoginObstacle
+  constructor(cause: unknown) {
+    super(errorText(cause), { cause })
+    this.reason = cause instanceof ProgramUnavailableError ? cause.code : 'install-failed'
+  }
+}
+
+/** Only what the program itself has said is shown as it is. */
+function explain(error: unknown): GithubLoginResult {
+  if (error instanceof InstallError) return { ok: false, reason: error.reason }
+  const code = errorCode(error)
+  if (code === undefined) return { ok: false, reason: 'failed', detail: errorText(error) }
+  return { ok: false, reason: code === 'ABORT_ERR' ? 'late' : 'start-failed' }
 }
 
 /** The code to type in, and the page of this host that asks for it. */

@@ -4,9 +4,10 @@ import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ProgramUnavailableError } from '../../foundation/publishedProgram'
 import { makeTestDir } from '../../foundation/testProcesses'
-import { readCodePage } from './ghLogin'
+import { createGhLogin, readCodePage } from './ghLogin'
 import { createGhProgram, createGhTokenSource, ghAssetSuffix } from './ghProgram'
 import { assertSafeBaseUrl, GithubClient } from './githubClient'
 import { githubConnection } from './githubConnection'
@@ -146,4 +147,29 @@ test('the page that asks for the code is one of the host', () => {
   expect(readCodePage(said(address), 'github.com')).toEqual({ address, userCode: '0A1B-2C3D' })
   expect(readCodePage(said('https://github.com.evil.example/x'), 'github.com')).toBe(null)
   expect(readCodePage('! First copy your one-time code: 0A1B-2C3D\n', 'github.com')).toBe(null)
+})
+
+test.each([
+  [
+    'there is no program for it',
+    { failure: new ProgramUnavailableError('release-unavailable') },
+    'release-unavailable',
+  ],
+  ['the download breaks off', { failure: new Error('socket hang up') }, 'install-failed'],
+  ['the program does not start', { file: '/nowhere/gh' }, 'start-failed'],
+  ['the user takes too long', { file: process.execPath, isLate: true }, 'late'],
+  // Node doesn't know the words that are meant for gh, and says so.
+  ['the program refuses', { file: process.execPath }, 'failed'],
+])('when %s, the login says so in a way that can be translated', async (_, given, reason) => {
+  const { file, failure, isLate } = { file: undefined, failure: undefined, isLate: false, ...given }
+  const program = {
+    find: async () => (file ? { path: file } : undefined),
+    install: () => Promise.reject(failure),
+    installPercent: () => undefined,
+  }
+  const logger = { debug() {}, info() {}, warn() {}, error() {}, fatal() {} }
+  const network = { resolveProxy: async () => null }
+  if (isLate) vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.abort())
+  const login = createGhLogin({ program, host: 'github.com', network, logger })
+  expect(await login.logIn(() => {})).toMatchObject({ ok: false, reason })
 })

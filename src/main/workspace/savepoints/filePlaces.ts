@@ -1,4 +1,5 @@
 import fs from 'node:fs/promises'
+import path from 'node:path'
 import { removeFileAndFolders } from '@marnu/host-files/emptyFolders'
 import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { errorCode } from '../../foundation/errorCode'
@@ -20,6 +21,17 @@ export async function lookAtPlace(repoRoot: string, file: string): Promise<'free
 /** Takes the file away, and the folders that nothing is left in. */
 export async function removeFile(repoRoot: string, file: string): Promise<void> {
   if ((await lookAtPlace(repoRoot, file)) === 'file') await removeFileAndFolders(repoRoot, bytesOfText(file))
+}
+
+/** Puts the file of this name below `folder` in its place. A crash leaves the old one or the new one, never a part. */
+export async function replaceFile(repoRoot: string, file: string, folder: string): Promise<void> {
+  const finished = fileAddress(path.join(repoRoot, folder), file)
+  if ((await fs.lstat(finished)).isFile()) {
+    const handle = await fs.open(finished, 'r+')
+    await handle.sync().finally(() => handle.close())
+  }
+  await fs.mkdir(fileAddress(repoRoot, file.split('/').slice(0, -1).join('/')), { recursive: true })
+  await fs.rename(finished, fileAddress(repoRoot, file))
 }
 
 async function statOf(repoRoot: string, file: string) {

@@ -91,6 +91,7 @@ test('a return that was cut off is ended, but for files that somebody has change
   if (!begun) throw new Error('nothing was noted')
   write('changed.txt', before['changed.txt'] ?? '')
   write('mine.txt', 'written after the crash')
+  write('.marnu-return/deleted.txt', 'ke')
   await finishReturn(begun)
   expect(files()).toEqual({ ...before, 'mine.txt': 'written after the crash' })
 })
@@ -110,6 +111,23 @@ test('files behind a filter, such as those of Git LFS, come back as their progra
   for (const name of ['same.bin', 'changed.bin']) write(name, 'of the turn\n')
   await returnToSavepoint(root, session, await preview())
   expect(files()).toEqual(before)
+})
+
+test('a file stays as it is until the other one is written as a whole', async () => {
+  git('config', 'filter.slow.smudge', 'cat slow.sh > ../meanwhile; cat')
+  write('.gitattributes', '*.sh filter=slow\n')
+  write('slow.sh', 'one\n')
+  fs.chmodSync(path.join(root, 'slow.sh'), 0o755)
+  git('add', '.')
+  git('commit', '-qm', 'slow')
+  const meta = { kind: 'turn-start', anchor: 'turn' } as const
+  await createShadowSavepoint(root, { sessionId: session, label: 'before', meta })
+  fs.rmSync(path.join(root, 'slow.sh'))
+  write('slow.sh', 'of the turn\n')
+  await returnToSavepoint(root, session, await preview())
+  expect(fs.readFileSync(path.join(home, 'meanwhile'), 'utf8')).toBe('of the turn\n')
+  expect(files()['slow.sh']).toBe('one\n')
+  expect(fs.statSync(path.join(root, 'slow.sh')).mode & 0o100).toBe(0o100)
 })
 
 test('what no savepoint keeps is not overwritten', async () => {

@@ -6,7 +6,7 @@ import { bytesOfText } from '@marnu/maker-shared/diffs/byteText'
 import { createLogger } from '../../foundation/logger'
 import { gitExec, QUIET } from '../git'
 import { PLAIN_LABEL } from './changeLabels'
-import { lookAtPlace, removeFile } from './filePlaces'
+import { lookAtPlace, removeFile, replaceFile } from './filePlaces'
 import { buildSnapshotFilePlan } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
@@ -17,6 +17,8 @@ import { writeWorktreeTreeForPaths } from './worktreeTree'
 
 const UNDO_LABEL = '回到较早的工作区之前'
 const SUBMODULE = '160000'
+/** Here files are written, on the disk where they belong, before they take their places. */
+const UNFINISHED = '.marnu-return'
 
 /** What it would do to the files to go back to before the turn that this message began. */
 export async function previewReturn(repoRoot: string, sessionId: string, anchor: string): Promise<SavepointPreview> {
@@ -77,6 +79,7 @@ export async function returnToSavepoint(
 
 /** Ends a return that was cut off. Files that somebody has changed since then stay as they are. */
 export async function finishReturn({ repoRoot, commit, before }: BegunReturn): Promise<void> {
+  await removeUnfinished(repoRoot)
   const git = await isolateGit(repoRoot)
   const plan = await planReturn(git, commit)
   if (!plan) return
@@ -124,18 +127,21 @@ async function setFiles(git: IsolatedGit, commit: string, { restored, removed }:
   try {
     const extraEnv = { GIT_INDEX_FILE: path.join(folder, 'index') }
     await git.run(['read-tree', commit], { extraEnv })
-    const write = ['checkout-index', '--force', '-z', '--stdin']
+    const write = ['checkout-index', '--force', `--prefix=${UNFINISHED}/`, '-z', '--stdin']
     const inputOf = (files: readonly string[]) => bytesOfText(files.map((file) => `${file}\0`).join(''))
     // A savepoint holds changed files as they lay there. Of all others it has what git has, say the name of a large file.
     const [own, ofGit] = [restored.filter((file) => changed.has(file)), restored.filter((file) => !changed.has(file))]
     if (own.length) await git.run(write, { extraEnv, input: inputOf(own) })
-    if (ofGit.length) {
-      await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
-    }
+    for (const file of own) await replaceFile(git.repoRoot, file, UNFINISHED)
+    if (ofGit.length) await gitExec([...QUIET, ...write], git.repoRoot, { extraEnv, input: inputOf(ofGit) })
+    for (const file of ofGit) await replaceFile(git.repoRoot, file, UNFINISHED)
   } finally {
     await fs.rm(folder, { recursive: true, force: true })
+    await removeUnfinished(git.repoRoot)
   }
 }
+
+const removeUnfinished = (repoRoot: string) => fs.rm(path.join(repoRoot, UNFINISHED), { recursive: true, force: true })
 
 /** The files that were not as in the last commit when the savepoint was made. */
 export async function listChangedThen(git: IsolatedGit, commit: string): Promise<ReadonlySet<string>> {

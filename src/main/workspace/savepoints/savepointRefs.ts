@@ -72,11 +72,6 @@ async function readLog(repoRoot: string, from: readonly string[], maxCount: numb
 const isMissingRevision = (error: unknown) =>
   error instanceof GitExecError && /bad revision|unknown revision|does not have any commits/.test(error.stderr)
 
-/** The newest savepoint of the session. */
-export async function readSavepointTip(git: IsolatedGit, sessionId: string): Promise<string | undefined> {
-  return (await resolveRevisions(git, [refOf(sessionId)]))[0]
-}
-
 /** The ids of what these revisions name; undefined where there is no such thing. */
 export async function resolveRevisions(
   git: IsolatedGit,
@@ -87,24 +82,37 @@ export async function resolveRevisions(
   return answers.split('\n').map((answer) => (/^[0-9a-f]+$/.test(answer) ? answer : undefined))
 }
 
+interface SavepointCommit {
+  readonly tree: string
+  readonly parent: string | undefined
+  readonly message: string
+}
+
 /** Makes the tree the session's newest savepoint. Branches, index and files stay as they are. */
 export async function commitTreeToSavepointRef(
   git: IsolatedGit,
-  of: {
-    readonly sessionId: string
-    readonly tree: string
-    readonly parent: string | undefined
-    readonly message: string
-    /** The savepoint that it takes the place of, when that isn't its parent. */
-    readonly replaces?: string
-  },
+  { sessionId, ...savepoint }: SavepointCommit & { readonly sessionId: string },
 ): Promise<string> {
-  const parents = of.parent === undefined ? [] : ['-p', of.parent]
-  const commitTree = ['commit-tree', '--no-gpg-sign', of.tree, ...parents, '-F', '-']
-  const commit = (await git.run(commitTree, { input: of.message, extraEnv: AUTHOR })).trim()
-  // An empty old value: there must be none.
-  await git.run(['update-ref', refOf(of.sessionId), commit, of.replaces ?? of.parent ?? ''])
+  const commit = await commitTree(git, savepoint)
+  await moveSavepointRef(git, sessionId, savepoint.parent, commit)
   return commit
+}
+
+export async function commitTree(git: IsolatedGit, { tree, parent, message }: SavepointCommit): Promise<string> {
+  const parents = parent === undefined ? [] : ['-p', parent]
+  const args = ['commit-tree', '--no-gpg-sign', tree, ...parents, '-F', '-']
+  return (await git.run(args, { input: message, extraEnv: AUTHOR })).trim()
+}
+
+/** Fails when the newest savepoint is another one than `from`. */
+export async function moveSavepointRef(
+  git: IsolatedGit,
+  sessionId: string,
+  from: string | undefined,
+  to: string,
+): Promise<void> {
+  // An empty old value: there must be none.
+  await git.run(['update-ref', refOf(sessionId), to, from ?? ''])
 }
 
 export async function removeSavepoints(repoRoot: string, sessionId: string): Promise<void> {

@@ -57,14 +57,17 @@ export async function serveSavepoints(options: SavepointRequestOptions): Promise
       return enqueueGitRepoWrite(repoRoot, async () => {
         if (isAgentAtWork(repoRoot)) return { kind: 'refused', reason: 'busy' }
         let file: string | undefined
-        const result = await returnToSavepoint(repoRoot, sessionId, seen, async (begun) => {
-          file = path.join(returnsDir, `${begun.before}.json`)
-          await fs.mkdir(returnsDir, { recursive: true })
-          await replaceFileDurably(file, JSON.stringify(begun))
-        })
-        if (file) await fs.rm(file, { force: true })
-        owner.push(channels.onReturned, { sessionId })
-        return result
+        try {
+          return await returnToSavepoint(repoRoot, sessionId, seen, async (begun) => {
+            file = path.join(returnsDir, `${begun.before}.json`)
+            await fs.mkdir(returnsDir, { recursive: true })
+            await replaceFileDurably(file, JSON.stringify(begun))
+          })
+        } finally {
+          // Also when it has failed: the next start would do it again, over what the user has done since.
+          if (file) await fs.rm(file, { force: true })
+          owner.push(channels.onReturned, { sessionId })
+        }
       })
     },
   })

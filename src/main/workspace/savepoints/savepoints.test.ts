@@ -286,6 +286,23 @@ test('turns end in the order in which they were begun; those that never ran are 
   ])
 })
 
+test('a change gets its label also when the next turn has begun before the model answers', async () => {
+  git('init', '-q')
+  const coordinator = createCoordinator({
+    askUtilityModel: async () => {
+      await coordinator.onTurnStart(session, { clientId: 'next', text: '' })
+      return 'Adds a file'
+    },
+  })
+  const entries = await takeTurn(() => write('a.txt', 'a'), coordinator)
+  expect(entries.map(({ kind, anchor, label }) => [kind, anchor, label])).toEqual([
+    ['turn-start', 'next', expect.anything()],
+    ['turn-end', 'message', 'Adds a file'],
+    ['turn-start', 'message', expect.anything()],
+  ])
+  expect(entries.map(({ commit }) => tree(commit))).toEqual([['a.txt'], ['a.txt'], []])
+})
+
 test('a folder without git gets a repository only when the user wants that, and never the home folder', async () => {
   mode = 'all-projects'
   write('a.txt', 'a')

@@ -4,8 +4,15 @@ import { fileAddress } from '../review/repository'
 import { buildSnapshotFilePlan, resolveInside, type SkippedFile } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
-import { commitTreeToSavepointRef, readSavepointTip, refOf, resolveRevisions } from './savepointRefs'
-import { buildMarnuCommitMessage, parseSnapshotCommit, type SavepointTrailers } from './trailers'
+import {
+  commitTree,
+  commitTreeToSavepointRef,
+  listShadowSavepoints,
+  moveSavepointRef,
+  refOf,
+  resolveRevisions,
+} from './savepointRefs'
+import { buildMarnuCommitMessage, type SavepointTrailers } from './trailers'
 import { isFile, writeWorktreeTreeForPaths } from './worktreeTree'
 
 type Meta = Omit<SavepointTrailers, 'sessionId' | 'branch' | 'baseHead'>
@@ -53,18 +60,25 @@ export async function createShadowSavepoint(
 
 const fingerprint = ({ reason, detector, sizeBytes }: SkippedFile) => [reason, detector, sizeBytes].join(' ').trim()
 
-/** Gives the session's newest savepoint another label. An older one keeps its own: others stand on it. */
+/**
+ * Gives a savepoint another label, also when the next turn has begun by now. Once more stands on it, it keeps its own:
+ * the savepoints above get new ids, and those of other kinds are known elsewhere.
+ */
 export async function relabelSavepoint(
   repoRoot: string,
   { sessionId, commit, label }: { readonly sessionId: string; readonly commit: string; readonly label: string },
 ): Promise<void> {
   const git = await isolateGit(repoRoot)
-  if ((await readSavepointTip(git, sessionId)) !== commit) return
-  const [tree = '', parent, ...body] = (await git.run(['log', '-1', '--format=%T%n%P%n%B', commit, '--'])).split('\n')
-  const parsed = parseSnapshotCommit(body.join('\n'))
-  if (!parsed) return
-  const message = buildMarnuCommitMessage(label, parsed)
-  await commitTreeToSavepointRef(git, { sessionId, tree, parent: parent || undefined, message, replaces: commit })
+  const { entries } = await listShadowSavepoints(repoRoot, sessionId)
+  const place = entries.findIndex((entry) => entry.commit === commit)
+  const [newest, above] = [entries[0], entries.slice(0, Math.max(0, place))]
+  if (place < 0 || !newest || above.some(({ kind }) => kind !== 'turn-start')) return
+  let [parent] = await resolveRevisions(git, [`${commit}^`])
+  for (const entry of entries.slice(0, place + 1).reverse()) {
+    const message = buildMarnuCommitMessage(entry.commit === commit ? label : entry.label, entry)
+    parent = await commitTree(git, { tree: `${entry.commit}^{tree}`, parent, message })
+  }
+  if (parent) await moveSavepointRef(git, sessionId, newest.commit, parent)
 }
 
 /** Notes a step of a rewind in the session's savepoints. What they restore stays the same. */

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isWithin, resolveWriteTarget } from '@marnu/host-files/places'
 import { hasRawBytes } from '@marnu/maker-shared/diffs/byteText'
 import { gitExec, QUIET } from '../git'
 import { isolateGit } from './isolatedGit'
@@ -6,6 +7,8 @@ import { resolveSavepointRepoRoot } from './repositoryRoot'
 import { listChangedThen } from './returnToSavepoint'
 import { listShadowSavepoints } from './savepointRefs'
 import { listUnprotectedPaths } from './shadowSavepoints'
+
+const LINK_MODE = '120000'
 
 interface TurnPlace {
   readonly sessionId: string
@@ -31,7 +34,13 @@ export async function readTurnStartFiles(
   const commit = entries.find((entry) => entry.kind === 'turn-start' && entry.anchor === anchor)?.commit
   if (!commit) return then
   const git = await isolateGit(repoRoot)
-  const left = new Map(files.map((file) => [path.relative(repoRoot, file).split(path.sep).join('/'), file]))
+  const root = (await resolveWriteTarget(repoRoot, repoRoot)) ?? repoRoot
+  const left = new Map<string, string>()
+  for (const file of files) {
+    // Git has a file that is named through a link only by its own name.
+    const real = await resolveWriteTarget(folder, file)
+    if (real && isWithin(root, real)) left.set(path.relative(root, real).split(path.sep).join('/'), file)
+  }
   const [listed, changed] = await Promise.all([
     git.run(['ls-tree', '-z', commit, '--', ...left.keys()]),
     listChangedThen(git, commit),
@@ -40,7 +49,8 @@ export async function readTurnStartFiles(
     const [, mode = '', type, name = ''] = /^(\d+) (\w+) \w+\t(.+)$/s.exec(line) ?? []
     const file = left.get(name)
     left.delete(name)
-    if (file === undefined || type !== 'blob') continue
+    // Of a link git has where it leads, which is no text of a file.
+    if (file === undefined || type !== 'blob' || mode === LINK_MODE) continue
     // A savepoint holds changed files as they lay there, but for their line ends. Of all others it has what git has.
     const read = ['cat-file', '--filters', `${commit}:${name}`]
     const text = changed.has(name) ? await git.run(read) : (await gitExec([...QUIET, ...read], repoRoot)).stdout

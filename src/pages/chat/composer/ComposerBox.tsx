@@ -1,6 +1,7 @@
 import type { CommandPlace } from '@marnu/maker-shared/channels'
 import { ArrowUp, Paperclip, Square } from 'lucide-react'
 import { type ReactNode, type Ref, useEffect, useId, useImperativeHandle, useRef, useState } from 'react'
+import { hasUserGoneOn } from '../../common/viewOpening'
 import { usePaneInUse } from '../../frame'
 import {
   type ComposerAttachment,
@@ -202,7 +203,7 @@ export function ComposerBox(props: ComposerBoxProps) {
       events: () => latest.current,
     })
     editor.current = created
-    if (isPaneInUse()) created.focus()
+    if (isPaneInUse() && !hasUserGoneOn()) created.focus()
     const unsubscribe = composerDrafts.subscribe(draftId, () => {
       const { text } = composerDrafts.get(draftId)
       created.setDocument(text)

@@ -11,12 +11,14 @@ import styles from './schedules.module.css'
 interface CheckFieldProps {
   readonly form: ScheduleForm
   readonly settings: SessionSettings | undefined
+  /** The command that the schedule has until the form is saved. */
+  readonly saved: string | undefined
   readonly error: ReactNode
   readonly onChange: (part: Partial<ScheduleForm>) => void
 }
 
 /** The command that decides before each run whether there is anything to do. */
-export function CheckField({ form, settings, error, onChange }: CheckFieldProps) {
+export function CheckField({ form, settings, saved, error, onChange }: CheckFieldProps) {
   const t = useText()
   const [isWriting, setWriting] = useState(false)
   return (
@@ -33,6 +35,7 @@ export function CheckField({ form, settings, error, onChange }: CheckFieldProps)
         <CheckWriter
           form={form}
           settings={settings}
+          saved={saved}
           onWritten={(check) => {
             setWriting(false)
             onChange({ check })
@@ -47,12 +50,12 @@ export function CheckField({ form, settings, error, onChange }: CheckFieldProps)
   )
 }
 
-interface CheckWriterProps extends Pick<CheckFieldProps, 'form' | 'settings'> {
+interface CheckWriterProps extends Pick<CheckFieldProps, 'form' | 'settings' | 'saved'> {
   readonly onWritten: (command: string) => void
 }
 
 /** A small model writes it, and the user reads it before it is ever run. */
-function CheckWriter({ form, settings, onWritten }: CheckWriterProps) {
+function CheckWriter({ form, settings, saved, onWritten }: CheckWriterProps) {
   const t = useText()
   const [wish, setWish] = useState('')
   const [written, setWritten] = useState<WrittenCheck>()
@@ -90,7 +93,9 @@ function CheckWriter({ form, settings, onWritten }: CheckWriterProps) {
   const use = (check: WrittenCheck) =>
     attempt(async () => {
       const workingDir = isBound ? null : form.folder || null
-      onWritten(await hostBridge.schedules.installCheck({ ...check, workingDir, replaces: form.check || null }))
+      // The next run may come before the form is saved, and the user may still cancel it.
+      const replaces = form.check === saved ? null : form.check || null
+      onWritten(await hostBridge.schedules.installCheck({ ...check, workingDir, replaces }))
     }, describeFailure)
 
   return (
@@ -103,10 +108,10 @@ function CheckWriter({ form, settings, onWritten }: CheckWriterProps) {
         value={wish}
         onValueChange={setWish}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
           // It would save the schedule.
           event.preventDefault()
-          write()
+          if (!isBusy) write()
         }}
       />
       {written && (

@@ -1,4 +1,5 @@
-import { SCHEDULE_CYCLES, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
+import { HOUR_STEPS, SCHEDULE_CYCLES, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
+import { useState } from 'react'
 import { useText } from '../../texts'
 import { Checkbox } from '../../ui/Checkbox'
 import { Field, TextField, TextInput } from '../../ui/Field'
@@ -73,28 +74,19 @@ export function CycleFields({ form, onChange, cronError }: CycleFieldsProps) {
         </Field>
       )}
       {mode === 'hourly' && (
-        <TextField
-          label={t('schedules.form.hours')}
-          type="number"
-          min={1}
-          max={23}
-          value={String(intervalHours)}
-          onValueChange={(value) =>
-            change({ intervalHours: Math.min(23, Math.max(1, Math.round(Number(value)) || 1)) })
-          }
-        />
+        <Field label={t('schedules.form.hours')}>
+          {(attributes) => (
+            <Select
+              {...attributes}
+              value={String(intervalHours)}
+              onValueChange={(next) => change({ intervalHours: Number(next) })}
+              options={HOUR_STEPS.map((step) => ({ value: String(step), label: String(step) }))}
+            />
+          )}
+        </Field>
       )}
       {mode === 'intervalMinutes' && (
-        <TextField
-          label={t('schedules.form.minutes')}
-          type="number"
-          min={1}
-          max={MAX_MINUTES}
-          value={String(intervalMinutes)}
-          onValueChange={(value) =>
-            change({ intervalMinutes: Math.min(MAX_MINUTES, Math.max(1, Math.round(Number(value)) || 1)) })
-          }
-        />
+        <MinutesField minutes={intervalMinutes} onChange={(minutes) => change({ intervalMinutes: minutes })} />
       )}
       {mode === 'custom' && (
         <TextField
@@ -116,5 +108,33 @@ export function CycleFields({ form, onChange, cronError }: CycleFieldsProps) {
         </div>
       )}
     </div>
+  )
+}
+
+function MinutesField({
+  minutes,
+  onChange,
+}: {
+  readonly minutes: number
+  readonly onChange: (minutes: number) => void
+}) {
+  const t = useText()
+  // What is half typed is corrected only once the user has left it.
+  const [typed, setTyped] = useState<string>()
+  const type = (text: string) => {
+    setTyped(text)
+    const value = Math.round(Number(text))
+    if (value >= 1 && value <= MAX_MINUTES) onChange(value)
+  }
+  return (
+    <TextField
+      label={t('schedules.form.minutes')}
+      type="number"
+      min={1}
+      max={MAX_MINUTES}
+      value={typed ?? String(minutes)}
+      onValueChange={type}
+      onBlur={() => setTyped(undefined)}
+    />
   )
 }

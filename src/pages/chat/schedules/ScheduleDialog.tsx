@@ -185,7 +185,13 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
             {errors.folder}
           </p>
         )}
-        <CheckField form={form} settings={settings} error={errors.check} onChange={change} />
+        <CheckField
+          form={form}
+          settings={settings}
+          saved={schedule?.preRunHook?.command}
+          error={errors.check}
+          onChange={change}
+        />
         <Field
           label={t('schedules.form.tell')}
           hint={isAgent && form.session === 'bound' && form.tell === 'needed' && t('schedules.form.quietHint')}

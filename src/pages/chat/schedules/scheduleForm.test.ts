@@ -1,6 +1,7 @@
 import type { ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { expect, test } from 'vitest'
-import { copyOf, inputOf } from './scheduleForm'
+import type { Translate } from '../../texts'
+import { copyOf, findProblems, inputOf, newForm, type ScheduleForm } from './scheduleForm'
 import { scriptRunCommand } from './scriptRunCommand'
 import { applyTemplateParams } from './templates'
 
@@ -19,6 +20,22 @@ test.each([
 
 test('a parameter that nobody knows stays in the prompt', () => {
   expect(applyTemplateParams('[[a]] and [[b]]', { a: ' one ' })).toBe('one and [[b]]')
+})
+
+test.each([
+  ['0 9 30 2 *', { cron: 'schedules.form.cronNever' }],
+  ['0 9 * *', { cron: 'schedules.form.cronWrong' }],
+  ['0 9 29 2 *', {}],
+])('of the times "%s" the form says %j', (customCron, problems) => {
+  const t = ((key: string) => key) as Translate
+  const usual = newForm(t, undefined)
+  const form: ScheduleForm = {
+    ...usual,
+    name: 'Logs',
+    prompt: 'Look.',
+    cycle: { ...usual.cycle, mode: 'custom', customCron },
+  }
+  expect(findProblems(t, form, undefined)).toEqual(problems)
 })
 
 test('a copy runs when the other one does, but with neither its check nor its session', () => {

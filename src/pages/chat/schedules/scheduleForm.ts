@@ -1,5 +1,5 @@
 import { cycleOf, isCron, type ScheduleCycle, timingOf } from '@marnu/maker-shared/scheduleCycles'
-import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
+import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
 import type { Translate } from '../../texts'
 import type { SessionSettings } from '../modelSelector'
 import { localTimezone } from './localTimezone'
@@ -110,8 +110,14 @@ export function findProblems(t: Translate, form: ScheduleForm, template: Schedul
       !folder &&
       session !== 'bound' && { folder: t('newSession.folder.missing') }),
     ...(!isScript && session === 'bound' && !target && { target: t('schedules.form.targetMissing') }),
-    ...(cycle.mode === 'custom' && !isCron(cycle.customCron) && { cron: t('schedules.form.cronWrong') }),
+    ...(cycle.mode === 'custom' && findCronProblem(t, form)),
   }
+}
+
+function findCronProblem(t: Translate, { cycle, timezone }: ScheduleForm): FormProblems {
+  if (!isCron(cycle.customCron)) return { cron: t('schedules.form.cronWrong') }
+  const isDue = nextFireAt({ ...timingOf(cycle), timezone }, Date.now()) !== null
+  return isDue ? {} : { cron: t('schedules.form.cronNever') }
 }
 
 /** What the form doesn't show stays as it was. */

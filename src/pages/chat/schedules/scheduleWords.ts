@@ -4,6 +4,7 @@ import { cycleOf, isCron } from '@marnu/maker-shared/scheduleCycles'
 import { RUN_REASONS } from '@marnu/maker-shared/scheduleRunReasons'
 import { nextFireAt, type ScheduleInput, type ScheduleRecord } from '@marnu/maker-shared/schedules'
 import { AGENT_NAMES } from '../../common/agentNames'
+import { visibleText } from '../../common/visibleText'
 import { currentLocale, type Translate } from '../../texts'
 import { localTimezone } from './localTimezone'
 
@@ -91,7 +92,7 @@ export function describeWork(t: Translate, schedule: ScheduleRecord): string {
   const agent = [AGENT_NAMES[agentKind], model].filter(Boolean).join(', ')
   const only = schedule.recurring ? [] : nextRuns(schedule).map(timeText)
   const about = [scheduleLabel(t, schedule), ...only, agent, scheduleTargetText(t, schedule)].join(' · ')
-  return [about, preRunHook && `$ ${preRunHook.command}`, prompt].filter(Boolean).join('\n\n')
+  return visibleText([about, preRunHook && `$ ${preRunHook.command}`, prompt].filter(Boolean).join('\n\n'))
 }
 
 const clock = (time: number) =>

@@ -110,7 +110,7 @@ export function WorkerDialog({ leadSessionId, onClosed }: WorkerDialogProps) {
           value={task}
           onValueChange={(text) => {
             setTask(text)
-            keep(text, kept?.state ?? 'pending')
+            keep(text, firstTasks().getSnapshot()[leadSessionId]?.state ?? 'pending')
           }}
         />
         {pendingInput.trim() && (

@@ -1,12 +1,13 @@
 import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
-import { Users } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { Users, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { EmptyState } from '../../ui/EmptyState'
+import { IconButton } from '../../ui/IconButton'
 import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
@@ -21,6 +22,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   const t = useText()
   const navigate = useNavigate()
   const { team, failure, read } = useTeam(sessionId)
+  const addButton = useRef<HTMLButtonElement>(null)
   const [isAdding, setAdding] = useState(false)
   const [isStarting, setStarting] = useState(false)
   const unsent = useStore(firstTasks(), (tasks) => tasks[sessionId])
@@ -84,10 +86,14 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
       }))
     if (isConfirmed) hostBridge.teams.end(sessionId).catch((error) => notices.error(describeFailure(error)))
   }
+  const dismissUnsent = () => {
+    keepFirstTask(sessionId, undefined)
+    addButton.current?.focus()
+  }
   return (
     <div className={styles.panel}>
       <div className={styles.bar}>
-        <Button size="small" onClick={() => setAdding(true)}>
+        <Button ref={addButton} size="small" onClick={() => setAdding(true)}>
           {t('teams.add')}
         </Button>
         <Button size="small" variant="quiet" onClick={() => void end()}>
@@ -96,10 +102,11 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
       </div>
       {unsent && !isAdding && (
         <p className={styles.unsent}>
-          {t('teams.unsent')}
+          <span>{t('teams.unsent')}</span>
           <Button size="small" variant="quiet" onClick={() => setAdding(true)}>
             {t('teams.goOn')}
           </Button>
+          <IconButton label={t('ui.dismiss')} icon={<X size={14} />} onClick={dismissUnsent} />
         </p>
       )}
       {workers.length ? (

@@ -72,11 +72,17 @@ export function CursorList<Item extends Row>(props: CursorListProps<Item>) {
   const cursor = items[place]
   const rows = useRowsInSight(list, items, props.heightOf ?? (() => ROW_HEIGHT))
   const successorKey = found < 0 && cursorKey !== null ? cursor?.key : undefined
+  /** Who reads elsewhere in the list stays there. */
+  const wasCursorInSight = useRef(false)
   // Many rows above can have gone, too.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when another row takes over, not with each change.
   useLayoutEffect(() => {
-    if (successorKey !== undefined) rows.scrollTo(place)
+    if (successorKey !== undefined && wasCursorInSight.current) rows.scrollTo(place)
   }, [successorKey])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rows that go one by one take it out of sight, not the user.
+  useLayoutEffect(() => {
+    wasCursorInSight.current = rows.isInSight(place)
+  }, [rows.view, cursor?.key])
 
   const moveTo = (key: string | undefined) => {
     const index = items.findIndex((item) => item.key === key)

@@ -34,9 +34,12 @@ export function useRowsInSight<Item>(
   }, [list])
   const edge = (index: number) => edges[index] ?? 0
   return {
+    /** Another one each time the list is scrolled or its size changes. */
+    view,
     from: Math.max(0, rowAt(edges, view.top) - AROUND),
     to: Math.min(items.length, rowAt(edges, view.top + view.height) + 1 + AROUND),
     height: edge(items.length) + PADDING.bottom,
+    isInSight: (index: number) => edge(index + 1) > view.top && edge(index) < view.top + view.height,
     placeOf: (index: number) => ({ top: edge(index), height: edge(index + 1) - edge(index) }),
     /** Brings a row into sight, and moves nothing when it is there. */
     scrollTo(index: number) {

@@ -25,26 +25,31 @@ export function ModelView({ src, name }: ModelViewProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const angles = useRef({ about: -0.6, tilt: 0.4 })
   const draw = useRef<() => void>(() => {})
-  const frame = useRef(0)
   const [isBroken, setBroken] = useState(false)
   useEffect(() => {
     const { current: element } = canvas
     if (!element) return
     const stopped = new AbortController()
     const observer = new ResizeObserver(() => draw.current())
+    let close = () => {}
     const show = async () => {
-      const [{ readGlb }, { drawModel }, answer] = await Promise.all([
-        import('./readGlb'),
-        import('./drawModel'),
+      const [{ openModel }, answer] = await Promise.all([
+        import('./modelThread'),
         fetch(src, { signal: stopped.signal }),
       ])
       if (!answer.ok) throw new Error(`the model is not there: ${answer.status}`)
-      const model = readGlb(await answer.arrayBuffer())
+      const file = await answer.arrayBuffer()
       if (stopped.signal.aborted) return
+      const model = openModel(file, (picture) => {
+        if (!picture) return setBroken(true)
+        const { width, height, colors } = picture
+        Object.assign(element, { width, height })
+        element.getContext('2d')?.putImageData(new ImageData(colors, width, height), 0, 0)
+      })
+      close = model.close
       draw.current = () => {
-        element.width = element.clientWidth
-        element.height = element.clientHeight
-        drawModel(element, model, angles.current.about, angles.current.tilt)
+        const { clientWidth: width, clientHeight: height } = element
+        if (width && height) model.draw({ width, height, ...angles.current })
       }
       observer.observe(element)
     }
@@ -52,6 +57,7 @@ export function ModelView({ src, name }: ModelViewProps) {
     return () => {
       stopped.abort()
       observer.disconnect()
+      close()
     }
   }, [src])
 
@@ -62,9 +68,7 @@ export function ModelView({ src, name }: ModelViewProps) {
       about: current.about + about,
       tilt: Math.min(limit, Math.max(-limit, current.tilt + tilt)),
     }
-    // A large model takes longer than the pointer to the next place.
-    cancelAnimationFrame(frame.current)
-    frame.current = requestAnimationFrame(() => draw.current())
+    draw.current()
   }
   const onPointerMove = ({ buttons, movementX, movementY }: PointerEvent) => {
     if (buttons === 1) turn(movementX / 120, movementY / 120)

@@ -7,37 +7,42 @@ const LIGHT = normalOf(0.35, 0.5, 1)
 /** What the light doesn't reach. */
 const SHADE = 0.35
 
-interface Picture {
+/** The size of the picture, and where the eye stands, in radians. */
+export interface ModelSight {
+  readonly width: number
+  readonly height: number
+  readonly about: number
+  readonly tilt: number
+}
+
+export interface ModelPicture {
   readonly width: number
   readonly height: number
   /** Red, green, blue and opacity of each point. */
-  readonly colors: Uint8ClampedArray
+  readonly colors: Uint8ClampedArray<ArrayBuffer>
+}
+
+interface Canvas extends ModelPicture {
   /** How near the nearest surface is at each point. */
   readonly nearness: Float32Array
 }
 
-/**
- * Paints a model, seen from where these angles lead, both in radians. It needs no graphics card: browsers on computers
- * without a usable one have no other way to draw in space.
- */
-export function drawModel(canvas: HTMLCanvasElement, model: Model, about: number, tilt: number): void {
-  const { width, height } = canvas
-  const context = canvas.getContext('2d')
-  if (!context || !width || !height) return
-  const image = context.createImageData(width, height)
-  const picture = { width, height, colors: image.data, nearness: new Float32Array(width * height) }
-  for (const surface of model.surfaces) paintSurface(picture, model, surface, about, tilt)
-  context.putImageData(image, 0, 0)
+/** It needs no graphics card: browsers on computers without a usable one have no other way to draw in space. */
+export function drawModel(model: Model, { width, height, about, tilt }: ModelSight): ModelPicture {
+  const colors = new Uint8ClampedArray(width * height * 4)
+  const canvas = { width, height, colors, nearness: new Float32Array(width * height) }
+  for (const surface of model.surfaces) paintSurface(canvas, model, surface, about, tilt)
+  return { width, height, colors }
 }
 
 function paintSurface(
-  picture: Picture,
+  canvas: Canvas,
   { center: [cx, cy, cz], radius }: Model,
   { corners, color }: Surface,
   about: number,
   tilt: number,
 ): void {
-  const { width, height } = picture
+  const { width, height } = canvas
   const turn = turned(about, tilt)
   const scale = (Math.min(width, height) / 2) * (DISTANCE - 1) * 0.98
   const place = (index: number) => {
@@ -57,7 +62,7 @@ function paintSurface(
     }
     const [red, green, blue] = color
     paintTriangle(
-      picture,
+      canvas,
       [onScreen(a), onScreen(b), onScreen(c)],
       [red * brightness, green * brightness, blue * brightness],
     )
@@ -67,8 +72,8 @@ function paintSurface(
 /** Across, down, and how near it is. */
 type Point = readonly [x: number, y: number, nearness: number]
 
-function paintTriangle(picture: Picture, [a, b, c]: readonly [Point, Point, Point], color: Surface['color']): void {
-  const { width, height, colors, nearness } = picture
+function paintTriangle(canvas: Canvas, [a, b, c]: readonly [Point, Point, Point], color: Surface['color']): void {
+  const { width, height, colors, nearness } = canvas
   const area = (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0])
   if (!area) return
   const lastRow = Math.min(height - 1, Math.ceil(Math.max(a[1], b[1], c[1])))

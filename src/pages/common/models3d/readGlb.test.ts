@@ -58,6 +58,14 @@ test.each([
         ]),
       }),
   ],
+  [
+    'a part whose corners are not counted, beside a sound one',
+    () => {
+      const corners = { bufferView: 0, componentType: 5126, type: 'VEC3' }
+      const primitives = [{ attributes: { POSITION: 0 } }, { attributes: { POSITION: 1 } }]
+      return glb({ accessors: [corners, { ...corners, count: 3 }], meshes: [{ primitives }] })
+    },
+  ],
   ['nothing to see', () => glb({ scenes: [{ nodes: [] }] })],
 ])('%s is refused', (_, make) => {
   expect(() => readGlb(make())).toThrow()

@@ -71,14 +71,19 @@ class GlbReader {
   }
 
   #surface({ mode = TRIANGLES, attributes, indices, material }: JsonRecord, place: Matrix): readonly Surface[] {
+    this.#count(STEPS_OF_A_PART)
     if (mode !== TRIANGLES || !isRecord(attributes)) return []
     const points = this.#read(attributes.POSITION)
     const order =
       indices === undefined ? points.map((_, index) => index).slice(0, points.length / 3) : this.#read(indices)
     const corners = new Float32Array(order.length * 3)
     order.forEach((point, index) => {
-      const [x = 0, y = 0, z = 0] = points.subarray(point * 3, point * 3 + 3)
-      corners.set(movePoint(place, x, y, z), index * 3)
+      const from = point * 3
+      const [x, y, z] = movePoint(place, points[from] ?? 0, points[from + 1] ?? 0, points[from + 2] ?? 0)
+      // "set" is slow for three numbers at a time.
+      corners[index * 3] = x
+      corners[index * 3 + 1] = y
+      corners[index * 3 + 2] = z
     })
     return [{ corners, color: this.#color(material) }]
   }
@@ -91,7 +96,8 @@ class GlbReader {
 
   #count(steps: number): void {
     this.#steps += steps
-    if (this.#steps > MAX_STEPS) throw new Error('the model is too large')
+    // A count that is no number would let everything pass.
+    if (!(this.#steps <= MAX_STEPS)) throw new Error('the model is too large')
   }
 
   /** All numbers of an accessor, one after the other. */

@@ -2,6 +2,7 @@ import { type ComponentProps, useEffect, useRef, useState } from 'react'
 import type { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
 import { RouteHistoryProvider } from '../../common/RouteHistory'
+import { noteViewOpening } from '../../common/viewOpening'
 import { createPageLogger } from '../../log'
 import { createAppRouter } from '../../routes'
 import { appSession, ownerKey } from '../../stores/appSession'
@@ -19,7 +20,12 @@ export function OwnerScopedRouter() {
 }
 
 function Router({ onBuilt }: { readonly onBuilt: (router: ReturnType<typeof createHashRouter>) => void }) {
-  const [router] = useState(createAppRouter)
+  const [router] = useState(() => {
+    const created = createAppRouter()
+    // Before React hears of it, which may draw the view at once.
+    created.subscribe(noteViewOpening)
+    return created
+  })
   useEffect(() => {
     onBuilt(router)
     return () => router.dispose()

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import { useNavigate } from 'react-router'
+import { noteViewOpening } from '../../common/viewOpening'
 import { chatSelection } from '../../stores/chatSelection'
 import { translate } from '../../texts'
 import { notices } from '../../ui/notices'
@@ -31,5 +32,6 @@ export function addBeside(sessionId: string, anchorId: string, side?: PaneSide):
   const panes = sessionPanes()
   const reason = panes.getAddBlockReason(sessionId, anchorId, side)
   if (reason) notices.info(translate(PROBLEMS[reason]))
+  noteViewOpening()
   return panes.addSession(sessionId, anchorId, side)
 }

@@ -1,5 +1,13 @@
 import { MessagesSquare } from 'lucide-react'
-import { type FocusEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type PointerEvent,
+  type RefObject,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import { CursorList, type CursorListHandle } from '../../common/list/CursorList'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
 import { sessionList } from '../../stores/sessions/sessionList'
@@ -42,7 +50,17 @@ export function RailSessions() {
     groupList.current?.focus()
     close(2)
   }
-  const show = () => button.current && open(1, 'groups', button.current)
+  const show = () => {
+    if (button.current) open(1, 'groups', button.current)
+    // It can be open already.
+    groupList.current?.focus()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'ArrowRight') show()
+    if (event.key !== 'Escape' || !first) return
+    event.preventDefault()
+    close()
+  }
   const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof Node && !currentTarget.contains(relatedTarget)) close()
   }
@@ -58,8 +76,8 @@ export function RailSessions() {
         dotTone={news && (news === 'completed' ? 'done' : 'awaiting')}
         hasPanel
         aria-expanded={first !== undefined}
-        onClick={show}
-        onKeyDown={(event) => event.key === 'ArrowRight' && show()}
+        onClick={first?.isCalled ? leave : show}
+        onKeyDown={onKeyDown}
         onPointerEnter={({ currentTarget }) => openSoon(1, 'groups', currentTarget)}
         onPointerLeave={closeSoon}
       />

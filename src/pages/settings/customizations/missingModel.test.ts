@@ -14,6 +14,7 @@ const claude = provider(true, 'claude-opus-5', 'claude-haiku-5')
 test.each([
   ['one that is there', 'kimi-k3', [router], undefined],
   ['one with the mark of its large window', 'kimi-k3[1m]', [router], undefined],
+  ['one that is offered with its date', 'claude-haiku-5', [provider(true, 'claude-haiku-5-20261001')], undefined],
   ['a rank', 'Sonnet', [router], undefined],
   ['a Claude where there is none', 'claude-opus-4-1', [router], undefined],
   ['a Claude that is no more', 'claude-opus-4-1', [router, claude], ['claude-opus-5', 'claude-haiku-5', 'acme/small']],

@@ -19,10 +19,14 @@ export function findReplacements(asked: string, providers: readonly Offer[]): re
     .filter(({ connected, suspended }) => connected && !suspended)
     .flatMap(({ models }) => models['claude-code'] ?? [])
     .map(({ id }) => id)
-  if (!model || !offered.length || offered.includes(model) || RANKS.includes(model.toLowerCase())) return undefined
+  const isOffered = offered.some((id) => withoutDate(id) === withoutDate(model))
+  if (!model || !offered.length || isOffered || RANKS.includes(model.toLowerCase())) return undefined
   if (isClaude(model) && !offered.some(isClaude)) return undefined
   return suggestModelIds(model, [...new Set(offered)])
 }
+
+/** "claude-haiku-5" and "claude-haiku-5-20261001" are one model. */
+const withoutDate = (id: string) => withoutContextMark(id).replace(/-\d{8}$/, '')
 
 const isClaude = (id: string) => /(^|\/)claude-/.test(id)
 

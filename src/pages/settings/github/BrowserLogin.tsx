@@ -1,5 +1,5 @@
 import type { GithubLoginStep } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { hostBridge } from '../../host'
 import { describeFailure, useText } from '../../texts'
 import { Button } from '../../ui/Button'
@@ -15,9 +15,17 @@ export function BrowserLogin({ onDone }: { readonly onDone: () => void }) {
   const [step, setStep] = useState<GithubLoginStep>()
   const [problem, setProblem] = useState<string>()
   useEffect(() => hostBridge.github.onLoginStep(setStep), [])
-  useEffect(() => (isSigningIn ? cancel : undefined), [isSigningIn])
+  /** An attempt that is over cancels nothing: by then another window may have begun one. */
+  const isUnderway = useRef(false)
+  useEffect(
+    () => () => {
+      if (isUnderway.current) cancel()
+    },
+    [],
+  )
 
   const signIn = async () => {
+    isUnderway.current = true
     setSigningIn(true)
     setStep(undefined)
     setProblem(undefined)
@@ -26,10 +34,12 @@ export function BrowserLogin({ onDone }: { readonly onDone: () => void }) {
       if (result.ok) onDone()
       else if (result.reason === 'failed') {
         setProblem(t('settings.providers.login.failed', { detail: result.detail ?? '' }))
-      }
+      } else if (result.reason === 'late') setProblem(t('github.login.late'))
+      else if (result.reason !== 'cancelled') setProblem(t(`settings.providers.local.problem.${result.reason}`))
     } catch (failure) {
       setProblem(describeFailure(failure))
     }
+    isUnderway.current = false
     setSigningIn(false)
   }
 

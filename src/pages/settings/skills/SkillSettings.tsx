@@ -16,6 +16,7 @@ export function SkillSettings() {
   // Asked once: what is installed meanwhile is the latest version.
   const { answer: updates = [], read: readUpdates } = useHostAnswer(skillhub.sync)
   const [view, setView] = useState<'here' | 'hub'>('here')
+  const [hubChanges, setHubChanges] = useState(0)
   const identity = access?.kind === 'signed-in' ? access.identity : undefined
   const isInHub = Boolean(address) && view === 'hub'
   return (
@@ -39,7 +40,8 @@ export function SkillSettings() {
       </Activity>
       {address && (
         <Activity mode={isInHub ? 'visible' : 'hidden'}>
-          <SkillHub updates={updates} identity={identity} />
+          {/* What was chosen of another hub, or as somebody else, may not be there any more. */}
+          <SkillHub key={hubChanges} updates={updates} identity={identity} />
         </Activity>
       )}
       {address !== undefined && !isInHub && (
@@ -47,6 +49,7 @@ export function SkillSettings() {
           address={address}
           access={access}
           onChanged={() => {
+            setHubChanges((count) => count + 1)
             void read()
             void readAccess()
             void readUpdates()

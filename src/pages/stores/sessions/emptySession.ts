@@ -30,6 +30,7 @@ export function emptySession(sessionId: string): SessionState {
     queuePaused: false,
     queueAbortPending: false,
     error: null,
+    hasEndedQuietly: false,
     interactions: [],
     answerDrafts: {},
     tasks: {},

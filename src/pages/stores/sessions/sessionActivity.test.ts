@@ -34,9 +34,9 @@ beforeEach(() => {
   windows.clear()
 })
 
-function state(sessionId: string, isRunning: boolean): SessionState {
+function state(sessionId: string, isRunning: boolean, hasEndedQuietly = false): SessionState {
   const empty = emptySession(sessionId)
-  return { ...empty, status: { ...empty.status, isRunning } }
+  return { ...empty, hasEndedQuietly, status: { ...empty.status, isRunning } }
 }
 
 test('a turn that one window shows is unseen in none', async () => {
@@ -54,4 +54,17 @@ test('a turn that one window shows is unseen in none', async () => {
   }
   expect(reader.sessionActivity.getSnapshot()).toEqual({ unread: 'completed' })
   expect(other.sessionActivity.getSnapshot()).toEqual({ unread: 'completed' })
+})
+
+test('a run that had nothing for the user is no news, and hides none', async () => {
+  const { sessionActivity, act } = await openWindow('something else')
+  const run = (sessionId: string, isQuiet: boolean) =>
+    act(() => {
+      sessionActivity.follow(state(sessionId, true), false)
+      sessionActivity.follow(state(sessionId, false, isQuiet), false)
+    })
+  run('watched', true)
+  run('unread', false)
+  run('unread', true)
+  expect(sessionActivity.getSnapshot()).toEqual({ unread: 'completed' })
 })

@@ -26,7 +26,7 @@ class SessionActivity extends Store<SessionPhases> {
   #background: Readonly<Record<string, 'background'>> = {}
 
   readonly follow = (state: SessionState, isViewed: boolean): void => {
-    const { sessionId, status, interactions, error, continuation } = state
+    const { sessionId, status, interactions, error, continuation, hasEndedQuietly } = state
     this.#noteBackground(sessionId, Object.keys(state.tasks).length > 0)
     const phase = interactions.length ? 'needs-interaction' : status.isRunning ? 'running' : undefined
     const isSame = phase === this.#live[sessionId]
@@ -35,8 +35,9 @@ class SessionActivity extends Store<SessionPhases> {
     if (isSame && !isToldLater) return
     const { [sessionId]: _, ...others } = this.#live
     this.#merge(phase ? { ...others, [sessionId]: phase } : others)
-    // A turn that goes on by itself has not come to an end.
-    this.#note(sessionId, phase || continuation || isViewed ? undefined : error ? 'error' : 'completed')
+    // Until it has ended, nobody knows whether it takes the place of the end before it.
+    if (phase || continuation || (hasEndedQuietly && !error)) return
+    this.#note(sessionId, isViewed ? undefined : error ? 'error' : 'completed')
   }
 
   /** Somebody looks at the session. */

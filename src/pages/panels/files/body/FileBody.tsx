@@ -44,15 +44,20 @@ export function FileBody({ workdir, relPath, visit, onClose, onAttach, onOpened 
   const { status, info, isModified, isSaving, truncated } = useStore(file)
   const body = useRef<HTMLElement>(null)
   useEffect(() => onOpened(file), [file, onOpened])
-  const hasNoText = status !== 'loading' && status !== 'text'
+  const canDraw = status === 'text' && !truncated && isDiagram(relPath)
+  const [drawn, setDrawn] = useState<{
+    readonly relPath: string
+    readonly visit: FileVisit | null
+    readonly isDrawn: boolean
+  }>()
+  // Who comes for a line wants to read it.
+  const isForLine = Boolean(visit?.line) && drawn?.visit !== visit
+  const isDrawn = canDraw && !isForLine && (drawn?.relPath !== relPath || drawn.isDrawn)
+  const switchView = () => setDrawn({ relPath, visit, isDrawn: !isDrawn })
+  const hasNoText = isDrawn || (status !== 'loading' && status !== 'text')
   useEffect(() => {
     if (visit?.takesFocus && hasNoText) body.current?.focus()
   }, [visit, hasNoText])
-  const canDraw = status === 'text' && !truncated && isDiagram(relPath)
-  const [drawn, setDrawn] = useState<{ readonly relPath: string; readonly isDrawn: boolean }>()
-  // Who comes for a line wants to read it.
-  const isDrawn = canDraw && (drawn?.relPath === relPath ? drawn.isDrawn : !visit?.line)
-  const switchView = () => setDrawn({ relPath, isDrawn: !isDrawn })
   const name = nameOf(relPath)
   const path = absolutePathOf(workdir, relPath)
   const attempt = (work: Promise<unknown>) => void work.catch((failure: unknown) => reportFailure(failure, name))
