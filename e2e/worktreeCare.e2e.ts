@@ -185,14 +185,16 @@ test('the files go back to before a turn, whatever has changed them', async () =
   const question = page.getByRole('alertdialog')
   await question.getByText('heap/leaves.txt').waitFor()
   await question.getByRole('button', { name: 'Restore' }).click()
-  await until('the files to return', async () => fs.existsSync(file('plants.txt')) && !fs.existsSync(file('heap')))
-  expect(fs.readFileSync(file('mine.txt'), 'utf8')).toBe('grown for years')
+  const mineIs = (text: string) => fs.existsSync(file('mine.txt')) && fs.readFileSync(file('mine.txt'), 'utf8') === text
+  await until(
+    'the files to return',
+    async () => fs.existsSync(file('plants.txt')) && !fs.existsSync(file('heap')) && mineIs('grown for years'),
+  )
   await page.getByRole('button', { name: 'Undo' }).click()
   await until(
     'the files to go',
-    async () => !fs.existsSync(file('plants.txt')) && fs.existsSync(file('heap/leaves.txt')),
+    async () => !fs.existsSync(file('plants.txt')) && fs.existsSync(file('heap/leaves.txt')) && mineIs('cut\n'),
   )
-  expect(fs.readFileSync(file('mine.txt'), 'utf8')).toBe('cut\n')
   await model.close()
 })
 

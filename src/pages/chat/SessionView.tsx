@@ -1,5 +1,6 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import { useEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { useParams } from 'react-router'
 import { PullRequestLinks } from '../common/pullRequests'
 import { FindInConversation, HeaderContent, PaneMain } from '../frame'
@@ -30,9 +31,9 @@ export function SessionView() {
     return () => void setTimeout(() => document.activeElement === document.body && composer.current?.focus(), 100)
   }, [isFocused])
   const quote = (text: string) => {
-    taskFocus.close(sessionId)
-    // What a subagent said is quoted where the user writes, which is hidden until then.
-    requestAnimationFrame(() => composer.current?.quote(text))
+    // What a subagent said is quoted where the user writes, which is hidden until then. The next letter may be on its way.
+    flushSync(() => taskFocus.close(sessionId))
+    composer.current?.quote(text)
   }
   return (
     <PaneMain key={sessionId} className={styles.session}>
