@@ -15,6 +15,7 @@ import { median, printFigure } from './support/figure'
 
 const ROUNDS = 20
 const agents = path.resolve('e2e/agents/node_modules')
+const codexProgram = path.join(agents, '@openai/codex-linux-x64/vendor/x86_64-unknown-linux-musl/bin/codex')
 
 interface ByHand {
   /** Answers how long the first text took, once the turn has ended. */
@@ -40,9 +41,8 @@ const PROGRAMS: Record<AgentKind, (home: string, folder: string, model: ModelSer
   async codex(home, folder, model) {
     const ownHome = path.join(home, 'by-hand')
     fs.mkdirSync(ownHome)
-    const program = path.join(agents, '@openai/codex-linux-x64/vendor/x86_64-unknown-linux-musl/bin/codex')
     const env = { ...closedEnvironment(home), CODEX_HOME: ownHome }
-    const child = spawn(program, ['app-server'], { cwd: folder, env })
+    const child = spawn(codexProgram, ['app-server'], { cwd: folder, env })
     const answers = createInterface(child.stdout)[Symbol.asyncIterator]()
     let lastId = 0
     const frame = (method: string, params: Line) => ({ jsonrpc: '2.0', id: ++lastId, method, params })
@@ -116,6 +116,7 @@ async function speakTo(child: ChildProcessWithoutNullStreams, { message, isText,
 for (const kind of AGENT_KINDS) {
   const home = makeHome()
   installPi(home)
+  fs.symlinkSync(codexProgram, path.join(home, '.local/bin/codex'))
   const model = await modelServer([{ answer: { text: ['first ', 'second'] } }])
   try {
     const app = await attachToApp(await launchHost(home))

@@ -16,8 +16,10 @@ const CHANGED = 2_000
 const home = makeHome()
 const project = path.join(home, 'project')
 const env = { ...closedEnvironment(home), GIT_CONFIG_NOSYSTEM: '1' }
+/** Nothing of git goes on by itself, which would change what is measured. */
+const SETTINGS = ['user.name=a', 'user.email=a@b', 'maintenance.auto=false'].flatMap((setting) => ['-c', setting])
 const git = (...args: string[]) =>
-  promisify(execFile)('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+  promisify(execFile)('git', [...SETTINGS, ...args], {
     ...{ cwd: project, env, maxBuffer: 64 * 1024 * 1024 },
   })
 

@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import type { RunningApp } from './host'
 import type { ModelServer } from './modelServer'
 
-const agents = path.resolve(import.meta.dirname, '../agents/node_modules')
+const agents = path.resolve('e2e/agents/node_modules')
 
 /** As whoever works with it in the terminal has it. A broken one only tells its version. */
 export function installPi(home: string, { isBroken = false } = {}): void {
