@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { existsSync as leadsSomewhere, lstatSync, realpathSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { errorCode } from './errorCode'
@@ -16,6 +16,10 @@ export function withFoldersAbove(folder: string): string[] {
   const above = path.dirname(folder)
   return above === folder ? [folder] : [folder, ...withFoldersAbove(above)]
 }
+
+/** The nearest repository around a folder. A linked worktree is one of its own. */
+export const findRepository = (folder: string): string | undefined =>
+  withFoldersAbove(folder).find((at) => leadsSomewhere(path.join(at, '.git')))
 
 /** Where a tool that writes this path would really write, links followed; nothing where that can't be told. */
 export async function resolveWriteTarget(workingDir: string, filePath: string): Promise<string | undefined> {

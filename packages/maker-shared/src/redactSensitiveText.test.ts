@@ -18,6 +18,7 @@ describe('redactSensitiveText', () => {
     ['an upper-case key after its name', 'key=SK-ABCDEFGH12', 'key=[REDACTED_KEY]'],
     ['an upper-case word elsewhere', 'part SK-ABCDEFGH12 is missing', 'part SK-ABCDEFGH12 is missing'],
     ['a loose key', `invalid ${key}.`, 'invalid [REDACTED_KEY].'],
+    ['a loose token of a code host', `refused ghp_${'a1'.repeat(15)} for ann`, 'refused [REDACTED] for ann'],
     [
       'a bearer token in a header and outside',
       'Authorization: Bearer a.b-c\nsent Bearer x/y+z=',

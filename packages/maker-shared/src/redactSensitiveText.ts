@@ -31,6 +31,8 @@ const SECRET_FIELD = new RegExp(`((?:${secretName})${separator})${notRedactedYet
 const BEARER = new RegExp(String.raw`\b(Bearer\s+)${bearerToken}`, 'gi')
 const LOOSE_KEY = new RegExp(String.raw`\b${keyShaped}`, 'g')
 const QUERY_SECRET = /([?&](?:api[-_]?key|access[-_]?token|refresh[-_]?token|token)=)[^&#\s]+/gi
+const VENDOR_KEY =
+  /(?<![A-Za-z0-9])(?:gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|AIza[\w-]{20,}|hf_[A-Za-z0-9]{20,})/g
 const GATEWAY_KEY = /\bpelim:(?!\[REDACTED\])[^\s"'`,;)\]}]+/gi
 
 export function redactSensitiveText(text: string): string {
@@ -40,6 +42,7 @@ export function redactSensitiveText(text: string): string {
     .replace(SECRET_FIELD, `$1${MARKER}`)
     .replace(BEARER, `$1${MARKER}`)
     .replace(LOOSE_KEY, KEY_MARKER)
+    .replace(VENDOR_KEY, MARKER)
     .replace(QUERY_SECRET, `$1${MARKER}`)
     .replace(GATEWAY_KEY, `pelim:${MARKER}`)
 }

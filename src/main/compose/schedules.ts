@@ -43,7 +43,7 @@ export function connectSchedules(
     access(path.join(workDir, AUTOMATIONS_REL_PATH)).then(
       () =>
         schedules()
-          .then((all) => all.refreshProjects())
+          .then((all) => all.refreshProject(workDir))
           .catch((error) => log.warn('schedules of a project', error)),
       () => undefined, // most projects have none
     )

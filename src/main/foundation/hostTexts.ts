@@ -1,6 +1,6 @@
 import { BRAND_NAME } from '@marnu/maker-shared/brandIdentity'
 import { matchSystemLocale } from '@marnu/maker-shared/locales'
-import { DEFAULT_LOCALE, type Locale, readText, type TextKey } from '@marnu/maker-shared/texts'
+import { DEFAULT_LOCALE, type Locale, readText } from '@marnu/maker-shared/texts'
 import { loadCatalog } from '@marnu/maker-shared/texts/catalogs'
 import english from '@marnu/maker-shared/texts/en'
 import type { TextTree } from '@marnu/maker-shared/texts/merge'
@@ -11,9 +11,6 @@ import type { HostText } from './types'
 export interface HostTexts {
   /** The text of a key in the current language; a key that is missing there is read from the default language. */
   readonly t: HostText
-  /** The catalog's text as it stands, with its placeholders. */
-  rawMainString(key: TextKey, locale: Locale): Promise<string | undefined>
-  mainStringKeysUnder(prefix: string): string[]
   /** Takes any locale tag; one that no catalog serves gives the default language. */
   setLocale(tag: string): Promise<void>
   getResolvedMainLocale(): Locale
@@ -34,8 +31,6 @@ export function createHostTexts(): HostTexts {
       const text = readText(catalog, key) ?? readText(english, key) ?? key
       return fillPlaceholders(text, { appName: BRAND_NAME, ...values })
     },
-    rawMainString: async (key, locale) => readText(await readCatalog(locale), key),
-    mainStringKeysUnder: (prefix) => keysUnder(prefix),
     async setLocale(tag) {
       const next = resolveSystemLocale(tag)
       wanted = next
@@ -75,17 +70,4 @@ function fillPlaceholders(text: string, values: Readonly<Record<string, string |
   return text.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (whole, name: string) =>
     Object.hasOwn(values, name) ? String(values[name]) : whole,
   )
-}
-
-function keysUnder(prefix: string): string[] {
-  const keys: string[] = []
-  const visit = (node: unknown, path: string) => {
-    if (typeof node === 'string') {
-      if (path.startsWith(`${prefix}.`)) keys.push(path)
-    } else if (typeof node === 'object' && node !== null) {
-      for (const [name, child] of Object.entries(node)) visit(child, path ? `${path}.${name}` : name)
-    }
-  }
-  visit(english, '')
-  return keys
 }

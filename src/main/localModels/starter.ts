@@ -1,12 +1,13 @@
 import type { LocalRuntimeStatus } from '@marnu/maker-shared/channels/localModels'
 import { reasonOf } from './reasonOf'
 
+type Found = Pick<LocalRuntimeStatus, 'kind' | 'version' | 'problem'>
+
 export interface Starter {
   /** Whoever asks meanwhile waits for the same start. */
   start(): Promise<void>
-  isStarting(): boolean
-  /** Why the last start has failed. */
-  problem(): LocalRuntimeStatus['problem']
+  /** What was found, and what the last start has to say to it. One that runs is only asked whether it does. */
+  describe(found: Found): Found
   /** With another program the reason holds no longer. */
   forgetProblem(): void
 }
@@ -31,8 +32,11 @@ export function createStarter(launch: () => Promise<void>): Starter {
       starting ??= attempt()
       return starting
     },
-    isStarting: () => starting !== undefined,
-    problem: () => problem,
+    describe(found) {
+      if (found.kind === 'ready') return found
+      const known = found.problem ?? problem
+      return { ...found, ...(starting && { kind: 'starting' }), ...(known && { problem: known }) }
+    },
     forgetProblem() {
       problem = undefined
     },

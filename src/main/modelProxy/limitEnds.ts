@@ -1,9 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import type { AgentErrorData } from '@marnu/maker-shared/agentEvents'
 import { BoundedMap } from '@marnu/maker-shared/boundedMap'
-import { isRecord } from '@marnu/maker-shared/records'
+import { parseJsonRecord } from '@marnu/maker-shared/records'
 import { extractUsageLimitRecoveryHint } from '@marnu/maker-shared/usageLimits'
-import { isObject, parseJson } from '@marnu/model-bridges/shared/json'
 import type { Caller } from './callers'
 import { MAX_ERROR_BODY_BYTES } from './limits'
 import { only, type SendUpstream, type UpstreamAnswer } from './upstream'
@@ -56,8 +55,8 @@ export async function readLimit(
     // The status stands, whatever else the upstream wanted to say.
   }
   const refusal = Buffer.concat(read)
-  const said = parseJson(refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES))
-  const facts = { ...headers, ...(isObject(said) && isRecord(said) ? said : {}), status }
+  const said = parseJsonRecord(refusal.toString('utf8', 0, MAX_ERROR_BODY_BYTES))
+  const facts = { ...headers, ...said, status }
   const resetAtMs = extractUsageLimitRecoveryHint(facts)?.resetAtMs ?? null
   return { resetAtMs, unread: { ...answer, body: only(refusal) } }
 }

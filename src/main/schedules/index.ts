@@ -26,7 +26,7 @@ export interface SchedulesOptions extends Omit<RunScheduleDeps, 'store' | 'recor
 
 export interface Schedules extends Pick<Operations, 'create' | 'update' | 'remove' | 'installCheck'> {
   /** Looks at what projects bring along now. */
-  refreshProjects(): Promise<void>
+  refreshProject(folder: string): Promise<void>
   readonly scheduler: Scheduler
   readonly store: ScheduleStore
   /** The agent of a run that tells nothing by itself has something for the user. */
@@ -99,7 +99,7 @@ export async function createSchedules(options: SchedulesOptions): Promise<Schedu
     },
   })
   return {
-    refreshProjects: () => projects.refresh({ force: true }),
+    refreshProject: (folder) => projects.refreshFolder(folder),
     scheduler,
     store,
     create,

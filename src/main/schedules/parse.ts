@@ -8,16 +8,20 @@ import { requireBoolean, requireEnum, requireInteger, requireObject, requireStri
 
 const MIN_INTERVAL_MS = 60_000
 
+export function isTimezone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }))
+  } catch {
+    return false
+  }
+}
+
 export function parseSchedule(value: unknown): ScheduleInput {
   const given = requireObject(value, 'schedule')
   const text = (name: string) => requireString(given[name] ?? '', name, { allowEmpty: true, maxLength: 100_000 })
   const flag = (name: string) => given[name] !== undefined && requireBoolean(given[name], name)
   const timezone = requireString(given.timezone, 'timezone')
-  try {
-    new Intl.DateTimeFormat('en', { timeZone: timezone })
-  } catch {
-    throwIpcError('INVALID_PARAMS', `there is no time zone ${timezone}`)
-  }
+  if (!isTimezone(timezone)) throwIpcError('INVALID_PARAMS', `there is no time zone ${timezone}`)
   return {
     name: text('name'),
     prompt: text('prompt'),

@@ -4,7 +4,7 @@ import { type ScheduleInput, type ScheduleRecord, validateSchedule } from '@marn
 import type { InputRecords } from '../engine'
 import type { RequestText } from '../providers'
 import type { SessionRecords } from '../sessions'
-import { portableHookCommand, stabilizeHookCommand } from './checks/hookCommand'
+import { stabilizeHookCommand, withPortableHook } from './checks/hookCommand'
 import { installHookScript, removeCheck } from './checks/installCheck'
 import { writeCheck } from './checks/writeCheck'
 import type { ProjectAutomationLoader } from './project'
@@ -31,13 +31,6 @@ export function createOperations(deps: OperationsDeps) {
     if (!preRunHook) return schedule
     const command = await stabilizeHookCommand(preRunHook.command, await store.workingDirOf(writtenFor))
     return command === preRunHook.command ? schedule : { ...schedule, preRunHook: { ...preRunHook, command } }
-  }
-
-  /** The file of a project goes to others, who have it elsewhere. */
-  function withPortableHook(schedule: ScheduleInput): ScheduleInput {
-    const { preRunHook, workingDir } = schedule
-    if (!preRunHook || !workingDir) return schedule
-    return { ...schedule, preRunHook: { ...preRunHook, command: portableHookCommand(preRunHook.command, workingDir) } }
   }
 
   async function settlePlace(before: ScheduleRecord | null, input: ScheduleInput): Promise<ScheduleInput> {

@@ -22,7 +22,7 @@ export function shareOut(use: ModelUse, requests: readonly ServedRequest[]): rea
   if (byProvider.length < 2) return byProvider.map(([providerId]) => ({ providerId, use }))
   // What the agent makes of its own list of prices is about one provider.
   const { costUsd: _, ...shared } = use
-  const left = { ...countsOf(use) }
+  const left: Record<keyof TokenCounts, number> = { ...use }
   return byProvider.map(([providerId, own], index) => {
     const isLast = index === byProvider.length - 1
     const part = Object.fromEntries(
@@ -42,10 +42,3 @@ const sumOf = (requests: readonly TokenCounts[], field: keyof TokenCounts) =>
 
 const isAsLong = ({ inputTokens, cacheReadTokens, cacheCreateTokens }: TokenCounts, promptTokens: number) =>
   promptStep(inputTokens + cacheReadTokens + cacheCreateTokens) === promptStep(promptTokens)
-
-const countsOf = ({ inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens }: TokenCounts) => ({
-  inputTokens,
-  outputTokens,
-  cacheReadTokens,
-  cacheCreateTokens,
-})

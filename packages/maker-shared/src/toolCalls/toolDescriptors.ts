@@ -1,5 +1,6 @@
 import { baseName } from '../paths'
 import { isRecord, type JsonRecord, textOf } from '../records'
+import { quoteForShell } from '../shellQuotes'
 import { PI_SUBAGENT_TOOL_NAME } from '../subagents'
 import { type CommandIntent, commandIntent, readParsedCommandActions } from './commandIntents'
 import { displayCommandFromPosixShellWrapper } from './shellWords'
@@ -177,7 +178,7 @@ function genericDescriptor(toolName: string, input: JsonRecord): ToolDescriptor 
 
 function quoteWord(word: unknown): string {
   const text = String(word)
-  return /^[\w./:@%+=,-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`
+  return /^[\w./:@%+=,-]+$/.test(text) ? text : quoteForShell(text, false)
 }
 
 function firstLine(value: unknown): string {

@@ -1,6 +1,5 @@
-import fs from 'node:fs'
 import path from 'node:path'
-import { withFoldersAbove } from '@marnu/host-files/places'
+import { findRepository } from '@marnu/host-files/places'
 import { foldersUpToRoot, realPath } from '../shared/folderRoots'
 import type { CustomizationSource, ScanHomes } from './types'
 
@@ -88,5 +87,5 @@ const wholePaths = (folders: readonly string[]) => [
 /** The nearest repository around a folder, or the folder itself. A linked worktree is one of its own. */
 export function projectRoot(workingDir: string): string {
   const folder = realPath(workingDir)
-  return withFoldersAbove(folder).find((at) => fs.existsSync(path.join(at, '.git'))) ?? folder
+  return findRepository(folder) ?? folder
 }

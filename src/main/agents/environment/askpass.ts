@@ -1,3 +1,5 @@
+import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
+
 /** Names the session that a program run by an agent belongs to. */
 const INPUT_HANDOFF_ROUTE_ENV = 'MARNU_INPUT_ROUTE'
 const ROUTE_HEADER = 'x-marnu-input-route'
@@ -8,7 +10,7 @@ export function askpassHelperScript(socketPath: string): string {
   return `${[
     '#!/bin/sh',
     '# Marnu input handoff: asks the owner for the password this program needs.',
-    `sock='${socketPath.replaceAll("'", `'\\''`)}'`,
+    `sock=${quoteForShell(socketPath, false)}`,
     `route="\${${INPUT_HANDOFF_ROUTE_ENV}:-}"`,
     '[ -n "$route" ] && [ -S "$sock" ] || exit 1',
     'curl=/usr/bin/curl',

@@ -32,13 +32,6 @@ import { booleanOr, membersOf, oneOfOr } from './values'
 export { registerAgentResourceRequests } from './agentResources'
 export { registerAppLanguageRequests } from './appLanguage'
 
-interface AgentSwitchSettings {
-  readonly maker: boolean
-  readonly claudeCode: boolean
-  readonly codex: boolean
-  readonly pi: boolean
-}
-
 export interface WindowBehaviorSettings {
   /** Swallows the click that brings the window to the front. */
   readonly swallowActivationClick: boolean
@@ -53,7 +46,6 @@ export interface SmallSettings {
   readonly piCompaction: OverrideSettingsFile<PiCompactionSettings>
   readonly subagentModels: OverrideSettingsFile<SubagentModelSettings>
   readonly turnResumption: OverrideSettingsFile<TurnResumptionSettings>
-  readonly agentSwitches: OverrideSettingsFile<AgentSwitchSettings>
   readonly windowBehavior: OverrideSettingsFile<WindowBehaviorSettings>
   readonly appLanguage: OverrideSettingsFile<AppLanguageSettings>
   readSubagentModelSettingsState(): ReturnType<typeof readSubagentModelSettingsState>
@@ -89,7 +81,6 @@ export function createSmallSettings({ userDataDir, ownerDir, ownerScopeKey }: Sm
     turnResumption: group<TurnResumptionSettings>('interrupted-turn-auto-resume', { enabled: true }, (value) => ({
       enabled: booleanOr(membersOf(value).enabled, true),
     })),
-    agentSwitches: group('agent-switch', AGENT_SWITCH_DEFAULTS, normalizeAgentSwitches),
     windowBehavior: group('window-behavior', WINDOW_BEHAVIOR_DEFAULTS, normalizeWindowBehavior),
     appLanguage: group<AppLanguageSettings>('app-language', { language: null }, normalizeAppLanguage),
     readSubagentModelSettingsState: () => readSubagentModelSettingsState(subagentModels),
@@ -140,18 +131,6 @@ export const registerTurnResumptionSettings = (
     store: turnResumption,
     parsePatch: (value) => ({ enabled: requireBoolean(membersOf(value).enabled, 'enabled') }),
   })
-
-const AGENT_SWITCH_DEFAULTS: AgentSwitchSettings = { maker: true, claudeCode: true, codex: true, pi: true }
-
-function normalizeAgentSwitches(value: unknown): AgentSwitchSettings {
-  const { maker, claudeCode, codex, pi } = membersOf(value)
-  return {
-    maker: booleanOr(maker, true),
-    claudeCode: booleanOr(claudeCode, true),
-    codex: booleanOr(codex, true),
-    pi: booleanOr(pi, true),
-  }
-}
 
 const WINDOW_BEHAVIOR_DEFAULTS: WindowBehaviorSettings = {
   swallowActivationClick: false,

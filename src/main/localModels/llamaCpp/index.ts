@@ -125,7 +125,7 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<Fetching
     known = wanted
   }
 
-  const { start, isStarting, problem: startProblem, forgetProblem } = createStarter(launch)
+  const { start, describe, forgetProblem } = createStarter(launch)
 
   async function load(modelId: string, isLoaded: boolean): Promise<void> {
     if (isLoaded) await start()
@@ -141,13 +141,9 @@ export async function createLlamaCpp(options: LlamaCppOptions): Promise<Fetching
 
   return {
     status() {
-      const problem = found.kind === 'ready' ? undefined : startProblem()
       const installPercent = program.installPercent()
       return {
-        ...found,
-        // One that runs is only asked whether it does.
-        ...(isStarting() && found.kind !== 'ready' ? { kind: 'starting' } : {}),
-        ...(problem ? { problem } : {}),
+        ...describe(found),
         ...(installPercent === undefined ? {} : { installPercent }),
         isOurs: server.isRunning(),
         models: models.map((model) => ({

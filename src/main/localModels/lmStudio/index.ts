@@ -84,7 +84,7 @@ export async function createLmStudio({ environment, fetch, log }: LmStudioOption
     isOurs = true
   }
 
-  const { start, isStarting, problem: startProblem } = createStarter(launch)
+  const { start, describe } = createStarter(launch)
 
   async function stop(): Promise<void> {
     const command = isOurs && (await findCommand())
@@ -102,15 +102,7 @@ export async function createLmStudio({ environment, fetch, log }: LmStudioOption
   }
 
   return {
-    status() {
-      const problem = found.problem ?? (found.kind === 'ready' ? undefined : startProblem())
-      return {
-        kind: isStarting() && found.kind !== 'ready' ? 'starting' : found.kind,
-        ...(problem ? { problem } : {}),
-        isOurs,
-        models: found.models.map(toLocalModel),
-      }
-    },
+    status: () => ({ ...describe(found), isOurs, models: found.models.map(toLocalModel) }),
     async refresh() {
       found = await look()
     },

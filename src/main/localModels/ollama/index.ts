@@ -110,17 +110,13 @@ export async function createOllama({ folder, environment, fetch, log }: OllamaOp
     await server.start({ command: own.path, args: ['serve'], env: serverEnv }, () => isAnswering())
   }
 
-  const { start, isStarting, problem: startProblem, forgetProblem } = createStarter(launch)
+  const { start, describe, forgetProblem } = createStarter(launch)
 
   return {
     status() {
-      const problem = found.problem ?? (found.kind === 'ready' ? undefined : startProblem())
       const installPercent = program.installPercent()
       return {
-        // One that runs is only asked whether it does.
-        kind: isStarting() && found.kind !== 'ready' ? 'starting' : found.kind,
-        ...(found.version ? { version: found.version } : {}),
-        ...(problem ? { problem } : {}),
+        ...describe(found),
         ...(installPercent === undefined ? {} : { installPercent }),
         isOurs: server.isRunning(),
         models: found.models.map(toLocalModel),

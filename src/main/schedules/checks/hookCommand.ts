@@ -1,5 +1,6 @@
 import { access } from 'node:fs/promises'
 import path from 'node:path'
+import type { ScheduleInput } from '@marnu/maker-shared/schedules'
 import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 
 const NODE_SCRIPT_EXTENSIONS = ['.js', '.mjs', '.cjs']
@@ -75,4 +76,10 @@ export function portableHookCommand(command: string, projectFolder: string): str
   const place = inProject.replaceAll(path.sep, '/')
   // As a bare word it would be looked up among the programs.
   return toHookCommand(prefix, prefix ? place : `./${place}`)
+}
+
+export function withPortableHook<T extends ScheduleInput>(schedule: T): T {
+  const { preRunHook, workingDir } = schedule
+  if (!preRunHook || !workingDir) return schedule
+  return { ...schedule, preRunHook: { ...preRunHook, command: portableHookCommand(preRunHook.command, workingDir) } }
 }

@@ -22,15 +22,12 @@ export async function installHookScript(
 ): Promise<string> {
   const old = replaces && ownScript(replaces, workingDir, fallbackDir)
   const isShared = commands.filter((command) => old && command.includes(path.basename(old))).length > 1
-  const { filePath, relativeToWorkingDir } = await resolveHookScriptPath({
-    reusePath: old && !isShared ? old : null,
-    workingDir,
-    fallbackDir,
-    slug: toSlug(name, 40) || 'check',
-  })
+  const reused = old && !isShared ? old : null
+  const folder = checksFolder(workingDir)
+  const filePath = reused ?? (await findFreeFile(folder ?? fallbackDir, toSlug(name, 40) || 'check'))
   await mkdir(path.dirname(filePath), { recursive: true })
   await writeFile(filePath, script.startsWith(GUARD) ? script : `${GUARD}${script}`)
-  const shown = relativeToWorkingDir && workingDir ? path.relative(workingDir, filePath) : filePath
+  const shown = !reused && folder && workingDir ? path.relative(workingDir, filePath) : filePath
   return toHookCommand('node', shown.replaceAll(path.sep, '/'))
 }
 
@@ -43,21 +40,13 @@ function ownScript(command: string, workingDir: string | null, fallbackDir: stri
   return folder === fallbackDir || folder === checksFolder(workingDir) ? file : undefined
 }
 
-const checksFolder = (workingDir: string | null) => workingDir && path.join(workingDir, 'scripts', 'schedule-checks')
+const checksFolder = (workingDir: string | null) =>
+  workingDir?.trim() ? path.join(workingDir, 'scripts', 'schedule-checks') : null
 
-interface HookScriptPlace {
-  readonly reusePath: string | null
-  readonly workingDir: string | null
-  readonly fallbackDir: string
-  readonly slug: string
-}
-
-export async function resolveHookScriptPath({ reusePath, workingDir, fallbackDir, slug }: HookScriptPlace) {
-  if (reusePath) return { filePath: reusePath, relativeToWorkingDir: false }
-  const folder = checksFolder(workingDir?.trim() ? workingDir : null) || fallbackDir
-  let filePath = path.join(folder, `${slug}.mjs`)
-  for (let count = 2; await exists(filePath); count++) filePath = path.join(folder, `${slug}-${count}.mjs`)
-  return { filePath, relativeToWorkingDir: folder !== fallbackDir }
+async function findFreeFile(folder: string, slug: string): Promise<string> {
+  let file = path.join(folder, `${slug}.mjs`)
+  for (let count = 2; await exists(file); count++) file = path.join(folder, `${slug}-${count}.mjs`)
+  return file
 }
 
 const exists = (file: string) =>

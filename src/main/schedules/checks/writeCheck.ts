@@ -1,5 +1,5 @@
 import type { CheckRequest, WrittenCheck } from '@marnu/maker-shared/channels'
-import type { IpcErrorCode } from '@marnu/maker-shared/ipcErrors'
+import { type IpcErrorCode, throwIpcError } from '@marnu/maker-shared/ipcErrors'
 import { toSlug } from '@marnu/maker-shared/slugs'
 import type { RequestText, TextAnswer, TextFailure } from '../../providers'
 
@@ -14,34 +14,23 @@ Answer with one JavaScript module for Node 22 in one fenced code block, and noth
 const MAX_TOKENS = 3000
 const TIMEOUT_MS = 90_000
 
-const UTILITY_MODEL_ERROR_CODE: Readonly<Record<TextFailure, IpcErrorCode>> = {
+/** The others are failures of a model that was asked. */
+const ERROR_CODES: Readonly<Partial<Record<TextFailure, IpcErrorCode>>> = {
   no_candidate: 'MODEL_ACCESS_DISABLED',
   model_unavailable: 'MODEL_ACCESS_DISABLED',
-  refused: 'MODEL_ACCESS_FAILED',
-  rate_limited: 'MODEL_ACCESS_FAILED',
-  invalid_answer: 'MODEL_ACCESS_FAILED',
-  timeout: 'MODEL_ACCESS_FAILED',
-  unreachable: 'MODEL_ACCESS_FAILED',
-  failed: 'MODEL_ACCESS_FAILED',
   aborted: 'MUTATION_CANCELLED',
 }
 
-type Failure = Omit<Extract<TextAnswer, { readonly ok: false }>, 'ok'>
-
 /** Says which models were asked in vain. */
-export class HookScriptUtilityModelError extends Error {
-  override readonly name = 'HookScriptUtilityModelError'
-  readonly code: IpcErrorCode
-
-  constructor(readonly failure: Failure) {
-    const code = UTILITY_MODEL_ERROR_CODE[failure.reason]
-    const attempts = failure.attempts.map(
-      ({ providerId, model, reason, httpStatus }) =>
-        `${providerId}/${model}:${reason}${httpStatus === undefined ? '' : `(${httpStatus})`}`,
-    )
-    super(`[${code}] ${failure.reason}${attempts.length ? `; attempts=${attempts.join(', ')}` : ''}`)
-    this.code = code
-  }
+function refuse({ reason, attempts }: Extract<TextAnswer, { readonly ok: false }>): never {
+  const asked = attempts.map(
+    ({ providerId, model, reason: why, httpStatus }) =>
+      `${providerId}/${model}:${why}${httpStatus === undefined ? '' : `(${httpStatus})`}`,
+  )
+  throwIpcError(
+    ERROR_CODES[reason] ?? 'MODEL_ACCESS_FAILED',
+    `${reason}${asked.length ? `; attempts=${asked.join(', ')}` : ''}`,
+  )
 }
 
 /** Has a small model write the script that decides whether there is anything to do. Nothing is stored or run. */
@@ -56,9 +45,8 @@ export async function writeCheck(requestText: RequestText, request: CheckRequest
     accepts: (text) => readScript(text) !== undefined,
     session: { ...request, model: model ?? '' },
   })
-  const script = answer.ok ? readScript(answer.text) : undefined
-  if (!answer.ok) throw new HookScriptUtilityModelError(answer)
-  return { name: toSlug(wish, 40) || 'check', script: script ?? '' }
+  if (!answer.ok) return refuse(answer)
+  return { name: toSlug(wish, 40) || 'check', script: readScript(answer.text) ?? '' }
 }
 
 function readScript(text: string): string | undefined {

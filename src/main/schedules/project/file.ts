@@ -8,6 +8,7 @@ import { isRecord, parseJsonRecord } from '@marnu/maker-shared/records'
 import type { ScheduleInput, ScheduleRecord } from '@marnu/maker-shared/schedules'
 import * as z from 'zod'
 import { errorCode } from '../../foundation/errorCode'
+import { isTimezone } from '../parse'
 
 const MAX_FILE_BYTES = 1024 * 1024
 const PROJECT_SCHEDULE_ID_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
@@ -16,14 +17,6 @@ const text = z.string()
 const filled = text.regex(/\S/)
 const flag = z.boolean().nullish()
 const kind = z.enum(AGENT_KINDS).nullish()
-
-function isTimezone(name: string): boolean {
-  try {
-    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }))
-  } catch {
-    return false
-  }
-}
 
 /** What the app doesn't know stays in the file. */
 const entryShape = z

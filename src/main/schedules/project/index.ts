@@ -8,7 +8,7 @@ import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { errorText } from '../../foundation/errorCode'
 import type { OwnerWork } from '../../foundation/ownerWork'
 import type { Logger } from '../../foundation/types'
-import { portableHookCommand } from '../checks/hookCommand'
+import { withPortableHook } from '../checks/hookCommand'
 import { ScheduleNotFoundError, type Scheduler } from '../scheduler'
 import type { ScheduleStore } from '../scheduleStore'
 import {
@@ -51,16 +51,23 @@ export class ProjectAutomationLoader {
   refresh({ force = false } = {}): Promise<void> {
     if (!force && Date.now() - this.#lastRead < CACHE_TTL_MS) return this.#reading ?? Promise.resolve()
     this.#lastRead = Date.now()
-    this.#reading = this.#reconcileAll()
+    const reading = this.#reconcileAll()
       .catch((error) => this.#options.log.warn('the schedules of projects were not read', { error: errorText(error) }))
       .finally(() => {
-        this.#reading = undefined
+        if (this.#reading === reading) this.#reading = undefined
       })
-    return this.#reading
+    this.#reading = reading
+    return reading
   }
 
-  async #reconcileAll(): Promise<void> {
+  /** The same for one folder. */
+  refreshFolder(folder: string): Promise<void> {
+    return this.#reconcileAll(folder)
+  }
+
+  async #reconcileAll(only?: string): Promise<void> {
     for (const folder of await this.#listKnownWorkingDirs()) {
+      if (only && path.resolve(folder) !== path.resolve(only)) continue
       await this.inOrder(() => this.#reconcile(folder)).catch((error) =>
         this.#options.log.warn('the schedules of a project were not read', { folder, error: errorText(error) }),
       )
@@ -160,9 +167,7 @@ export class ProjectAutomationLoader {
           : [],
       )
       const projectConfigId = firstFreeName(toSlug(name) || 'schedule', [...named, ...known])
-      const { preRunHook } = schedule
-      const command = preRunHook && portableHookCommand(preRunHook.command, workingDir)
-      const shared = { ...schedule, preRunHook: preRunHook && command ? { ...preRunHook, command } : null }
+      const shared = withPortableHook(schedule)
       await this.write({ ...shared, projectConfigId })
       await store.update(id, shared, Date.now())
       await store.setProjectConfigId(id, projectConfigId)

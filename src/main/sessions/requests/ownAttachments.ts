@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { readPersistedUserContent } from '@marnu/maker-shared/persistedUserContent'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { type DbClient, runAsBackgroundDbWork } from '../../localDb'
 import { SCANNED_MESSAGES } from '../limits'
 
@@ -33,16 +34,15 @@ interface Search {
 
 /** Who deletes hundreds of sessions waits for two searches: that of the first, and one for all that came meanwhile. */
 function createSharedSearch() {
-  let last: Promise<unknown> = Promise.resolve()
+  const inOrder = createWorkQueue()
   let next: Search | undefined
   return (db: DbClient, names: readonly string[]): Promise<ReadonlySet<string>> => {
     if (next?.db !== db) {
       const wanted = new Set<string>()
-      const used = last.then(() => {
+      const used = inOrder(() => {
         if (next?.names === wanted) next = undefined
         return findUsedNames(db, wanted)
       })
-      last = used.catch(() => undefined) // who asked gets the error
       next = { db, names: wanted, used }
     }
     for (const name of names) next.names.add(name)

@@ -16,6 +16,7 @@ import { requireObject, requireString } from '../../foundation/arguments'
 import { errorText } from '../../foundation/errorCode'
 import { createLogger } from '../../foundation/logger'
 import type { OwnerWork } from '../../foundation/ownerWork'
+import { isSkillFile } from '../package'
 import { refusalOf, SkillError } from '../refusal'
 import type { SkillFile } from '../skillFiles'
 import { collectEvidence, readConversation } from './learningEvidence'
@@ -293,9 +294,8 @@ function failed({ isRevising }: LearnRun, failure: LearnFailure, said?: string):
 /** The texts among the files of a skill, its instructions first, as far as an agent should read them. */
 function readTexts(files: readonly SkillFile[]) {
   let room = MAX_MODEL_CHARS
-  const isSkill = ({ path }: SkillFile) => /^skill\.md$/i.test(path)
   return files
-    .toSorted((a, b) => Number(isSkill(b)) - Number(isSkill(a)))
+    .toSorted((a, b) => Number(isSkillFile(b.path)) - Number(isSkillFile(a.path)))
     .flatMap(({ path, bytes }) => {
       const text = Buffer.from(bytes).toString('utf8')
       if (text.includes('\0') || text.length > room) return []

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { untilAborted } from '../../foundation/untilAborted'
 import type { ReachableServer } from './ownToolRecords'
 
 const CONNECT_LIMIT_MS = 15_000
@@ -87,9 +88,6 @@ export class Upstreams {
 
   async #connect({ url, transport: kind, headers }: ReachableServer, onFlood: () => void): Promise<Client> {
     const giveUp = new AbortController()
-    const givenUp = new Promise<never>((_, reject) => {
-      giveUp.signal.addEventListener('abort', () => reject(giveUp.signal.reason))
-    })
     const cutOff = () => {
       giveUp.abort(tooMuch())
       onFlood()
@@ -102,7 +100,7 @@ export class Upstreams {
     // It has a limit of its own only for what comes after the first sign of the server.
     const timer = setTimeout(() => giveUp.abort(new Error('the server does not answer')), CONNECT_LIMIT_MS)
     try {
-      await Promise.race([client.connect(transport as Parameters<Client['connect']>[0]), givenUp])
+      await untilAborted(client.connect(transport as Parameters<Client['connect']>[0]), giveUp.signal)
     } catch (error) {
       await client.close().catch(() => undefined)
       throw error

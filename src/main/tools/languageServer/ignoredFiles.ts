@@ -1,7 +1,5 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isWithin, withFoldersAbove } from '@marnu/host-files/places'
+import { findRepository, isWithin } from '@marnu/host-files/places'
 
 /** Runs git in a folder. It fails when git does. */
 export type RunGit = (
@@ -18,7 +16,7 @@ export async function filterGitIgnoredUris(
   uris: readonly string[],
   run: RunGit,
 ): Promise<ReadonlySet<string>> {
-  const repository = withFoldersAbove(workingDir).find((folder) => fs.existsSync(path.join(folder, '.git')))
+  const repository = findRepository(workingDir)
   if (!repository) return new Set()
   // A single file outside of it would spoil the answer about all others.
   const files = new Map(

@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { isRecord, type JsonRecord, parseJsonRecord, textOf } from '@marnu/maker-shared/records'
+import { untilAborted } from '../../foundation/untilAborted'
 
 const HEAD_END = '\r\n\r\n'
 const MAX_HEAD_BYTES = 4096
@@ -33,33 +34,22 @@ export class LspConnection {
     return this.#ended !== undefined
   }
 
-  request(method: string, params: unknown, signal: AbortSignal): Promise<unknown> {
-    if (this.#ended) return Promise.reject(this.#ended)
+  async request(method: string, params: unknown, signal: AbortSignal): Promise<unknown> {
+    if (this.#ended) throw this.#ended
+    signal.throwIfAborted()
     const id = ++this.#lastId
-    return new Promise((resolve, reject) => {
-      const cancel = () => {
-        this.#waiting.delete(id)
-        this.notify('$/cancelRequest', { id })
-        reject(signal.reason)
-      }
-      if (signal.aborted) return reject(signal.reason)
-      signal.addEventListener('abort', cancel, { once: true })
-      const settle = () => {
-        this.#waiting.delete(id)
-        signal.removeEventListener('abort', cancel)
-      }
-      this.#waiting.set(id, {
-        resolve(result) {
-          settle()
-          resolve(result)
-        },
-        reject(error) {
-          settle()
-          reject(error)
-        },
-      })
-      this.#send({ id, method, params })
+    const answer = new Promise<unknown>((resolve, reject) => {
+      this.#waiting.set(id, { resolve, reject })
     })
+    this.#send({ id, method, params })
+    try {
+      return await untilAborted(answer, signal)
+    } catch (error) {
+      if (signal.aborted) this.notify('$/cancelRequest', { id })
+      throw error
+    } finally {
+      this.#waiting.delete(id)
+    }
   }
 
   notify(method: string, params: unknown): void {
@@ -69,7 +59,7 @@ export class LspConnection {
   end(reason: Error): void {
     this.#ended ??= reason
     this.#chunks = []
-    for (const { reject } of [...this.#waiting.values()]) reject(this.#ended)
+    for (const { reject } of this.#waiting.values()) reject(this.#ended)
   }
 
   #send(message: JsonRecord): void {

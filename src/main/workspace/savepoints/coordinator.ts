@@ -123,7 +123,7 @@ export class GitSnapshotCoordinator {
       // once it could hold the agent's first changes.
       const isStillWanted = () => !limit.aborted || (watchActions !== undefined && !start.hasActed)
       const request = { sessionId, label: BASELINE_LABEL, meta: { kind: 'turn-start', anchor }, isStillWanted } as const
-      start.commit = (await createShadowSavepoint(repoRoot, request, workLimit())).commit
+      start.commit = await createShadowSavepoint(repoRoot, request, workLimit())
     }).finally(() => this.#noteDelay(repoRoot, limit.aborted))
     if (start.commit) {
       const commit = start.commit.slice(0, 8)
@@ -137,11 +137,7 @@ export class GitSnapshotCoordinator {
     else this.#late.delete(repoRoot)
   }
 
-  async #snapshotAfterEdit(
-    sessionId: string,
-    repoRoot: string,
-    start: TurnStart | undefined,
-  ): Promise<string | undefined> {
+  #snapshotAfterEdit(sessionId: string, repoRoot: string, start: TurnStart | undefined): Promise<string | undefined> {
     const baselineCommit = start?.commit
     const meta = {
       kind: 'turn-end',
@@ -149,7 +145,7 @@ export class GitSnapshotCoordinator {
       ...(baselineCommit && { baselineCommit }),
     } as const
     const request = { sessionId, label: PLAIN_LABEL, meta, ...(baselineCommit && { unlessSameAs: baselineCommit }) }
-    return (await createShadowSavepoint(repoRoot, request, workLimit())).commit
+    return createShadowSavepoint(repoRoot, request, workLimit())
   }
 
   /** Says in the savepoint what the turn did. The repository is free for others while a model thinks about that. */

@@ -61,7 +61,7 @@ export async function returnToSavepoint(
   const plan = await planReturn(git, commit)
   if (plan?.seen !== seen) return { kind: 'refused', reason: plan ? 'stale' : 'too-large' }
   const meta = { kind: 'rollback-undo', rollbackTarget: commit } as const
-  const { commit: before } = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
+  const before = await createShadowSavepoint(repoRoot, { sessionId, label: UNDO_LABEL, meta })
   const keptTree = before && (await git.run(['rev-parse', `${before}^{tree}`])).trim()
   if (!before || keptTree !== seen) return { kind: 'refused', reason: before ? 'stale' : 'too-large' }
   await note({ repoRoot, commit, before })

@@ -1,7 +1,7 @@
 import { createLogger } from '../../foundation/logger'
 import type { GitOptions } from '../git'
 import { fileAddress } from '../review/repository'
-import { buildSnapshotFilePlan, resolveInside, type SkippedFile } from './filePlan'
+import { buildSnapshotFilePlan, resolveInside } from './filePlan'
 import { type IsolatedGit, isolateGit } from './isolatedGit'
 import { MAX_SAVEPOINT_BYTES } from './limits'
 import {
@@ -27,38 +27,30 @@ export interface ShadowSavepointRequest {
   readonly isStillWanted?: () => boolean
 }
 
-export interface ShadowSavepoint {
-  /** Undefined when none was written. */
-  readonly commit?: string
-  /** What the savepoint lacks, by path, each with a text that changes with the reason and the size. */
-  readonly skippedFingerprints: Readonly<Record<string, string>>
-}
-
-/** Keeps the files of the repository as they are now. Call it in the repository's write queue. */
+/**
+ * Keeps the files of the repository as they are now. Call it in the repository's write queue. Answers the savepoint's
+ * commit; undefined when none was written.
+ */
 export async function createShadowSavepoint(
   repoRoot: string,
   { sessionId, label, meta, unlessSameAs, isStillWanted }: ShadowSavepointRequest,
   options: Pick<GitOptions, 'signal'> = {},
-): Promise<ShadowSavepoint> {
+): Promise<string | undefined> {
   const git = await isolateGit(repoRoot, options)
   const [plan, place] = await Promise.all([
     buildSnapshotFilePlan(git),
     readPlace(git, [refOf(sessionId), `${unlessSameAs ?? 'none'}^{tree}`]),
   ])
-  const skippedFingerprints = Object.fromEntries(plan.skippedFiles.map((file) => [file.path, fingerprint(file)]))
   const size = plan.includedFiles.reduce((sum, { sizeBytes = 0 }) => sum + sizeBytes, 0)
   // Half of the changes would be worse than none: whoever restores them would believe in the whole.
-  if (plan.statusTruncated || size > MAX_SAVEPOINT_BYTES) return { skippedFingerprints }
+  if (plan.statusTruncated || size > MAX_SAVEPOINT_BYTES) return undefined
   const paths = plan.includedFiles.flatMap(({ pathsForPathspec }) => pathsForPathspec)
   const tree = await writeWorktreeTreeForPaths(git, paths)
   const [parent, sameTree] = place.others
-  if (tree === sameTree || isStillWanted?.() === false) return { skippedFingerprints }
+  if (tree === sameTree || isStillWanted?.() === false) return undefined
   const message = buildMarnuCommitMessage(label, { ...meta, ...place.trailers, sessionId })
-  const commit = await commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
-  return { commit, skippedFingerprints }
+  return commitTreeToSavepointRef(git, { sessionId, tree, parent, message })
 }
-
-const fingerprint = ({ reason, detector, sizeBytes }: SkippedFile) => [reason, detector, sizeBytes].join(' ').trim()
 
 /**
  * Gives a savepoint another label, also when the next turn has begun by now. Once more stands on it, it keeps its own:

@@ -45,9 +45,8 @@ export async function detectCwd(folder: string): Promise<DetectedFolder> {
 /** The repository in which a worktree for this folder is made, and where the folder lies in it. */
 export async function findBaseRepo(
   folder: string,
-  detected?: DetectedFolder,
+  { repoRoot }: DetectedFolder,
 ): Promise<{ baseRepo: string; subfolder: string } | undefined> {
-  const { repoRoot } = detected ?? (await detectCwd(folder))
   if (!repoRoot) return undefined
   const subfolder = (await askGit(folder, ['rev-parse', '--show-prefix'])) ?? ''
   return { baseRepo: managedWorktreePlace(repoRoot)?.baseRepo ?? repoRoot, subfolder: path.normalize(subfolder || '.') }

@@ -49,11 +49,9 @@ export function registerWorktreeRequests(deps: WorktreeRequestDeps): Unsubscribe
     const name = requireString(request.name, 'name', { allowEmpty: true, maxLength: 256 })
     const sourceBranch = requireString(request.sourceBranch, 'sourceBranch', { maxLength: 1024 })
     try {
-      const place = await findBaseRepo(folder)
-      if (!place) {
-        const { gitInstalled } = await detectCwd(folder)
-        return refuse(gitInstalled ? 'no-repository' : 'git-missing', folder)
-      }
+      const detected = await detectCwd(folder)
+      const place = await findBaseRepo(folder, detected)
+      if (!place) return refuse(detected.gitInstalled ? 'no-repository' : 'git-missing', folder)
       let told = 0
       const made = await manager.create({ sessionId, baseRepo: place.baseRepo, name, sourceBranch }, (percent) => {
         if (percent > told) router.push(worktreeChannels.worktrees.onCreateProgress, { sessionId, percent })
@@ -74,7 +72,8 @@ export function registerWorktreeRequests(deps: WorktreeRequestDeps): Unsubscribe
       detectCwd: (_caller, folder) => detectCwd(requireFolder(folder)),
       listBranches: (_caller, repository) => listBranches(requireFolder(repository)),
       async suggestName(_caller, repository) {
-        const place = await findBaseRepo(requireFolder(repository))
+        const folder = requireFolder(repository)
+        const place = await findBaseRepo(folder, await detectCwd(folder))
         return { name: place ? await manager.suggestName(place.baseRepo) : '' }
       },
       create: (_caller, worktree) => create(worktree),

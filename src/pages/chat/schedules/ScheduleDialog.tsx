@@ -194,7 +194,7 @@ export function ScheduleDialog({ schedule, template, original, onClosed }: Sched
         />
         <Field
           label={t('schedules.form.tell')}
-          hint={isAgent && form.session === 'bound' && form.tell === 'needed' && t('schedules.form.quietHint')}
+          hint={isBound && form.tell === 'needed' && t('schedules.form.quietHint')}
         >
           {(attributes) => (
             <Select

@@ -1,7 +1,8 @@
 import { baseName } from '@marnu/maker-shared/paths'
 import type { ScheduleRecord, ScheduleRunRecord } from '@marnu/maker-shared/schedules'
 import { ChevronRight, Ellipsis, Play } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useCallback, useState } from 'react'
+import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
 import { extractIpcError } from '../../ipcError'
 import { describeFailure, useText } from '../../texts'
@@ -148,19 +149,10 @@ export function ScheduleRow({ schedule, onEdit, onDuplicate, onDeleted }: Schedu
 }
 
 function useRuns(id: string, limit: number): readonly ScheduleRunRecord[] | undefined {
-  const [runs, setRuns] = useState<readonly ScheduleRunRecord[]>()
-  useEffect(() => {
-    let isGone = false
-    const read = async () => {
-      const found = await hostBridge.schedules.listRuns(id, limit).catch(() => undefined)
-      if (!isGone && found) setRuns(found)
-    }
-    void read()
-    const stop = hostBridge.schedules.onChanged(({ scheduleId }) => scheduleId === id && void read())
-    return () => {
-      isGone = true
-      stop()
-    }
-  }, [id, limit])
-  return runs
+  const ask = useCallback(() => hostBridge.schedules.listRuns(id, limit), [id, limit])
+  const onChanged = useCallback(
+    (listener: () => void) => hostBridge.schedules.onChanged(({ scheduleId }) => scheduleId === id && listener()),
+    [id],
+  )
+  return useHostAnswer(ask, onChanged).answer
 }

@@ -3,14 +3,14 @@ import { Ellipsis } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { AGENT_NAMES } from '../../common/agentNames'
 import { formatCost } from '../../common/money'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
 import { useSessionSpending } from '../../stores/sessionSpending'
 import { sessionActivity } from '../../stores/sessions/sessionActivity'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { confirm } from '../../ui/confirm'
 import { IconButton } from '../../ui/IconButton'
 import { Menu } from '../../ui/Menu'
-import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import styles from './team.module.css'
@@ -22,14 +22,13 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
   const phase = useStore(sessionActivity, (phases) => phases[sessionId])
   const { charged, covered } = useSessionSpending(sessionId)
   const open = () => void navigate(`/cc-agent/${sessionId}`)
-  const attempt = (work: Promise<unknown>) => work.catch((error: unknown) => notices.error(describeFailure(error)))
   const archive = async () => {
     const isConfirmed = await confirm({
       title: t('teams.archiveQuestion', { name: label }),
       description: t('teams.archiveText'),
       confirmText: t('teams.archive'),
     })
-    if (isConfirmed) await attempt(hostBridge.teams.archiveWorker(leadSessionId, id))
+    if (isConfirmed) await tellFailure(() => hostBridge.teams.archiveWorker(leadSessionId, id))
   }
   const isWaiting = phase === 'needs-interaction'
   // The app ended in the middle of its work: it is idle, and not done.
@@ -57,7 +56,7 @@ export function WorkerRow({ worker }: { readonly worker: OrcaWorkerRecord }) {
           {
             label: t('teams.sleep'),
             disabled: idleSince !== null,
-            onSelect: () => void attempt(hostBridge.teams.idleWorker(leadSessionId, id)),
+            onSelect: () => void tellFailure(() => hostBridge.teams.idleWorker(leadSessionId, id)),
           },
           { kind: 'separator' },
           { label: t('teams.archive'), onSelect: () => void archive() },

@@ -2,13 +2,13 @@ import type { OrcaWorkerRecord } from '@marnu/maker-shared/teams'
 import { Users, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { tellFailure } from '../../common/tellFailure'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { confirm } from '../../ui/confirm'
 import { EmptyState } from '../../ui/EmptyState'
 import { IconButton } from '../../ui/IconButton'
-import { notices } from '../../ui/notices'
 import { Spinner } from '../../ui/Spinner'
 import { useStore } from '../../ui/useStore'
 import styles from './team.module.css'
@@ -58,11 +58,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
   }
   const start = async () => {
     setStarting(true)
-    try {
-      await hostBridge.teams.start(sessionId)
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
+    await tellFailure(() => hostBridge.teams.start(sessionId))
     setStarting(false)
   }
   if (!led) {
@@ -84,7 +80,7 @@ export default function TeamPanel({ sessionId }: { readonly sessionId: string })
         confirmText: t('teams.end'),
         destructive: true,
       }))
-    if (isConfirmed) hostBridge.teams.end(sessionId).catch((error) => notices.error(describeFailure(error)))
+    if (isConfirmed) await tellFailure(() => hostBridge.teams.end(sessionId))
   }
   const dismissUnsent = () => {
     keepFirstTask(sessionId, undefined)

@@ -114,6 +114,4 @@ function Weights({ group: { weights = {} }, providers, onChange }: WeightsProps)
 const askForGroups = () => hostBridge.providerGroup.command({ action: 'list' })
 
 const setGroup = (providerId: string, group: ProviderGroup) =>
-  tellFailure(async () => {
-    await hostBridge.providerGroup.command({ action: 'set', providerId, group })
-  })
+  tellFailure(() => hostBridge.providerGroup.command({ action: 'set', providerId, group }))

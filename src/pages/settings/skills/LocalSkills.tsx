@@ -1,9 +1,10 @@
 import type { HubIdentity, HubSkill, Skill, SkillPreview } from '@marnu/maker-shared/channels'
 import { ChevronDown, File, Folder, Sparkles } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
+import { tellFailure } from '../../common/tellFailure'
 import { useHostAnswer } from '../../common/useHostAnswer'
 import { hostBridge } from '../../host'
-import { describeFailure, useText } from '../../texts'
+import { useText } from '../../texts'
 import { Button } from '../../ui/Button'
 import { EmptyState } from '../../ui/EmptyState'
 import { Menu } from '../../ui/Menu'
@@ -45,25 +46,19 @@ export function LocalSkills({ updates, identity, onPublished }: LocalSkillsProps
   const [opened, setOpened] = useState<Opened>()
   const add = useRef<HTMLButtonElement>(null)
 
-  const look = async (source: string) => {
-    try {
+  const look = (source: string) =>
+    tellFailure(async () => {
       const preview = await hostBridge.skills.preview(source)
       if (preview.ok) setOpened({ kind: 'import', source, preview })
       else notices.error(describeRefusal(t, preview))
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
-  }
-  const pick = async (kind: 'folder' | 'file') => {
-    const filters = [{ name: t('skills.fileKind'), extensions: ['zip', 'skill', 'md'] }]
-    try {
+    })
+  const pick = (kind: 'folder' | 'file') =>
+    tellFailure(async () => {
       const { dialog } = hostBridge
+      const filters = [{ name: t('skills.fileKind'), extensions: ['zip', 'skill', 'md'] }]
       const { path } = await (kind === 'folder' ? dialog.showOpenDirectory({}) : dialog.showOpenFile({ filters }))
       if (path) await look(path)
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
-  }
+    })
   const row = (skill: Skill) => {
     const update = findUpdate(skill, updates)
     return (

@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { atomicWriteFileSync } from '@marnu/host-files/atomicFiles'
 import { BRAND_IDENTITY, CURRENT_MARNU_REGION } from '@marnu/maker-shared/brandIdentity'
+import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 import type { ShellSystemEntries } from '../../types'
 import type { Programs } from '../programs'
 import type { DesktopDeps } from '../types'
@@ -67,7 +68,7 @@ export function installCommand(script: string, link: string): string {
   ].join(' && ')
 }
 
-const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
+const quote = (text: string) => quoteForShell(text, false)
 
 export const isCancelledByUser = (message: string): boolean => /-128|user can(?:cel|cell|ell)ed/i.test(message)
 

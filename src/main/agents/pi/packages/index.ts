@@ -8,6 +8,7 @@ import {
   piPackageChannels,
 } from '@marnu/maker-shared/channels'
 import { throwIpcError } from '@marnu/maker-shared/ipcErrors'
+import { createWorkQueue } from '@marnu/maker-shared/workQueue'
 import { requireBoolean, requireString } from '../../../foundation/arguments'
 import { errorCode, errorText } from '../../../foundation/errorCode'
 import type { Router } from '../../../foundation/router'
@@ -37,13 +38,13 @@ export class PiPackages {
   readonly #disposal = new AbortController()
   readonly #stopServing: () => void
   /** One change at a time. */
-  #changes: Promise<unknown>
+  readonly #inOrder = createWorkQueue()
 
   constructor(options: PiPackagesOptions) {
     this.#options = options
     this.#store = new PackageStore(options.runtimeRoot)
     this.#programs = new PackagePrograms({ ...options, signal: this.#disposal.signal })
-    this.#changes = this.#removeLeftovers().catch((error) => {
+    void this.#inOrder(() => this.#removeLeftovers()).catch((error) => {
       options.log.warn('leftovers of pi packages stay for now', { error: errorText(error) })
     })
     this.#stopServing = options.router.serve(piPackageChannels, {
@@ -125,7 +126,7 @@ export class PiPackages {
   async dispose(): Promise<void> {
     this.#stopServing()
     this.#disposal.abort()
-    await this.#changes.catch(() => undefined)
+    await this.#inOrder(() => {})
   }
 
   #find(id: string): StoredPackage {
@@ -151,9 +152,7 @@ export class PiPackages {
   }
 
   async #queue<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#changes.then(work, work)
-    this.#changes = done
-    const result = await done
+    const result = await this.#inOrder(work)
     this.#options.router.push(piPackageChannels.piPackages.onChanged, undefined)
     return result
   }

@@ -1,12 +1,11 @@
 import { redactSensitiveText } from '@marnu/maker-shared/redactSensitiveText'
 
-/** Keys that vendors give out and that the common redaction does not know by their shape. */
-const VENDOR_KEYS =
-  /(?<![A-Za-z0-9])(?:sk-[\w-]{20,}|gh[pousr]_[A-Za-z0-9]{20,}|github_pat_\w{20,}|AIza[\w-]{20,}|hf_[A-Za-z0-9]{20,}|[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,})/g
+/** Keys and tokens that the common redaction does not know by their shape. */
+const OTHER_KEYS = /(?<![A-Za-z0-9])(?:sk-[\w-]{20,}|[\w-]{20,}\.[\w-]{20,}\.[\w-]{20,})/g
 
 /** What pi prints may repeat the key that a provider has refused. */
 export const redactCredentialText = (text: string): string =>
-  redactSensitiveText(text.replace(VENDOR_KEYS, '[REDACTED]'))
+  redactSensitiveText(text.replace(OTHER_KEYS, '[REDACTED]'))
 
 const DISCOVERY_FAILURES = [
   ['timeout', /^pi rpc timeout after /i, 'Pi runtime command discovery timed out'],

@@ -1,3 +1,4 @@
+import { quoteForShell } from '@marnu/maker-shared/shellQuotes'
 import { executableName } from '../programs/knownPrograms'
 import type { ShellWord } from '../reading/types'
 
@@ -61,4 +62,4 @@ function splitOnce(option: string): readonly [string, string?] {
 
 /** The call by which a text for PowerShell is judged like any other command. */
 export const powerShellExecCommand = (command: string): string =>
-  command.trim() && `pwsh -Command '${command.replaceAll("'", "'\\''")}'`
+  command.trim() && `pwsh -Command ${quoteForShell(command, false)}`

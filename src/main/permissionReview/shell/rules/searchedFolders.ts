@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { withFoldersAbove } from '@marnu/host-files/places'
+import { findRepository } from '@marnu/host-files/places'
 import createIgnore from 'ignore'
 import { isSensitiveCredentialPath } from '../credentials/credentialPaths'
 import type { Scene } from '../types'
@@ -76,13 +76,9 @@ function isIgnored(file: string, folder: string): boolean {
   for (let at = path.dirname(file); ; at = path.dirname(at)) {
     const rules = createIgnore().add(readText(path.join(at, '.gitignore')) ?? '')
     const { ignored, unignored } = rules.test(path.relative(at, file).replaceAll(path.sep, '/'))
-    if (ignored || unignored) return ignored && isInRepository(at)
+    if (ignored || unignored) return ignored && findRepository(at) !== undefined
     if (at === folder || path.dirname(at) === at) return false
   }
-}
-
-function isInRepository(folder: string): boolean {
-  return withFoldersAbove(folder).some((at) => fs.existsSync(path.join(at, '.git')))
 }
 
 /** Signs that stand for one character or for a place, and those that may be repeated. */

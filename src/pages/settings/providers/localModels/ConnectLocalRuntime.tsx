@@ -29,7 +29,7 @@ export function ConnectLocalRuntime(props: ConnectLocalRuntimeProps) {
   const state = useLocalModels()
   const presets = useMemo(() => [preset], [preset])
   // Ollama is the same for everybody; the app's llama.cpp has an address of its own.
-  const hasOwnServer = useRunningServers(presets).has(preset.id) && kind === 'llama-cpp'
+  const hasOwnServer = useRunningServers(kind === 'llama-cpp' ? presets : undefined).has(preset.id)
   const connect = () =>
     tellFailure(async () => {
       await hostBridge.maker.localRuntimeConnect(kind)

@@ -1,8 +1,9 @@
 import type { HubAccess } from '@marnu/maker-shared/channels'
 import { useState } from 'react'
+import { tellFailure } from '../../../common/tellFailure'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
-import { describeFailure, useText } from '../../../texts'
+import { useText } from '../../../texts'
 import { Button } from '../../../ui/Button'
 import { TextInput } from '../../../ui/Field'
 import { notices } from '../../../ui/notices'
@@ -21,16 +22,13 @@ export function HubToken({ access, onChanged }: HubTokenProps) {
   /** Each takes the button away that had the focus. */
   const [signOuts, setSignOuts] = useState(0)
 
-  const keep = async (token: string | null) => {
-    try {
+  const keep = (token: string | null) =>
+    tellFailure(async () => {
       const isKept = await hostBridge.skillhub.setToken(token)
       if (!isKept) notices.warning(t('skills.hub.tokenNotKept'))
       setDraft('')
       onChanged()
-    } catch (error) {
-      notices.error(describeFailure(error))
-    }
-  }
+    })
   const signOut = async () => {
     await keep(null)
     setSignOuts(signOuts + 1)

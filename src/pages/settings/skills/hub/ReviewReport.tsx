@@ -1,5 +1,6 @@
-import type { HubReviewReport, HubSkill, SkillRefusal } from '@marnu/maker-shared/channels'
-import { useEffect, useState } from 'react'
+import type { HubSkill } from '@marnu/maker-shared/channels'
+import { useCallback } from 'react'
+import { useHostAnswer } from '../../../common/useHostAnswer'
 import { visibleText } from '../../../common/visibleText'
 import { hostBridge } from '../../../host'
 import { useText } from '../../../texts'
@@ -8,20 +9,9 @@ import styles from '../skills.module.css'
 /** Why a version of the user isn't there for others yet. */
 export function ReviewReport({ skill }: { readonly skill: HubSkill }) {
   const t = useText()
-  const [report, setReport] = useState<HubReviewReport | SkillRefusal>()
   const { name, scope } = skill
-
-  useEffect(() => {
-    let isGone = false
-    hostBridge.skillhub.getScanStatus(name, scope).then(
-      (answer) => !isGone && setReport(answer),
-      () => !isGone && setReport({ ok: false, failure: 'unreachable' }),
-    )
-    return () => {
-      isGone = true
-    }
-  }, [name, scope])
-
+  const ask = useCallback(() => hostBridge.skillhub.getScanStatus(name, scope), [name, scope])
+  const { answer: report, failure } = useHostAnswer(ask)
   const review = (report?.ok && report.review) || skill.review
   const said = report?.ok ? [...(report.reason ? [report.reason] : []), ...report.findings] : []
   return (
@@ -34,7 +24,7 @@ export function ReviewReport({ skill }: { readonly skill: HubSkill }) {
           ))}
         </ul>
       )}
-      {report && !report.ok && <p>{t('skills.hub.reviewUnknown')}</p>}
+      {(failure || report?.ok === false) && <p>{t('skills.hub.reviewUnknown')}</p>}
     </div>
   )
 }
