@@ -87,16 +87,18 @@ export class PendingInteractions {
 
   dismissAll(outcome: Outcome, reason: string): void {
     for (const stop of this.#judged.values()) stop.abort()
-    this.#dismissQuestions(outcome, reason)
-  }
-
-  /** The new mode answers what was asked under the old one. What is still being judged meets it with its verdict. */
-  changeMode(mode: string): void {
-    this.#dismissQuestions(mode === 'bypassPermissions' ? 'allow' : 'deny', `permission_mode_changed_to_${mode}`)
-  }
-
-  #dismissQuestions(outcome: Outcome, reason: string): void {
     for (const entry of [...this.#entries.values()]) this.#dismiss(entry, outcome, reason)
+  }
+
+  /**
+   * The new mode answers what was to be allowed under the old one. A plan and a question stay: no mode says what the user
+   * thinks of them. What is still being judged meets the mode with its verdict.
+   */
+  changeMode(mode: string): void {
+    const outcome = mode === 'bypassPermissions' ? 'allow' : 'deny'
+    for (const entry of [...this.#entries.values()]) {
+      if (entry.request.kind === 'permission') this.#dismiss(entry, outcome, `permission_mode_changed_to_${mode}`)
+    }
   }
 
   #dismiss(entry: Entry, outcome: Outcome, reason: string): void {

@@ -94,3 +94,14 @@ it('measures how fast an agent writes, and counts what it has written', () => {
   write(2)
   expect([meter.outputTokens, meter.tokenSpeed]).toEqual([520, 100])
 })
+
+it('full access allows the command that waits for it, and neither a plan nor a question', async () => {
+  const pending = new PendingInteractions({ log: { warn() {} }, onDismissed() {} })
+  pending.setResolver(() => new Promise(() => {}))
+  const asked = pending.ask({ kind: 'permission', requestId: 'command', toolName: 'Bash', input: {} })
+  void pending.ask({ kind: 'plan_review', requestId: 'plan', plan: 'Do it.', planFilePath: '' })
+  void pending.ask({ kind: 'ask_user_question', requestId: 'question', questions: [] })
+  pending.changeMode('bypassPermissions')
+  await expect(asked).resolves.toMatchObject({ behavior: 'allow' })
+  expect(pending.size).toBe(2)
+})
